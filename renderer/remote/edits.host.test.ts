@@ -8,7 +8,7 @@ import { locationHostPath } from '../contracts/records/projects/location.ts'
 import type { HostFetch } from '../runtime/client/core.ts'
 import { startBrowserClient } from './testing/startBrowserClient.ts'
 
-/** What happens to the next commands of a kind on their way to the host. */
+/** Makes commands of a certain kind fail on their way to the host. */
 const trouble: { refused?: string; answerLost?: string } = {}
 let answered: string[] = []
 
@@ -86,14 +86,14 @@ it('sends an edit until the host has it, and only once', async () => {
   trouble.answerLost = 'rename'
   client.renameThreadCommand(threadId, 'Arrived')
   await expect.poll(onHost).toMatchObject({ title: 'Arrived' })
-  // Before the edit is sent again, somebody else changes the title.
+  // Another client changes the title before the edit is sent again.
   await host.client.post(`/api/threads/${(await onHost())!.id}/command`, { kind: 'rename', title: 'Newer' })
   answered = []
   delete trouble.answerLost
   await expect.poll(() => answered).toEqual(['rename'])
   expect(await onHost()).toMatchObject({ title: 'Newer' })
 
-  // This one gets there at the second try only.
+  // This edit only arrives on the second attempt.
   const { fetch } = globalThis
   let lost = 0
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {

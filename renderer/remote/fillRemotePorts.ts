@@ -8,7 +8,7 @@ import { environmentSessionFor } from './environments/sessions.ts'
 import { remoteThreadPorts } from '../threads/history/remote/remoteThreadPorts.ts'
 import { remoteRouteHost } from './servers/routeHost.ts'
 
-/** Hands lower folders what they need to know of hosts and their rows. */
+/** Provides the functions that lower folders need for hosts and their rows. */
 export function fillRemotePorts(): void {
   environmentSessions.sessionFor = environmentSessionFor
   fillRuntimePorts({

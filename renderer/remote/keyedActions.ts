@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-/** The keys of the actions that run now, so that a button can show that its action is under way. */
+/** The keys of all running actions, so that buttons can show their progress. */
 export const usePendingActionsStore = create<{ pending: Readonly<Record<string, true>> }>()(() => ({
   pending: {},
 }))
@@ -8,8 +8,8 @@ export const usePendingActionsStore = create<{ pending: Readonly<Record<string, 
 const running = new Map<string, Promise<unknown>>()
 
 /**
- * Runs a user's action under a key. While one with the same key runs, a second request joins it; with `queue` it runs
- * after it instead, whatever came of the first.
+ * Runs a user's action under a key. If an action with the same key is running, returns its result instead.
+ * With `queue`, runs the new one afterwards, even if the first one fails.
  */
 export function runKeyedAction<Result>(
   key: string,
@@ -19,7 +19,7 @@ export function runKeyedAction<Result>(
   const previous = running.get(key)
   if (previous && !queue) return previous as Promise<Result>
   if (!previous) usePendingActionsStore.setState(({ pending }) => ({ pending: { ...pending, [key]: true } }))
-  // Without a predecessor the action starts at once, so that whoever called sees its first effects.
+  // Without a running action, start synchronously, so that the caller sees the first effects immediately.
   const run = previous ? previous.then(action, action) : startNow(action)
   running.set(key, run)
   const release = () => {

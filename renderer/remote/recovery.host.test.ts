@@ -19,7 +19,7 @@ it('shows what the host has after every trouble, and sends each message once', a
   await workThroughTroubles(world)
 }, 600_000)
 
-/** Waits until nothing is under way that would read the host's rows anyway. */
+/** Waits until no request is running that would read the host's rows anyway. */
 async function settle() {
   const { client, connectionKey, proxy } = world
   await client.servers().reconnectServer(connectionKey)
@@ -129,7 +129,7 @@ it('has what only a history tells, and the newer name of a thread that was renam
   const hasEnded = async () => (await world.hostItems(threadId)).some((item) => item.includes('"turn"'))
   await expect.poll(hasEnded).toBe(true)
   await settle()
-  // As after a reload.
+  // Simulates the state after a reload.
   const asListed = ({ slashCommands: _live, ...row }: Thread) => row as Thread
   useAppStore.setState(({ threads }) => ({ threads: threads.map(asListed) }))
   const known = proxy.requests.length

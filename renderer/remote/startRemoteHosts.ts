@@ -12,7 +12,9 @@ import { remoteServers } from './servers/state.ts'
 import { noteHostsReached } from '../runtime/failureReports.ts'
 import { watchSharedServers } from './servers/reconcileSharedServers.ts'
 
-/** Everything about paired hosts that runs as long as the window does. Connecting them is up to the shell. */
+/**
+ * Starts everything about paired hosts that runs as long as the window is open. The shell connects the hosts.
+ */
 export function startRemoteHosts(): void {
   registerRemoteCatalogOwner()
   appNotices.setHostOriginatedApplication(isHostOriginatedApplication)
@@ -31,7 +33,7 @@ export function startRemoteHosts(): void {
     const isOneBack = hosts.some(
       ([key, { status }]) => status === 'online' && before.runtime[key]?.status !== 'online',
     )
-    // Not only when all are there: one that is always off, at home perhaps, would keep the notices about others.
+    // Don't wait for all hosts: one that is always offline would keep the notices about the others.
     if (isOneBack || hosts.every(([, { status }]) => status === 'online')) noteHostsReached()
   })
 }

@@ -1,4 +1,7 @@
-/** Knows the link being paired and the last one that was, so that neither is handled twice. */
+/**
+ * Remembers the link that is currently being paired and the last successful one, so that neither is handled
+ * twice.
+ */
 export class PairingDuplicateTracker {
   inFlightDigest: string | null = null
   lastSucceededDigest: string | null = null

@@ -3,7 +3,7 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 
-/** The user waits for the pairing, and a host that is away never answers. */
+/** Kept short, because the user is waiting for the pairing, and an offline host never responds. */
 const PATIENCE_MS = 3000
 
 type NewHost = Pick<RemoteServer, 'desktopId' | 'endpoint' | 'transport' | 'hostKey' | 'hostPlace'> & {
@@ -11,12 +11,12 @@ type NewHost = Pick<RemoteServer, 'desktopId' | 'endpoint' | 'transport' | 'host
 }
 
 /**
- * The former pairing with this very host, whose place a new one takes. Others may report the same `desktopId`: a copy of the
- * host's data, a cloned machine, or a host that lies.
+ * Returns the earlier pairing with the same host, which a new one replaces. The `desktopId` isn't sufficient:
+ * a copy of the host's data, a cloned machine or a malicious host can report the same one.
  */
 export async function findKnownPairing(host: NewHost): Promise<RemoteServer | undefined> {
   const { servers } = remoteServers.getState()
-  // The newest pairing comes last.
+  // The latest pairing comes last.
   for (const known of namesakesOf(host, servers).toReversed())
     if (isSamePlace(known, host) || (await isSameHost(known, host))) return known
   return undefined
@@ -28,7 +28,7 @@ export const namesakesOf = (
 ): RemoteServer[] =>
   servers.filter((server) => server.desktopId === desktopId && server.transport?.kind !== 'environment')
 
-/** Nothing else can answer there any more. */
+/** Whether both have the same address, so that the earlier host can no longer be reached there. */
 export function isSamePlace(
   one: Pick<RemoteServer, 'endpoint' | 'transport'>,
   other: Pick<RemoteServer, 'endpoint' | 'transport'>,
@@ -49,7 +49,7 @@ async function isSameHost(known: RemoteServer, host: NewHost): Promise<boolean> 
   const present = await describe(client)
   if (present?.desktopId === host.desktopId && present.identity && host.run)
     return present.identity.run === host.run
-  // It is away, or has another address by now.
+  // If the known host is offline or has moved, compare the stored places.
   return !known.hostPlace || !host.hostPlace || known.hostPlace === host.hostPlace
 }
 

@@ -168,7 +168,7 @@ it('tells hosts of one name apart, and keeps what the user calls them', async ()
 })
 
 it('finds a host whose address was typed without its scheme, and says what a browser may have refused', async () => {
-  // A desktop window gets the page that a browser would follow to https.
+  // Over http, a desktop window receives a page that redirects browsers to https.
   const page = async () => new Response('<!doctype html>', { status: 400 })
   remoteServers.setState({
     clientFactory: (endpoint, accessToken) => {
@@ -240,7 +240,7 @@ it('keeps machines with the same id beside each other, and knows each of them ag
     const { desktopId, hostKey } = await pair(first)
     expect((await pair(copy)).desktopId).toBe(desktopId)
     expect(endpoints()).toEqual([first.address, copy.address])
-    // Both have moved. The first is out of reach meanwhile, at its old address and for the second's new pairing.
+    // Both hosts have moved. During the second pairing, the first host is unreachable at its old address.
     await copy.restart()
     await pair(copy)
     expect(endpoints()).toEqual([first.address, copy.address])

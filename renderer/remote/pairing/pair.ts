@@ -34,14 +34,14 @@ import { checkHostUpdateInBackground } from '../servers/hostUpdates.ts'
 export interface HostInvitation {
   endpoint: string
   credential: string
-  /** The certificate that the host must show. */
+  /** The certificate that the host has to present. */
   certFingerprint?: string
   transport: RemoteTransport
 }
 
 /**
- * Trades a one-time credential for tokens, and takes the host into this client. Of two pairings of one host the later
- * one counts; the other ends early, and both answer a record.
+ * Exchanges a one-time credential for tokens, and adds the host to this client. If the same host is paired
+ * twice at the same time, the later pairing wins. The other one ends early, but still returns a record.
  */
 export async function pairHost(invitation: HostInvitation): Promise<RemoteServer> {
   const endpoint = normalizePairingEndpoint(invitation.endpoint)
@@ -53,7 +53,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   const own = await readOwnNamesake(desktopId)
   if (own && (!own.identity || own.identity.run === identity?.run)) {
     unfinishedPairing.forget()
-    // Each of its threads would be listed twice.
+    // Otherwise each thread would be listed twice.
     throw new Error(t('That is this computer itself. Its projects and threads are here already.'))
   }
   const place = {
@@ -65,7 +65,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   }
   const known = await findKnownPairing({ ...place, run: identity?.run })
   const namesake = known ? undefined : (namesakesOf(place, remoteServers.getState().servers)[0] ?? own)
-  // Copies of a host's data have its id. Each needs a place of its own here.
+  // Copies of a host's data have the same id, so each of them needs its own key.
   const key = known ? remoteServerConnectionKey(known) : namesake ? crypto.randomUUID() : desktopId
   const incarnation = connectionIncarnation.begin(key)
   const isCurrent = () => connectionIncarnation.isCurrent(key, incarnation)
@@ -100,7 +100,10 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   return server
 }
 
-/** This window's own back end, where it has the same id. One that doesn't answer counts as the host of the link. */
+/**
+ * Returns the description of this window's own back end if it has the same id. If it doesn't respond, the
+ * result is empty, and the link is assumed to lead to it.
+ */
 async function readOwnNamesake(desktopId: string): Promise<Partial<HostEnvironmentDescriptor> | undefined> {
   const authority = getManagedAuthority()
   return authority?.ref.hostDesktopId === desktopId ? ((await describe(authority.client)) ?? {}) : undefined
@@ -120,7 +123,10 @@ function tellOfNamesake({ label: host }: RemoteServer, { label: first = '' }: { 
   })
 }
 
-/** A host that was set up anew has another id, and nothing answers for the old one at its address any more. */
+/**
+ * Removes earlier hosts at the same address. A host that was set up again has a new id, so the old one can no
+ * longer be reached.
+ */
 async function forgetFormerHosts(server: RemoteServer): Promise<void> {
   const isFormer = (other: RemoteServer) =>
     remoteServerConnectionKey(other) !== server.connectionId && isSamePlace(other, server)
@@ -129,14 +135,17 @@ async function forgetFormerHosts(server: RemoteServer): Promise<void> {
   }
 }
 
-/** What the user called the machine when they added it. */
+/** Returns the name that the user gave the machine when adding it. */
 function chosenLabel(transport: RemoteTransport): string | undefined {
   if (transport.kind !== 'ssh') return undefined
   const { label, target } = transport.connection
   return label === target ? undefined : label
 }
 
-/** The name that the user gave it before; else the host's own, told apart from others of that name. */
+/**
+ * Returns the name that the user gave the host before. Otherwise returns the host's own name, with a number
+ * if it is already taken.
+ */
 function ownLabel(key: string, remoteLabel: string): string {
   const { servers } = remoteServers.getState()
   const before = servers.find((server) => remoteServerConnectionKey(server) === key)
@@ -168,7 +177,7 @@ async function redeem({ credential, certFingerprint }: HostInvitation, endpoint:
   }
 }
 
-/** What is stored comes first: read later, it would take the place of the new host and its rows. */
+/** Loads the stored data first, since it would otherwise overwrite the new host and its rows later. */
 async function readStores(): Promise<void> {
   await Promise.all([
     remoteServers.persist.hasHydrated() || rehydrateRemoteServers(),
@@ -176,7 +185,7 @@ async function readStores(): Promise<void> {
   ])
 }
 
-/** A host that is paired anew still has the threads of its later pages. */
+/** If the host was already paired, keeps the threads that aren't on the first page. */
 function threadsWith(key: string, { threads, threadsNextCursor }: HostSnapshot): readonly Thread[] {
   const held = remoteServers.getState().runtime[key]?.threads
   return threadsNextCursor && held ? mergeRowsById(held, threads) : threads
@@ -186,7 +195,7 @@ async function takeIn(server: RemoteServer, { host, snapshot, agentStatuses }: P
   const key = remoteServerConnectionKey(server)
   const { projects, threads, threadsNextCursor, snapshotSeq, snapshotEpoch } = snapshot
   remoteServers.setState(({ servers, lastKnownProjects, hostWorkspaces }) => ({
-    // The newest pairing comes last.
+    // The latest pairing comes last.
     servers: [...servers.filter((other) => remoteServerConnectionKey(other) !== key), server],
     lastKnownProjects: setKey({ ...lastKnownProjects }, key, projects),
     hostWorkspaces: setKey({ ...hostWorkspaces }, key, snapshot.workspaces),
@@ -198,7 +207,7 @@ async function takeIn(server: RemoteServer, { host, snapshot, agentStatuses }: P
     servedThreadIds: new Set(threads.map(({ id }) => id)),
   })
   applyGitState(key, snapshot)
-  // The first socket goes on where the rows end.
+  // The first socket continues where the rows end.
   setConnectionResumePoint(key, snapshotSeq, snapshotEpoch)
   await startRemoteServerEventStream(server, socketCapabilitiesOf(host))
   if (threadsNextCursor) void refreshServer(key, { includeAgentStatuses: false })

@@ -17,14 +17,15 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
   const isNear = isLoopbackPairingUrl(secure)
   try {
     return await pairAt(endpoint).catch((error: unknown) => {
-      // Typed without a scheme, a machine at hand counts as http. Hosts speak that only on their own machine.
+      // If the user omits the scheme, nearby machines are assumed to use http. However, hosts only support
+      // that on their own machine, so try https as well.
       if (endpoint.startsWith('https:') || isNear || !isWithoutHost(error)) throw error
       return pairAt(secure)
     })
   } catch (error) {
     const mayBeUntrusted = !isNear && !hasDesktopPreload() && secure !== globalThis.location?.origin
     if (!mayBeUntrusted || !isHostConnectionError(error)) throw error
-    // A browser refuses the certificate that a host has made itself, and says only that no answer came.
+    // A browser rejects self-signed certificates, and only reports that there was no response.
     throw new Error(
       t(
         "{address} can't be reached. If that host has made its own certificate, open the address in this browser and accept it, then try again.",
@@ -35,11 +36,14 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
   }
 }
 
-/** Nothing answers there, or only a page that sends browsers on to https. */
+/** Whether there was no response, or only a page that redirects browsers to https. */
 const isWithoutHost = (error: unknown): boolean =>
   isHostConnectionError(error) || (error instanceof RemoteRequestError && error.code === 'invalid_response')
 
-/** This window's own host opens the tunnel, and asks the helper on the other machine for a credential. */
+/**
+ * Pairs with a host over SSH. This window's own host opens the tunnel, and requests a credential from the
+ * other machine.
+ */
 export async function pairSshServer(connection: SshConnection): Promise<RemoteServer> {
   const machine = await callHost('sshConnect', { connection, issuePairingCredential: true })
   try {
@@ -50,13 +54,13 @@ export async function pairSshServer(connection: SshConnection): Promise<RemoteSe
       )
     return await pairHost({ endpoint, credential: pairingCredential, transport: { kind: 'ssh', connection } })
   } catch (error) {
-    // The tunnel goes with the desktop at the latest.
+    // If this fails, the tunnel closes with the desktop app.
     ignoreFailure(callHost('sshDisconnect', { connectionId: connection.id }))
     throw error
   }
 }
 
-/** Pairs a desktop window with the server that it belongs to. */
+/** Pairs a desktop window with the standalone server to which it is attached. */
 export async function ensureStandaloneOwner(attach: unknown): Promise<RemoteServer> {
   const { data: info } = StandaloneAttachInfoSchema.safeParse(attach)
   if (!info || !parsePairingLink(info.pairingUrl)) throw new Error('Invalid standalone attach configuration.')

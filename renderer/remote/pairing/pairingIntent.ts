@@ -3,11 +3,12 @@ import { PairingDuplicateTracker } from './PairingDuplicateTracker.ts'
 import { isConsumedPairingFingerprint, pairingFingerprint } from './pairingLink.ts'
 
 /*
- * Decides whether a pairing may begin at all. A link can arrive twice, from outside, or while another pairing runs.
+ * Decides whether a pairing may start. A link can be opened twice, come from outside the app, or arrive while
+ * another pairing is running.
  */
 
 export type PairingIntentState = 'idle' | 'pendingConfirmation' | 'pairInFlight' | 'paired'
-/** What the caller is to do. */
+/** The action that the caller has to perform. */
 export type PairingIntentEffect =
   | 'ignore'
   | 'storePending'
@@ -17,7 +18,7 @@ export type PairingIntentEffect =
   | 'consumeFingerprint'
   | 'clearAll'
 export type PairingIntentEvent =
-  /** `external`: it doesn't come from what the user did here. */
+  /** `external` means that the link wasn't entered by the user in this client. */
   | { type: 'candidateSeen'; external: boolean }
   | { type: 'confirmPending' | 'cancelPending' | 'pairAttemptFailed' | 'pairCommitted' | 'reset' }
 
@@ -33,7 +34,7 @@ export interface PairingIntentContext {
   candidate: PairingCandidate | null
   tracker: PairingDuplicateTracker
   consumedFingerprints: ReadonlySet<string>
-  /** A pairing exists that the candidate would push aside. */
+  /** Whether the candidate would replace an existing pairing. */
   hasExistingPair: boolean
 }
 
@@ -41,13 +42,13 @@ type Guard = 'candidateIncomplete' | 'duplicateFingerprint' | 'externalConfirmat
 type Transition = {
   from: PairingIntentState
   on: PairingIntentEvent['type']
-  /** Any of them is enough. */
+  /** The transition applies if any of these is true. */
   guards?: readonly Guard[]
   to: PairingIntentState
   effect: PairingIntentEffect
 }
 
-/** The first row that fits wins. Clients on other platforms follow the same table. */
+/** The first matching row applies. Clients on other platforms use the same table. */
 const transitions: readonly Transition[] = [
   { from: 'idle', on: 'candidateSeen', guards: ['candidateIncomplete'], to: 'idle', effect: 'ignore' },
   { from: 'idle', on: 'candidateSeen', guards: ['duplicateFingerprint'], to: 'idle', effect: 'ignore' },
@@ -98,7 +99,10 @@ const holds: Record<Guard, (event: PairingIntentEvent, context: PairingIntentCon
     (hasExistingPair || needsExternalPairingConfirmation(true, candidate?.endpoint ?? '')),
 }
 
-/** Anybody can send a link; only one to this very machine is harmless. */
+/**
+ * Whether the user has to confirm a link from outside, since anyone can send one. Links to this machine are
+ * harmless.
+ */
 export function needsExternalPairingConfirmation(isExternal: boolean, endpoint: string): boolean {
   return isExternal && !isLoopbackPairingUrl(endpoint)
 }
@@ -112,7 +116,7 @@ export function isLoopbackPairingHost(hostname: string): boolean {
   return ['localhost', '127.0.0.1', '::1', '[::1]'].includes(hostname) || hostname.endsWith('.localhost')
 }
 
-/* For screens on which the user pairs one host at a time. */
+/* These functions are for views in which the user pairs one host at a time. */
 
 export function resetPairingIntent(
   state: PairingIntentState,
@@ -123,7 +127,7 @@ export function resetPairingIntent(
   return isOver ? feed(state, { type: 'reset' }, endpoint, credential).state : state
 }
 
-/** Not begun: something is missing, or a pairing is under way. */
+/** Returns `began: false` if a value is missing or a pairing is already running. */
 export function beginPairingIntent(
   state: PairingIntentState,
   endpoint: string,

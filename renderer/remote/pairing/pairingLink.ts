@@ -4,17 +4,17 @@ import { PAIRING_LINK_KEYS } from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
 
 /**
- * An address of a host with a one-time token in its fragment, which browsers never send. It may name another host than
- * the one that it opens.
+ * An address with a one-time token in its fragment, which browsers never send to the server. The link can be
+ * for a different host than the one that it opens.
  */
 export interface PairingLink {
   url: URL
-  /** The host's endpoint, where it is not the origin of the link itself. */
+  /** The endpoint of the host, if it differs from the origin of the link. */
   host?: string
   token: string
 }
 
-/** Names the pairing with a link that the page was opened with, while it runs: see `usePendingActionsStore`. */
+/** The key in `usePendingActionsStore` while the page is pairing with the link that opened it. */
 export const PAIRING_LINK_ACTION = 'pairing:link'
 
 export function parsePairingLink(text: string): PairingLink | undefined {
@@ -26,12 +26,15 @@ export function parsePairingLink(text: string): PairingLink | undefined {
   return { url, token, ...(host && { host }) }
 }
 
-/** The certificate that the host of the link shows. */
+/** Returns the fingerprint of the certificate that the host has to present. */
 export function pairingLinkCertFingerprint(link: string): string | undefined {
   return readFragment(readLink(link))?.get(PAIRING_LINK_KEYS.certFingerprint) || undefined
 }
 
-/** Pairing screens may pass on a whole link for a token, so that the certificate's fingerprint comes along. */
+/**
+ * Separates the credential from the fingerprint. Views may pass a whole link as the token, to include the
+ * fingerprint.
+ */
 export function splitPairingToken(token: string): { credential: string; certFingerprint?: string } {
   const link = parsePairingLink(token)
   if (!link) return { credential: token.trim() }
@@ -44,12 +47,15 @@ export function buildPairingLink(base: string, credential: string): string {
   return `${normalizePairingEndpoint(base)}/#${fragment}`
 }
 
-/** The same invitation through another address of the host. */
+/** Returns the same invitation for another address of the host. */
 export function movePairingLink(link: string, base: string): string {
   return `${normalizePairingEndpoint(base)}/${new URL(link).hash}`
 }
 
-/** The endpoint as pairings keep it. Takes a whole link as well as what people type; throws on anything else. */
+/**
+ * Returns the endpoint in the format in which pairings store it. Accepts whole links and addresses typed by
+ * the user, and throws on anything else.
+ */
 export function normalizePairingEndpoint(address: string): string {
   const text = address.trim()
   const url = parseAddress(text)
@@ -58,7 +64,7 @@ export function normalizePairingEndpoint(address: string): string {
   return url.origin
 }
 
-/** Tells links apart that were handled already, without keeping their tokens. */
+/** Identifies links that were already handled, without storing their tokens. */
 export function pairingFingerprint(endpoint: string, credential: string): string {
   return sha256Hex(`${endpoint}\u0001${credential}`)
 }
@@ -67,7 +73,10 @@ export function isConsumedPairingFingerprint(fingerprint: string, consumed: Read
   return fingerprint !== '' && consumed.has(fingerprint)
 }
 
-/** As it was copied out of a message or a terminal: broken over two lines, in brackets, with words before it. */
+/**
+ * Extracts a link from copied text, which may contain line breaks, surrounding brackets or text before the
+ * link.
+ */
 function readLink(text: string): URL | undefined {
   const link = text
     .replace(/\s+/g, '')
@@ -79,7 +88,10 @@ function readLink(text: string): URL | undefined {
 const parseAddress = (text: string) =>
   parseHttpUrl(text) ?? (text.includes('://') ? undefined : parseHttpUrl(`${schemeFor(text)}://${text}`))
 
-/** A token must not cross the internet in the clear; machines at hand rarely have a certificate. */
+/**
+ * Uses https for public names, so that the token isn't sent over the internet unencrypted. Nearby machines
+ * rarely have a certificate.
+ */
 function schemeFor(host: string): 'http' | 'https' {
   const name = host.replace(/[:/].*$/s, '')
   const isPublicName = /\.[a-z]+$/i.test(name) && !/\.(?:local|localhost|lan|home|internal)$/i.test(name)

@@ -5,8 +5,8 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 const ALGORITHM = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' }
 
 /**
- * The key that a host names, once it has proved that it has it. Nothing for older hosts, for one that can't prove it, and on
- * pages over plain HTTP, which have no cryptography.
+ * Returns the host's public key after it has proved its ownership. Returns undefined for older hosts, if the
+ * proof fails, and on pages over plain HTTP, which have no cryptography.
  */
 export async function provenHostKey(
   client: RemoteHostClient,
@@ -20,7 +20,7 @@ export async function provenHostKey(
     const signed = new TextEncoder().encode(signedIdentity(desktopId, challenge))
     return (await crypto.subtle.verify(ALGORITHM, key, bytesOf(signature), signed)) ? identity.key : undefined
   } catch {
-    return undefined // What the host sent is no key, or no signature.
+    return undefined // The host sent an invalid key or signature.
   }
 }
 

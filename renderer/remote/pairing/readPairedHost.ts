@@ -11,14 +11,17 @@ export interface PairedHost {
   host: HostEnvironmentDescriptor
   snapshot: HostSnapshot
   agentStatuses: RemoteAgentStatuses
-  /** Nothing when the host can't say: it is asked again at the next connect. */
+  /** Undefined if the host didn't respond. The next connection reads them again. */
   hostCapabilities: HostCapabilities | undefined
   hostKey: string | undefined
 }
 
 const RETRY_DELAYS_MS = [500, 1500, 4000]
 
-/** What a new pairing begins with. Of thousands of threads it shows the first ones before it reads the others. */
+/**
+ * Reads the initial data of a new pairing. Only the first page of threads is included, so that the host is
+ * shown before all of them are loaded.
+ */
 export async function readPairedHost(client: RemoteHostClient, endpoint: string): Promise<PairedHost> {
   const [host, snapshot, agentStatuses, hostCapabilities] = await Promise.all([
     patiently(() => client.environment()),
@@ -30,7 +33,10 @@ export async function readPairedHost(client: RemoteHostClient, endpoint: string)
   return { host, snapshot, agentStatuses, hostCapabilities, hostKey }
 }
 
-/** The link's credential is used up by now: giving up over a short failure would cost the user a new link. */
+/**
+ * Retries a read after temporary failures. The link's credential has already been used, so giving up would
+ * force the user to create a new link.
+ */
 async function patiently<Result>(read: () => Promise<Result>): Promise<Result> {
   for (const delay of RETRY_DELAYS_MS) {
     try {

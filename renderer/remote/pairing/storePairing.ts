@@ -9,8 +9,9 @@ import { isStorageForbidden } from '../vault/vaultCipher.ts'
 import { commitVaultTokens, readRefreshSlot } from '../vault/vaultTokens.ts'
 
 /**
- * Puts a new pairing's tokens into the vault. Where a page can't have one, over plain HTTP for instance, they stay in
- * memory, and the host has to be paired again after a reload. False when a newer pairing of the host has taken over.
+ * Stores the tokens of a new pairing in the vault. If the page can't use the vault, for example over plain
+ * HTTP, the tokens stay in memory, and the host has to be paired again after a reload. Resolves with false if
+ * a newer pairing with the host has replaced this one.
  */
 export async function storePairingTokens(
   { accessToken, ...server }: RemoteServer,
@@ -39,8 +40,8 @@ export async function storePairingTokens(
 }
 
 /**
- * Writes the record for all windows. A browser that forbids storage keeps nothing, and the host is there until a reload.
- * False when a newer pairing of the host has taken over.
+ * Stores the host's record for all windows. If the browser blocks storage, the host is only available until
+ * the page is reloaded. Resolves with false if a newer pairing with the host has replaced this one.
  */
 export async function storePairingRecord(server: RemoteServer, isCurrent: () => boolean): Promise<boolean> {
   try {

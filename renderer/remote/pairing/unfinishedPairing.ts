@@ -6,24 +6,24 @@ const UnfinishedPairingSchema = z.object({
   endpoint: z.string(),
   credential: z.string(),
   proof: z.string(),
-  /** None while the host hasn't answered. */
+  /** Undefined until the host has answered. */
   grant: TokenGrantSchema.optional(),
 })
 type UnfinishedPairing = z.infer<typeof UnfinishedPairingSchema>
 
 /**
- * A link's credential on its way to the host, and what it was traded for, until the tokens are where they belong. A link
- * works once, and reading the host's rows takes seconds: after a reload or a short failure the same link goes on from here.
- * Only this tab knows it.
+ * Stores the credential of a link and the resulting tokens until the pairing is complete. A link works only
+ * once, and reading the host's rows takes seconds. After a reload or a short failure, the same link continues
+ * from here. Other tabs can't access this.
  */
 export const unfinishedPairing = {
-  /** This one, gone on with where it was begun before. */
+  /** Returns the pairing with this link, including the progress of an earlier attempt. */
   begin(endpoint: string, credential: string): UnfinishedPairing {
     const before = inSession((storage) =>
       UnfinishedPairingSchema.parse(JSON.parse(storage.getItem(STORAGE_KEY) ?? '')),
     )
     if (before?.credential !== credential) return keep({ endpoint, credential, proof: crypto.randomUUID() })
-    // The same link may be tried at another address of its host.
+    // The user may try the same link at another address of the host.
     return before.endpoint === endpoint ? before : keep({ endpoint, credential, proof: before.proof })
   },
   keep,
@@ -35,7 +35,7 @@ function keep(pairing: UnfinishedPairing): UnfinishedPairing {
   return pairing
 }
 
-/** Without storage a link is good for one attempt only. */
+/** If the browser blocks storage, a link only works for a single attempt. */
 function inSession<Result>(work: (storage: Storage) => Result): Result | undefined {
   try {
     return work(sessionStorage)

@@ -8,9 +8,9 @@ const ACTIVE_KEY = 'quorvane-active-workspace'
 const PHONE_KEY = 'quorvane-phone-workspace'
 
 interface ActiveWorkspaceState {
-  /** The one that was chosen last, in which new projects are filed. It may be gone. */
+  /** The last selected workspace, to which new projects are added. It may have been deleted. */
   activeWorkspaceId: string | null
-  /** On a phone, lists show all workspaces (null) or one. */
+  /** On phones, lists show either one workspace or all of them (null). */
   boundWorkspaceId: string | null
   setActiveWorkspaceId: (workspaceId: string | null) => void
   setBoundWorkspaceId: (workspaceId: string | null) => void
@@ -31,7 +31,10 @@ export const useActiveWorkspaceStore = create<ActiveWorkspaceState>()(
   })),
 )
 
-/** The workspace that the window shows. Another window may have removed the one that was chosen here. */
+/**
+ * Returns the workspace that the window shows. Falls back to the first one if another window has deleted the
+ * selected workspace.
+ */
 export function useActiveWorkspaceId(): string | undefined {
   const chosen = useActiveWorkspaceStore(({ activeWorkspaceId }) => activeWorkspaceId)
   return useSharedSettingsStore(({ workspaces }) => existingWorkspaceId(workspaces, chosen))

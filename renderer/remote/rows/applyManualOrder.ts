@@ -4,8 +4,8 @@ interface Row {
 }
 
 /**
- * Puts some rows of a list into a host's order. The others stay where they are, and so do the places that the ordered
- * ones share. Rows that the order doesn't name come last.
+ * Sorts some rows of a list by a host's order. All other rows keep their positions. Rows that the order
+ * doesn't contain come after the sorted ones.
  */
 export function applyManualOrder<T extends Row>(
   rows: T[],

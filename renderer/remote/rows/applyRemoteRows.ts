@@ -21,22 +21,25 @@ import { replaceHostRows } from './replaceHostRows.ts'
 import { unconfirmedThreads } from './unconfirmedThreads.ts'
 
 export interface RemoteRowsOptions {
-  /** The rows are some of the host's; without it they are all it has, and others go. */
+  /** Set if these are only some of the host's rows. Otherwise, rows that are missing here are removed. */
   partial?: boolean
-  /** Host ids of threads whose rows here are newer. */
+  /** Host ids of threads whose local rows are newer. */
   preserveThreadIds?: ReadonlySet<string>
-  /** Host ids of the threads that the host sent just now: only those may come back after they were deleted here. */
+  /**
+   * Host ids of the threads in the host's latest answer. Only these may reappear after the user has deleted
+   * them.
+   */
   servedThreadIds?: ReadonlySet<string>
 }
 
-/** Copies rows of a paired host, as the host sends them, into the application store. */
+/** Copies the rows of a paired host into the application store. */
 export function applyRemoteRows(
   connectionKey: string,
   projects?: readonly Project[],
   threads?: readonly Thread[],
   options: RemoteRowsOptions = {},
 ): void {
-  // What changes now came from the host and is no choice of the user's.
+  // Mark the changes as coming from the host, so that they aren't treated as the user's.
   runAsHostOriginated(() => applyRows(connectionKey, projects, threads, options))
   if (projects) refreshGitStates(connectionKey)
 }
@@ -93,7 +96,7 @@ function applyRows(
     for (const thread of missing) {
       const { id, remoteId = id } = thread
       if (spared.includes(thread)) continue
-      // Its project may only be no longer shown here.
+      // The thread may still exist, if only its project is now hidden in this client.
       const keepsDraft = threads?.some((row) => row.id === remoteId) === true
       forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId }, { keepsDraft })
     }
@@ -125,7 +128,7 @@ function applyRows(
   if (newlyArchived.length > 0) closeThreadPanes(newlyArchived.map(({ id }) => id))
 }
 
-/** The host's rows in the store that its list no longer has. */
+/** Returns the host's rows in the store that its list no longer contains. */
 function missingRows<Row extends Project | Thread>(
   held: readonly Row[],
   isOwn: (row: Row) => boolean,
@@ -141,14 +144,17 @@ function refreshGitStates(key: string): void {
   for (const project of useAppStore.getState().projects) {
     if (project.remoteServerId !== key || isHomeProject(project)) continue
     const status = statuses[project.id]
-    // Without a repository on a forge, only the host itself changes what is known.
+    // Without a repository on a forge, only the host itself changes the status.
     if (status?.remoteInfo) ignoreFailure(refreshProjectGitStatus(project, 'poll', 'status'))
-    // Rows come several times at the start, and one read answers for all.
+    // Rows arrive several times during start-up, but the status only has to be read once.
     else if (!status) ignoreFailure(refreshProjectGitStatus(project, 'initial', 'full'))
   }
 }
 
-/** Its host still has it. What was written for it and its threads is there again once it is shown again. */
+/**
+ * Hides a project that its host still has. Its drafts and those of its threads are kept, in case the project
+ * is shown again.
+ */
 function stopShowing(projectId: string): void {
   const { threads, draftContents, threadDraftContents } = useAppStore.getState()
   const threadIds = threads.filter((thread) => thread.projectId === projectId).map(({ id }) => id)

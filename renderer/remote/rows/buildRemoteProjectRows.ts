@@ -17,10 +17,13 @@ import {
   type ProjectWorkspaceAssignment,
 } from './projectWorkspaces.ts'
 
-/** By project. None when its host has caught up with the user's changes. */
+/** Pending edits by project. Undefined once the host has applied all of the user's changes. */
 type ProjectEdits = Map<string, PendingEdits<Project> | undefined>
 
-/** The host's projects as this client shows them: with its own ids, and the names and workspaces chosen here. */
+/**
+ * Converts the host's projects to this client's rows, with local ids and the names and workspaces that the
+ * user chose here.
+ */
 export function buildRemoteProjectRows(
   key: string,
   projects: readonly Project[],
@@ -55,7 +58,7 @@ export function buildRemoteProjectRows(
       workspaceId = chosen.workspaceId
       if (chosen.isNew && workspaceId) assignments.push({ desktopId: key, remoteId: project.id, workspaceId })
     }
-    // A host may leave them out. Where it tells them, another window may have changed them.
+    // The host may omit these. If it includes them, they may have been changed in another window.
     const mcpServers = row.mcpServers ?? existing?.mcpServers
     const shown = withFields(row, { name, workspaceId, ...(mcpServers && { mcpServers }) })
     const edits = pendingEditsByProjectId[row.id]

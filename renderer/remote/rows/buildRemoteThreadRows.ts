@@ -7,22 +7,28 @@ import { mergeIncomingThreadRow } from '../../state/threads/mergeIncomingThreadR
 import type { PendingThread } from '../../state/threads/pendingThread.ts'
 import { remoteThreadWorkspace } from './remoteThreadWorkspace.ts'
 
-/** The host ids of threads that were shown here. One that is gone since was deleted here. */
+/**
+ * Host ids of the threads that this window has shown. If one of them has no row now, the user has deleted it
+ * here.
+ */
 const deliveredThreadIds = new PerHost<Set<string>>()
 
-/** What became of a host's row here. While both stay as they are, there is nothing to do for the thread. */
+/**
+ * The local row that was created from each of the host's rows. While both are unchanged, the thread can be
+ * skipped.
+ */
 const settledRows = new WeakMap<Thread, Thread>()
 
 interface ThreadRowOptions {
   preserveThreadIds: ReadonlySet<string> | undefined
   servedThreadIds: ReadonlySet<string> | undefined
-  /** All threads that the host has, where they are known. */
+  /** The ids of all threads on the host, if they are known. */
   hostThreadIds: readonly string[] | undefined
 }
 
 /**
- * The host's threads as this client shows them: with what the user just did, which the host may not have yet. `pending`
- * tells of which threads the host has caught up with some of that, and what is left.
+ * Converts the host's threads to this client's rows, including changes by the user that the host may not have
+ * applied yet. `pending` contains the remaining changes of each thread whose pending state was updated.
  */
 export function buildRemoteThreadRows(
   key: string,
@@ -40,7 +46,7 @@ export function buildRemoteThreadRows(
     if (existing && isSettled && settledRows.get(thread) === existing) return existing
     const isKnownRow = servedThreadIds !== undefined && !servedThreadIds.has(thread.id)
     if (!existing && isKnownRow && delivered.has(thread.id)) return []
-    // Events have told more of it since the host listed it.
+    // Events that arrived after the host created its list have already updated the row.
     if (existing && (isKnownRow || preserveThreadIds?.has(thread.id))) return existing
     const row = remoteThreadWorkspace(projectRemoteThread(key, thread), existing)
     const merged = mergeIncomingThreadRow(state, existing, row)
@@ -54,7 +60,7 @@ export function buildRemoteThreadRows(
   return { rows, pending }
 }
 
-/** The host ids of threads that the host's last lists had. */
+/** Returns the host ids of the threads in the host's last lists. */
 export function deliveredThreads(key: string): ReadonlySet<string> {
   return deliveredThreadIds.get(key) ?? new Set()
 }

@@ -14,11 +14,11 @@ import { closeThreadPanes } from './forgetRows.ts'
 import { isLocalRow } from './localRows.ts'
 
 /*
- * Rows of a desktop window's own back end, as they come page by page. Pages come often and mostly say what is known: a
- * row that stays the same keeps its object, and a page without news wakes nobody.
+ * Commits rows of a desktop window's own back end, page by page. Most pages contain nothing new, so unchanged
+ * rows keep their objects, and a page without changes doesn't notify any subscriber.
  */
 
-/** `staleThreadIds`: this window has seen more of them than the page. */
+/** `staleThreadIds` are threads for which this window has newer data than the page. */
 export function commitManagedThreadRows(rows: readonly Thread[], staleThreadIds: ReadonlySet<string>): void {
   const incoming = rows.filter(({ id }) => !staleThreadIds.has(id)).map(normalizeThreadRow)
   if (incoming.length === 0) return
@@ -29,7 +29,7 @@ export function commitManagedThreadRows(rows: readonly Thread[], staleThreadIds:
     const { thread, pending } = mergeIncomingThreadRow({ ...state, pendingByThreadId }, local, row)
     pendingByThreadId = pending
     if (local && thread.archived && !local.archived) archivedIds.push(row.id)
-    // Else the host doesn't know yet that the thread has another agent.
+    // Otherwise the host hasn't yet applied the user's change to another agent.
     const isOfSameAgent = thread.agentKind === row.agentKind
     if (isOfSameAgent && !isSameData(configs[row.id], row.config))
       configs = setKey(configs, row.id, row.config)
@@ -53,7 +53,7 @@ export function commitManagedProjectRows(rows: readonly Project[]): void {
   const projects = mergeRows(state.projects, incoming, (local, told) => {
     const { row, edits } = overlayOptimisticPatch(pendingEdits[told.id], told)
     pendingEdits = setOrDrop(pendingEdits, told.id, edits)
-    // A host may leave them out. Where it tells them, another window may have changed them.
+    // The host may omit these. If it includes them, they may have been changed in another window.
     const mcpServers = row.mcpServers ?? local?.mcpServers
     return mergeCatalogRow(local, mcpServers ? withFields(row, { mcpServers }) : row)
   })
@@ -68,7 +68,7 @@ export function applyLocalProjectOrder(rankedIds: readonly string[]): void {
   useAppStore.setState(({ projects }) => ({ projects: applyManualOrder(projects, isLocalRow, rankedIds) }))
 }
 
-/** New rows come last. The same list when no row changes. */
+/** Merges rows into the list, with new ones at the end. Returns the same list if nothing changes. */
 function mergeRows<Row extends { id: string; remoteServerId?: string }>(
   held: Row[],
   rows: readonly Row[],
@@ -85,7 +85,7 @@ function mergeRows<Row extends { id: string; remoteServerId?: string }>(
     : [...merged, ...[...incoming.values()].map((row) => merge(undefined, row))]
 }
 
-/** Hosts leave out what says nothing, and older ones the times. */
+/** Adds fields that hosts omit if they have the default value, and timestamps that older hosts don't send. */
 function normalizeThreadRow(row: Thread): Thread {
   const done = row.done ?? false
   return withFields(row, {

@@ -12,8 +12,8 @@ import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
 import { recordProjectWorkspaces } from './projectWorkspaces.ts'
 
 /**
- * Sees to it that there are workspaces. Waits until the settings have been read: the defaults must never take the place
- * of what the user has.
+ * Creates the default workspaces if there are none. Waits until the settings are loaded, so that the defaults
+ * never replace the user's workspaces.
  */
 export async function ensureDefaultWorkspaces(): Promise<void> {
   await waitForSharedSettingsHydration()
@@ -32,10 +32,10 @@ function createDefaultWorkspaces(): [Workspace, ...Workspace[]] {
   return [
     workspace(t(msg('Work', 'name of a workspace, beside Personal')), 'briefcase'),
     workspace(t(msg('Personal', 'name of a workspace, beside Work')), 'heart'),
-  ] // Work, Personal
+  ]
 }
 
-/** Not those whose workspace was chosen: having none may be the choice. */
+/** Adds projects without a workspace to this one, except for those where the user chose to have none. */
 function fileUnfiledProjects(workspaceId: string): void {
   const { projectWorkspaceIds } = remoteServers.getState()
   const hasChoice = ({ remoteServerId = '', remoteId = '' }: Project) =>

@@ -12,14 +12,14 @@ import { useVisualUiViewStateStore } from '../../timeline/visuals/useVisualUiVie
 import { forgetProjectPanels } from '../../threads/actions/projects/forgetProjectPanels.ts'
 
 export interface VisualThread {
-  /** The thread's id in this window. */
+  /** The id of the thread in this window. */
   viewThreadId: string
   hostThreadId: string
-  /** The desktop id of the host, where it is known. */
+  /** The desktop id of the host, if it is known. */
   visualHostId: string | undefined
 }
 
-/** A thread is gone for good, with everything that this window kept about it. */
+/** Deletes everything that this window stores about a thread that no longer exists. */
 export function forgetVisualThread(
   { viewThreadId, hostThreadId, visualHostId }: VisualThread,
   options?: { keepsDraft: boolean },
@@ -29,7 +29,7 @@ export function forgetVisualThread(
   useAppStore.getState().deleteThread(viewThreadId, options)
 }
 
-/** What the user did in panels that the thread's agent drew. */
+/** Deletes the view state of panels that the thread's agent has created. */
 export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecord): void {
   const hostId = remoteServerId
     ? findRemoteServer(remoteServers.getState(), remoteServerId)?.desktopId
@@ -37,7 +37,10 @@ export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecor
   useVisualUiViewStateStore.getState().forgetThread(hostId, remoteId ?? id)
 }
 
-/** The project's host no longer has it. It is given with its name where somebody else has removed it, who the user must hear of. */
+/**
+ * Deletes everything that this window stores about a project that its host no longer has. `removedElsewhere`
+ * is the project's row if another client removed it, which the user is then told.
+ */
 export function forgetProjectLocally(
   projectId: string,
   { keepsDrafts = false, removedElsewhere }: { keepsDrafts?: boolean; removedElsewhere?: Project } = {},
@@ -48,7 +51,7 @@ export function forgetProjectLocally(
   forgetProjectPanels(projectId)
 }
 
-/** Threads that were archived elsewhere leave the screen here, too. */
+/** Closes the panes of threads that were archived in another client. */
 export function closeThreadPanes(threadIds: readonly string[]): void {
   const shown = shownPanes(useAppStore.getState().view).filter((id) => threadIds.includes(id))
   useAppStore.setState(({ view }) => ({ view: removePanes(view, threadIds) }))

@@ -2,15 +2,18 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 
-/** Of this window's own back end, rather than of a paired host. */
+/** Whether a row belongs to this window's own back end instead of a paired host. */
 export const isLocalRow = (row: Pick<Project | Thread, 'remoteServerId'>): boolean => !row.remoteServerId
 
-/** In the order of the store. The same list while the store's list is the same. */
+/**
+ * Returns the local threads in the order of the store. The result is the same object until the store's list
+ * changes.
+ */
 export const localThreads = derived(
   () => useAppStore.getState().threads,
   (threads) => threads.filter(isLocalRow),
 )
-/** Without the home project, which is in no list. */
+/** Returns the local projects without the home project, which isn't part of any list. */
 export const localProjects = derived(
   () => useAppStore.getState().projects,
   (projects) => projects.filter((project) => isLocalRow(project) && !isHomeProject(project)),

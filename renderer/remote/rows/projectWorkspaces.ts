@@ -2,7 +2,7 @@ import type { Workspace } from '../../contracts/records/projects/project.ts'
 import type { ByHostProject } from '../servers/types.ts'
 import { remoteServers } from '../servers/state.ts'
 
-/** Where a host's project is shown in this client; null for no workspace. */
+/** The workspace in which this client shows a host's project, or null for none. */
 export interface ProjectWorkspaceAssignment {
   /** The connection key. */
   desktopId: string
@@ -10,7 +10,10 @@ export interface ProjectWorkspaceAssignment {
   workspaceId: string | null
 }
 
-/** Keeps the workspaces of projects. `explicit`: the user chose them, so nothing else may move the projects. */
+/**
+ * Stores the workspaces of projects. `explicit` means that the user chose them, so that they are never
+ * changed automatically.
+ */
 export function recordProjectWorkspaces(
   assignments: readonly ProjectWorkspaceAssignment[],
   { explicit = false }: { explicit?: boolean } = {},
@@ -28,22 +31,25 @@ export function recordProjectWorkspaces(
 }
 
 interface WorkspaceEvidence {
-  /** What is recorded for the project; null for no workspace. */
+  /** The stored workspace of the project, or null for none. */
   choice: string | null | undefined
   isExplicit: boolean
-  /** The workspace of a project of the same name on this machine; null when that one is in none. */
+  /** The workspace of a local project with the same name, or null if that project has none. */
   inherited: string | null | undefined
-  /** Where the project is shown now. */
+  /** The workspace in which the project is currently shown. */
   current: string | undefined
-  /** Where its host files it, as a workspace of this client. */
+  /** The project's workspace on its host, converted to one of this client. */
   hosts: string | undefined
   active: string | undefined
   known: ReadonlySet<string>
-  /** A browser client shows what its host does, until the user decides otherwise. */
+  /** Set in a browser client, which uses the host's workspaces until the user chooses another one. */
   followsHost: boolean
 }
 
-/** `isNew`: to be recorded, so that the project stays there when others come and go. */
+/**
+ * Selects the workspace of a project. `isNew` means that it should be stored, so that the project stays there
+ * when other workspaces are added or removed.
+ */
 export function chooseProjectWorkspace(evidence: WorkspaceEvidence): {
   workspaceId: string | undefined
   isNew: boolean
@@ -59,7 +65,7 @@ export function chooseProjectWorkspace(evidence: WorkspaceEvidence): {
   return { workspaceId, isNew }
 }
 
-/** A host's workspace stands for ours of the same id, or of the same name. */
+/** Returns the local workspace that corresponds to one of the host, by id or else by name. */
 export function localWorkspaceId(
   hostWorkspaceId: string | undefined,
   hostWorkspaces: readonly Workspace[],

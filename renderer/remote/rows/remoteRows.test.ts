@@ -23,7 +23,7 @@ const th = (id: string) => remoteThreadId(host, id)
 const shownThreads = () => useAppStore.getState().threads.map(({ id }) => id)
 const project = (id: string) => useAppStore.getState().projects.find((row) => row.id === p(id))
 
-/** What a refresh does with a host's lists. */
+/** Applies a host's lists like a refresh does. */
 function refresh(projects: Project[], threads: Thread[], options?: RemoteRowsOptions, key = host) {
   remoteServers.setState(({ runtime }) => ({
     runtime: { ...runtime, [key]: { status: 'online', projects, threads } },
@@ -87,7 +87,7 @@ describe('a list that lacks a thread', () => {
     refresh([shop], [])
     expect(shownThreads()).toEqual(['born', 'pinned', 'launching', 'creating'].map(th))
 
-    // The host listed the new thread once, so the next time it is really gone.
+    // The host has listed the new thread once, so if it is missing again, it was deleted.
     release()
     useAppStore.setState({ pendingThreadLaunches: {} })
     refresh([shop], [oldThread('born', { createdAt: now() })])
@@ -143,7 +143,7 @@ it('holds back a removed project while an older list still has it', () => {
   refresh([shop, site], [])
   expect(project('shop')).toBeUndefined()
   refresh([site], [])
-  // The host has confirmed it; the same folder may be added again.
+  // The host has confirmed the removal. If the project reappears, the same folder was added again.
   refresh([shop, site], [])
   expect(project('shop')).toBeDefined()
   settlePendingProject(p('shop'))

@@ -5,12 +5,13 @@ import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { setOrDrop, withFields } from '../../state/app/recordKeys.ts'
 import { remoteServers } from '../servers/state.ts'
 
-/** So that a row that stays the same stays the same object. */
+/** Caches the results, so that an unchanged row stays the same object. */
 const filedRows = new WeakMap<Thread, Thread>()
 
 /**
- * The host's row with the workspace in which this client shows the thread. Threads are filed with their project; only
- * those of a host's home project have a workspace of their own, chosen here.
+ * Returns the host's row with the workspace in which this client shows the thread. Threads are in the same
+ * workspace as their project, except for those of a host's home project, whose workspace is selected in this
+ * client.
  */
 export function remoteThreadWorkspace(row: Thread, existing: Thread | undefined): Thread {
   const isHomeThread = isHomeProjectId(row.projectId)
@@ -28,7 +29,7 @@ export function remoteThreadWorkspace(row: Thread, existing: Thread | undefined)
   return next
 }
 
-/** Remembers where the user filed such a thread; its host knows nothing of it. */
+/** Stores the workspace that the user selected for a thread of a home project. The host doesn't store it. */
 export function recordHomeThreadWorkspace(
   { id, projectId, remoteServerId }: Pick<Thread, 'id' | 'projectId' | 'remoteServerId'>,
   workspaceId: string | undefined,

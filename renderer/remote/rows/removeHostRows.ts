@@ -4,8 +4,8 @@ import { removalPendingProjects } from '../catalog/removalPendingProjects.ts'
 import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
 
 /**
- * Takes all projects and threads of a host out of this client, with what was open for them. What was written stays: a
- * host that is paired again has the same ids.
+ * Removes all projects and threads of a host from this client, and closes their panes. Drafts are kept,
+ * because the ids stay the same if the host is paired again.
  */
 export function removeHostRows(key: string, visualHostId: string): void {
   const isOwn = (row: { remoteServerId?: string }) => row.remoteServerId === key

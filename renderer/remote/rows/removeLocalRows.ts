@@ -7,7 +7,7 @@ import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
 import { isLocalRow } from './localRows.ts'
 import { replaceProjectList } from './replaceProjectList.ts'
 
-/** Threads that this window's own back end no longer has. */
+/** Removes threads that this window's own back end no longer has. */
 export function removeLocalThreadRows(threadIds: readonly string[]): void {
   const visualHostId = getManagedAuthority()?.ref.hostDesktopId
   for (const id of threadIds) {
@@ -28,8 +28,8 @@ export function removeLocalProjectRows(projectIds: readonly string[]): void {
   const kept = projects.filter((project) => !ids.has(project.id) || !isLocalRow(project))
   if (kept.length === projects.length) return
   replaceProjectList(kept)
-  // Only now: what belonged to a duplicate has gone over to the project that stays. The rest goes with its project, also
-  // a thread that is shown, which the list of threads would leave in an empty pane.
+  // Do this last, after the contents of duplicates were moved to the remaining project. It also removes the
+  // project's threads, including visible ones, whose panes would otherwise be empty.
   for (const project of projects)
     if (!kept.includes(project)) forgetProjectLocally(project.id, { removedElsewhere: project })
 }

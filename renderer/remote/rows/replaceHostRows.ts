@@ -1,6 +1,7 @@
 /**
- * The list with all rows of one host replaced. They take the places of the old ones, so that the rows of several hosts
- * don't change sides whenever one of them answers. The same list when it stays as it was.
+ * Replaces all rows of one host in a list. The new rows take the positions of the old ones, so that the rows
+ * of several hosts don't change places whenever one of them responds. Returns the same list if nothing
+ * changes.
  */
 export function replaceHostRows<Row extends object>(
   list: Row[],

@@ -20,8 +20,8 @@ import { runAsHostOriginated } from '../catalog/hostOriginated.ts'
 import { useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 
 /**
- * Puts another list of projects into the store. What a project leaves behind whose folder is also that of a kept one
- * (threads, drafts, panes, open panels) goes to the kept one.
+ * Replaces the list of projects in the store. If a removed project has the same folder as a remaining one,
+ * its threads, drafts, panes and open panels are moved to that project.
  */
 export function replaceProjectList(list: Project[], extraThreads: readonly Thread[] = []): void {
   const before = useAppStore.getState()
@@ -50,7 +50,10 @@ export function replaceProjectList(list: Project[], extraThreads: readonly Threa
   })
 }
 
-/** The kept projects, and for each project that is not among them the kept one in its folder, if there is one. */
+/**
+ * Returns the remaining projects, and maps each removed project to the remaining one with the same folder, if
+ * there is one.
+ */
 function absorbDuplicates(
   list: Project[],
   former: readonly Project[],
@@ -67,7 +70,7 @@ function absorbDuplicates(
   return { kept, ids }
 }
 
-/** Under the old project's id, the text would be gone after a reload. */
+/** Also moves the stored drafts, which would otherwise be lost after a reload. */
 function moveStoredDrafts(
   before: Record<string, DraftContent>,
   after: Record<string, DraftContent>,

@@ -11,8 +11,9 @@ type Launches = Pick<
 >
 
 /**
- * Tells threads that a host may not list yet, or that somebody needs right now. A list that was read just before
- * such a thread came to be must not take it away again. Ask before the new list is taken in.
+ * Returns a function that checks whether a thread is in use, or so new that its host may not list it yet.
+ * Lists that were read before such a thread was created must not remove it. Call this before applying the new
+ * list.
  */
 export function unconfirmedThreads(connectionKey: string, state: Launches): (thread: Thread) => boolean {
   const delivered = deliveredThreads(connectionKey)

@@ -9,8 +9,8 @@ import { recordProjectWorkspaces } from './projectWorkspaces.ts'
 let stopWatching: (() => void) | undefined
 
 /**
- * Keeps the workspaces of hosts' projects: a project that the user moves stays where they put it, and one that they never
- * touched goes along with a project of the same name on this machine.
+ * Updates the workspaces of hosts' projects when projects change. A project that the user moves stays where
+ * it is. Others follow the local project with the same name.
  */
 export function watchRemoteProjectWorkspaces(): () => void {
   stopWatching ??= useAppStore.subscribe(
@@ -39,7 +39,8 @@ function followMoves(projects: readonly Project[], before: readonly Project[]): 
     if (!project.remoteServerId || isHomeProject(project) || isMoved(project) || hasChoice(project))
       return project
     const namesake = projects.find((local) => !local.remoteServerId && local.name === project.name)
-    // Without one, the project stays where it is: a list must not lose it because another project went.
+    // If there is no such project, keep the workspace. Otherwise removing a local project would also move
+    // this one.
     return namesake ? withFields(project, { workspaceId: namesake.workspaceId }) : project
   })
   if (next.some((project, index) => project !== projects[index])) {

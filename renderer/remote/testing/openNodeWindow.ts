@@ -1,15 +1,15 @@
 import 'fake-indexeddb/auto'
 import { WebSocket } from 'ws'
 
-/** A page in Node: as much of a browser as the client needs without drawing anything. */
+/** A simulated page in Node, with the browser functions that the client needs without rendering. */
 export interface NodeWindow {
-  /** What the page keeps from one load to the next. */
+  /** The contents of the page's storage, which survive a reload. */
   readonly storage: Map<string, string>
-  /** The machine sleeps, or the user looks elsewhere, and comes back after this long. */
+  /** Simulates that the page was hidden or the machine asleep for this time. */
   hideFor: (milliseconds: number) => void
 }
 
-/** No page fails over a socket that doesn't open, whether it listens for errors or not. */
+/** Ignores connection errors, which never crash a real page, even without an error listener. */
 class PageSocket extends WebSocket {
   constructor(url: string | URL) {
     super(url)
@@ -17,7 +17,9 @@ class PageSocket extends WebSocket {
   }
 }
 
-/** Call it before any module of the client is loaded: some read the page while they load. */
+/**
+ * Call this before importing any module of the client, because some of them access the page while loading.
+ */
 export function openNodeWindow(): NodeWindow {
   const storage = new Map<string, string>()
   const page = new EventTarget()

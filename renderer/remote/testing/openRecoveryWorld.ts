@@ -17,33 +17,33 @@ import { startBrowserClient } from './startBrowserClient.ts'
 import { startFaultyProxy, type FaultyProxy } from './startFaultyProxy.ts'
 import { startManagedWindow } from './startManagedWindow.ts'
 
-/** A real host, and a client paired with it over a connection that can be made to fail. */
+/** A real host, and a client that is paired with it over a connection whose failures the test controls. */
 export interface RecoveryWorld {
   host: TestHost
   proxy: FaultyProxy
   page: NodeWindow
   client: PairedClient
-  /** Empty in a desktop window: the host is its own. */
+  /** Empty in a desktop window, which uses the host as its own back end. */
   connectionKey: string
-  /** The project that threads run in, by the host's own id, and its folder. */
+  /** The host's own id of the project in which threads run, and the project's folder. */
   projectId: string
   folder: string
-  /** The host comes back with everything it had, and counts its events anew. */
+  /** Restarts the host with the same data. Its event numbering starts over. */
   restartHost: () => Promise<void>
-  /** What the host has, in the form that the client's rows and items are told. Turns come after the items. */
+  /** Return the host's data in the same format as the client's rows and items. Turns follow the items. */
   hostRows: () => Promise<string[]>
   hostItems: (threadId: string) => Promise<string[]>
   close: () => Promise<void>
 }
 
-/** What a window shows of the host. Threads go by the host's own ids. */
+/** What a window shows of the host. Threads are identified by the host's own ids. */
 export interface PairedClient {
   servers: () => RemoteServersStore
-  /** The present connection to the host. */
+  /** Returns the adapter for the current connection. */
   host: () => HostAdapter
   rows: () => string[]
   items: (threadId: string) => string[]
-  /** Opens the thread, or closes it again. */
+  /** Opens the thread, or closes it if it is open. */
   toggleThread: (threadId: string) => void
   isShown: (threadId: string) => boolean
 }

@@ -1,4 +1,4 @@
-/** The same numbers in every run, so that a failure can be looked at again. */
+/** Returns the same sequence of numbers in every run, so that failures can be reproduced. */
 export function seededRandom(seed: number) {
   let state = seed
   const next = (): number => {

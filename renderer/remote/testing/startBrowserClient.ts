@@ -1,6 +1,9 @@
 import { openNodeWindow, type NodeWindow } from './openNodeWindow.ts'
 
-/** Starts the whole client but its screens, as the page does. There is one in each process: its stores are modules. */
+/**
+ * Starts the whole client except for its views, like the page does. Only one client can run per process,
+ * because its stores are modules.
+ */
 export async function startBrowserClient(): Promise<NodeWindow> {
   const page = openNodeWindow()
   const { installRemoteBridge } = await import('../browserClient/hostApi.ts')

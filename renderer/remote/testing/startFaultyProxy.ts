@@ -4,27 +4,30 @@ import type { Duplex } from 'node:stream'
 import { WebSocket, WebSocketServer } from 'ws'
 import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
 
-/** A connection to a host as bad as users have them. Its address stays the same when the host's changes. */
+/**
+ * A proxy that simulates an unreliable connection to a host. Its address stays the same when that of the host
+ * changes.
+ */
 export interface FaultyProxy {
   readonly address: string
-  /** Where the host is now. */
+  /** The current address of the host. */
   target: string
-  /** Requests fail and sockets close while this is set. */
+  /** While set, requests fail and no socket opens. */
   isDown: boolean
-  /** Answers come this much late. */
+  /** Delays every answer. */
   answerDelayMs: number
-  /** Sockets take this much longer to open. */
+  /** Delays the opening of sockets. */
   socketDelayMs: number
-  /** Number of answers to get lost, although the host has done what they were about. */
+  /** How many of the next answers to drop after the host has handled the request. */
   answersToLose: number
-  /** Number of event frames to leave out. */
+  /** How many of the next event frames to drop. */
   eventsToSkip: number
-  /** Every request that reached the host, as in `POST /api/threads/1/send`. */
+  /** Every request that reached the proxy while it was up, as in `POST /api/threads/1/send`. */
   readonly requests: string[]
   cutSockets(): void
-  /** Every access token in use runs out now. */
+  /** Makes all access tokens in use expire now. */
   expireTokens(): void
-  /** The host ends every session: its tokens are good for nothing any more. */
+  /** Simulates that the host revokes all sessions, so that their tokens become useless. */
   refuseCredentials(): void
   close(): Promise<void>
 }
@@ -60,7 +63,7 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
       for (const socket of sockets.clients) socket.close(1008, 'Revoked')
     },
     async close() {
-      // For those that are still opening.
+      // Also reject sockets that are still opening.
       proxy.isDown = true
       proxy.cutSockets()
       server.closeAllConnections()
@@ -117,8 +120,9 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
   }
 
   /**
-   * A client may count on every event from the moment that its socket opens. So that must not happen before the host's end
-   * is open: what the host tells until then would be lost, which no real connection does.
+   * Opens the client's socket only after the one to the host. The client relies on receiving every event from
+   * the moment its socket opens, but events that the host sends before that would be lost, which can't happen
+   * on a real connection.
    */
   async function connect(incoming: IncomingMessage, stream: Duplex, head: Buffer): Promise<void> {
     stream.on('error', () => stream.destroy())
@@ -137,7 +141,7 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
   function join(client: WebSocket, host: WebSocket): void {
     client.on('error', () => client.terminate())
     host.on('close', (code, reason) => {
-      // Codes that only the platform may use stand for a lost connection.
+      // Reserved codes mean a lost connection, and can't be sent.
       if (code >= 1000 && code !== 1005 && code !== 1006) client.close(code, reason)
       else client.terminate()
     })

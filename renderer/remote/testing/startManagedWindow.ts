@@ -10,7 +10,9 @@ import { CLIENT_RUNTIME_VERSION } from '../../contracts/shell/shellHost.ts'
 import { HTTP_BRIDGE_VERSION } from '../../contracts/wire/httpBridge.ts'
 import { openNodeWindow, type NodeWindow } from './openNodeWindow.ts'
 
-/** Starts the whole client but its screens as a desktop window, which reaches its back end at `endpoint`. */
+/**
+ * Starts the whole client except for its views as a desktop window, which reaches its back end at `endpoint`.
+ */
 export async function startManagedWindow(host: TestHost, endpoint: string): Promise<NodeWindow> {
   const page = openNodeWindow()
   const shell = {
@@ -37,7 +39,7 @@ export async function startManagedWindow(host: TestHost, endpoint: string): Prom
   return page
 }
 
-/** Both ends of the shell's own bridge, joined directly. */
+/** Connects both ends of the shell's HTTP bridge directly. */
 function bridgeWithoutLink() {
   const bridge = createHttpBridge((frame) => link.onFrame?.(frame))
   const link = {

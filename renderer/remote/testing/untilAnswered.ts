@@ -1,16 +1,16 @@
 import { NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
 
-/** Every call that nobody has answered yet, or that the host has refused. */
+/** All calls that the host hasn't answered yet or has refused. */
 const running = new Set<Promise<unknown>>()
 
 /**
- * Repeats a call until the host has answered it, as somebody does who wants it done. The call must carry one and the same
- * command id each time.
+ * Repeats a call until the host answers it, like a persistent user. The call has to use the same command id
+ * each time.
  */
 export function untilAnswered(call: () => Promise<unknown>): Promise<void> {
   const run = repeat(call)
   running.add(run)
-  // Few wait for their own call. `allAnswered` tells of one that was refused.
+  // Most callers don't wait for the result. `allAnswered` reports refused calls.
   run.then(
     () => running.delete(run),
     () => undefined,
@@ -18,10 +18,10 @@ export function untilAnswered(call: () => Promise<unknown>): Promise<void> {
   return run
 }
 
-/** Where a new token could not be fetched either, the old one's refusal is what the caller gets. */
+/** If fetching a new token fails as well, the caller receives the refusal of the old one. */
 const TOKEN_REFUSED = 401
 const TOO_MUCH_AT_ONCE = 429
-/** The window has given up the request, as it does when it takes another connection. */
+/** The window aborted the request, for example because it switched to a new connection. */
 const CANCELLED = 499
 const PASSING = [TOKEN_REFUSED, TOO_MUCH_AT_ONCE, CANCELLED]
 
@@ -43,7 +43,7 @@ async function repeat(call: () => Promise<unknown>): Promise<void> {
   }
 }
 
-/** Calls through a host's client hide the request's own failure behind a text for the user. */
+/** Calls through a host's client wrap the original error in one with a message for the user. */
 function requestFailure(error: unknown): { status: number; code: string } {
   const { status = 0, code = '', cause } = error as { status?: number; code?: string; cause?: unknown }
   return status === 0 && cause ? requestFailure(cause) : { status, code }

@@ -11,8 +11,9 @@ import { seededRandom } from './seededRandom.ts'
 import { allAnswered, untilAnswered } from './untilAnswered.ts'
 
 /*
- * The connection fails in every way that users know, while they and others work. Whenever it holds again, the window must
- * show by itself what the host has, and the host must have got everything once.
+ * The connection fails in every way that occurs in practice, while this user and others keep working.
+ * Whenever it is stable again, the window has to show the same state as the host without any action, and the
+ * host must have received everything exactly once.
  */
 
 const ROUNDS = 6
@@ -29,7 +30,7 @@ export async function workThroughTroubles(
   const threadIds: string[] = []
   const sent: { threadId: string; text: string }[] = []
 
-  /** Something to say, for an agent that then answers at length. */
+  /** Creates a prompt that makes the agent send a long answer. */
   function newPrompt(threadId: string): string {
     const text = `message ${sent.length + 1}.`
     sent.push({ threadId, text })
@@ -45,7 +46,7 @@ export async function workThroughTroubles(
       const threadId = randomUUID()
       const prompt = newPrompt(threadId)
       const start = { kind: 'start', threadId, projectId, agentKind: PRACTICE_AGENT_KIND } as const
-      // Nobody can do anything with it before.
+      // Add the thread only once it exists, since nothing can be done with it before.
       return command({ ...start, config, prompt }).then(() => threadIds.push(threadId))
     },
     write() {
@@ -66,7 +67,7 @@ export async function workThroughTroubles(
     async renameElsewhere() {
       const path = `/api/threads/${pick(threadIds)}/command`
       const rename = { kind: 'rename', title: `Other ${below(1000)}` }
-      // The thread may still be on its way to the host.
+      // The host may not have received the thread yet.
       await host.client.post(path, rename, { commandId: randomUUID() }).catch(() => undefined)
     },
     look: () => client.toggleThread(pick(threadIds)),
@@ -95,17 +96,18 @@ export async function workThroughTroubles(
 
   await work.create()
   for (let round = 0; round < ROUNDS; round++) {
-    if (threadIds.length < MAX_THREADS) ignoreFailure(work.create()) // `allAnswered` tells.
+    if (threadIds.length < MAX_THREADS) ignoreFailure(work.create()) // `allAnswered` reports failures.
     for (let step = 0; step < STEPS_IN_ROUND; step++) {
       if (round % 2 === 1 && step === STEPS_IN_ROUND / 2) await world.restartHost()
-      // Sleep makes the client read everything anew, which would hide what the other troubles do.
+      // Sleep makes the client read everything again, which would hide the effects of the other failures.
       const kinds = round < 4 ? Object.values(trouble).slice(0, -1) : Object.values(trouble)
       const act: () => unknown = chance(0.25) ? pick(kinds) : pick(Object.values(work).slice(1))
       await act()
       await wait(below(60))
     }
     Object.assign(proxy, { answerDelayMs: 0, answersToLose: 0, eventsToSkip: 0 })
-    // Only the next event tells a window that it has missed one. This one says nothing of threads, so it hides nothing.
+    // A window only notices a missed event when the next one arrives. This event doesn't concern threads, so
+    // it doesn't hide any errors.
     await host.client.post('/api/settings', {})
     await allAnswered()
     await expectSameAsHost()
@@ -120,7 +122,7 @@ export async function workThroughTroubles(
   async function textsAtHost(threadId: string): Promise<string[]> {
     const said = (await world.hostItems(threadId)).join('\n').match(/user_message.*?message \d+\./g) ?? []
     const texts = said.map((line) => line.match(/message \d+\./)![0])
-    // What waited for its turn when the host restarted waits on, for the user.
+    // Messages that were queued when the host restarted stay in the queue until the user sends them.
     const queue = await host.client.call<FollowUpQueue | null>('getThreadFollowUpQueue', { threadId })
     texts.push(...(queue?.items ?? []).map(({ prompt }) => prompt.match(/message \d+\./)![0]))
     return texts.sort()
@@ -130,7 +132,8 @@ export async function workThroughTroubles(
     const isBusy = async () =>
       (await world.hostRows()).some((row) => row.includes('working') || row.includes('launching'))
     await expect.poll(isBusy).toBe(false)
-    // The host is asked anew with each look: a thread rests for a moment before it takes up the next message.
+    // Read the host's rows again on each attempt, because a thread pauses briefly before it handles the next
+    // message.
     await vi.waitFor(async () => {
       const rows = await world.hostRows()
       expect(client.rows()).toEqual(rows)
