@@ -101,6 +101,8 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
+  // Written messages are for contents of which nothing was staged.
+  const indexBefore = contents.index ?? options.contents?.base ?? contents.base
   for (let attempt = 1; ; attempt += 1) {
     const { base, tree } = contents
     const outcome = await withPrivateIndex(folder, async (env) => {
@@ -121,7 +123,7 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
       contents = await moveContents(folder, outcome.committed, await readBase(folder))
       continue
     }
-    if (outcome.isIndexBehind) await noteCommitted(folder, outcome.committed)
+    if (outcome.isIndexBehind) await noteCommitted(folder, outcome.committed, indexBefore)
     return outcome.made
   }
 }

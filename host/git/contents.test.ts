@@ -95,6 +95,17 @@ unset GIT_INDEX_FILE; echo 1 >agent.txt; git add agent.txt; git commit --quiet -
   },
 )
 
+it('keeps what the user has staged while a hook ran', async () => {
+  const folder = testRepository({ a: '1', b: '1', c: '1' })
+  hook(folder, 'pre-commit', 'unset GIT_INDEX_FILE; printf later >b; git add b')
+  folder.write({ a: '2', b: '2', c: '2' })
+  folder.git('add', 'a')
+  folder.write({ a: '3' })
+  await call('gitCommit', { projectLocation: folder.location, message: 'Mine', addAll: true })
+  expect(filesOf(folder, 'HEAD')).toEqual(['M', 'a', 'M', 'b', 'M', 'c'])
+  expect([folder.git('status', '--porcelain'), folder.git('show', ':b')]).toEqual(['M  b\n', 'later'])
+})
+
 it('commits the rest when an agent has committed some of the changes as they were', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   folder.write({ a: '2', b: '2' })

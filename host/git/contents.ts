@@ -14,6 +14,8 @@ export type Contents = {
   /** The commit that was checked out, or the empty tree before the first one. */
   base: string
   tree: string
+  /** What the user's index held at that moment, if anything was staged. */
+  index?: string
 }
 
 /** Clients only hand it back. */
@@ -34,12 +36,13 @@ type Options = {
 export async function freezeContents(folder: string, { addAll, shown }: Options): Promise<Contents> {
   const base = await readBase(folder)
   return withPrivateIndex(folder, async (env) => {
+    const index = await writeTree(folder, env)
     if (await hasStagedOutside(folder)) await git(folder, ['reset', '--quiet', '--', ...OUTSIDE], { env })
     const unseen = await stagedBeside(folder, shown)
     if (unseen.length > 0)
       await git(folder, [LITERAL, 'reset', '--quiet', ...FROM_INPUT], { env, input: unseen.join('\0') })
     if (addAll) await stageAll(folder, shown, env)
-    return { base, tree: await writeTree(folder, env) }
+    return { base, tree: await writeTree(folder, env), index }
   })
 }
 
@@ -77,9 +80,16 @@ export async function moveContents(folder: string, contents: Contents, base: str
   })
 }
 
-/** Puts what was committed from a private index into the user's. Otherwise the next commit would revert it. */
-export async function noteCommitted(folder: string, contents: Contents): Promise<void> {
-  await putVersions(folder, await listVersions(folder, contents))
+/**
+ * Puts what was committed from a private index into the user's. Otherwise the next commit would revert it. `indexBefore` is the tree
+ * of the user's index before the commit: files that were staged since then keep their staged version.
+ */
+export async function noteCommitted(folder: string, contents: Contents, indexBefore: string): Promise<void> {
+  const versions = await listVersions(folder, contents)
+  const args = ['diff-index', '--cached', '--name-only', '--no-renames', '-z', indexBefore]
+  const { output } = await runGit(folder, args)
+  for (const path of output.toString('latin1').split('\0')) versions.delete(path)
+  await putVersions(folder, versions)
   // Git would read these files again at each look.
   await runGit(folder, ['update-index', '-q', '--refresh'])
 }
