@@ -14,7 +14,7 @@ type Props = {
   options: readonly RequestOption[]
   isDisabled: boolean
   leadingActions?: ReactNode
-  /** For long labels: a column where the dock is narrow. */
+  /** For long labels: stacks the options in a column if the dock is narrow. */
   stacksWhenNarrow?: boolean
   onChoose: (optionId: string) => void
 }
@@ -78,7 +78,7 @@ function ApprovalOptionButton(
         data-approval-option
         data-suggested={isSuggested || undefined}
         variant={isSuggested ? 'primary' : declines ? 'ghost' : 'secondary'}
-        // Never cut: two lasting permissions may differ in their last word.
+        // Never truncate a label, because two lasting permissions may differ only in their last word.
         className={`h-auto min-h-(--control-height) max-w-[min(28rem,100%)] shrink-0 gap-1.5 py-1 text-start leading-snug whitespace-normal pointer-fine:pl-1.5 ${declines && !isSuggested ? 'text-muted' : ''}`}
         isDisabled={isDisabled}
         aria-describedby={description ? descriptionId : undefined}

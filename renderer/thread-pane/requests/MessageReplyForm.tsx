@@ -16,7 +16,7 @@ import { QuestionForm } from './questions/QuestionForm.tsx'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
 import { parseUserInputQuestions } from './questions/userInputForm.ts'
 
-/** The newest of the agent's open questions. An older form follows when that is answered. */
+/** Shows the newest of the agent's open questions. Older ones follow once it is answered. */
 export function MessageReplies({ threadId }: { threadId: string }) {
   const [itemId = '', replyState] = useAppStore(
     useShallow((state) => {
@@ -39,7 +39,7 @@ export function MessageReplies({ threadId }: { threadId: string }) {
   )
 }
 
-/** Stays mounted while its reply is on the way: one that fails finds the answers as they were. */
+/** Stays mounted while the reply is being sent, so that the answers are still there if that fails. */
 function MessageReplyForm(props: { threadId: string; itemId: string; form: ReplyForm; isReplied: boolean }) {
   const { threadId, itemId, form } = props
   const thread = useThread(threadId)

@@ -19,7 +19,7 @@ const PlanReview = createDeferredComponent(
 )
 
 export type PlanApprovalActions = {
-  /** Before the answer is sent, and not undone when that fails. */
+  /** Called before the answer is sent, and not undone if that fails. */
   onPlanApproved?: (optionId: string) => void
   onOpenPlanFile?: ((path: string) => void) | undefined
   onSubmitPlanFeedback?: (prompt: string) => Promise<void>
@@ -30,7 +30,7 @@ type Props = PlanApprovalActions & {
   requestId: string
   request: ReadRequest & { kind: 'plan' }
   isDisabled: boolean
-  /** Answers whether the host took the answer. */
+  /** Resolves to whether the host accepted the answer. */
   onChoose: (optionId: string) => Promise<boolean>
 }
 

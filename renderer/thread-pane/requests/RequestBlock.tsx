@@ -10,11 +10,13 @@ type Props = {
   icon: LucideIcon
   iconClassName?: string
   summary: string
-  /** The summary may be a command, and all that the agent says of it. It is shown as it would run. */
+  /**
+   * Shows the summary literally instead of as Markdown. It may be a command, and must appear as it would run.
+   */
   isSummaryLiteral?: boolean
   lead?: string
   details?: ReactNode
-  /** The answers. They stay in sight however long the details are. */
+  /** The answers, which stay visible however long the details are. */
   children?: ReactNode
 }
 

@@ -42,11 +42,11 @@ export type RuntimeRequestDockProps = PlanApprovalActions & {
   threadId: string
   request: RuntimeRequest
   agentLabel?: string | undefined
-  /** Gives the focus back to the composer: on Escape, and with the answer. */
+  /** Returns the focus to the composer, on Escape and when an answer is given. */
   onLeave?: () => void
 }
 
-/** What the agent waits for, and the means to answer. Key it by the request's id. */
+/** Shows what the agent is waiting for, with the controls to answer. Key it by the request's id. */
 export function RuntimeRequestDock({
   threadId,
   request,
@@ -63,20 +63,20 @@ export function RuntimeRequestDock({
   const nameOf = (agent: string) => labelOfAgent(agent, (kind) => agentOf(kind)?.label)
 
   const { requestId } = request
-  /** Whether the host took the answer. */
+  /** Resolves to whether the host accepted the answer. */
   async function resolve(response: unknown, outcome: RequestOutcome): Promise<boolean> {
-    // The control that has the focus is about to be disabled, and then to go.
+    // Move the focus, because the focused control is about to be disabled and then removed.
     if (document.activeElement?.closest('[data-runtime-request]')) onLeave?.()
     try {
       const isTaken = await answerRequest(threadId, request, response, outcome)
-      // Comments on a plan may still be worth saying after a yes or a no.
+      // Keep comments on a plan, which may still be useful after it was approved or rejected.
       if (isTaken && read.kind !== 'plan') dropRequestDraft(threadId, requestId)
       return isTaken
     } catch (error) {
       if (!isAnswerTooLate(error)) showFailure(error)
-      // What was typed is offered back above the composer, which says the same.
+      // A typed answer is offered above the composer instead, with the same explanation.
       else if (!givenAnswers(threadId)[requestId])
-        // By now another thread may be in sight, with a question of its own.
+        // Name the thread, because the user may now be looking at another one with a question of its own.
         toast.info(t('Your answer came too late: the agent no longer waits for it.'), {
           description: thread?.title,
         })
@@ -131,7 +131,7 @@ export function RuntimeRequestDock({
           />
         )
       case 'permission': {
-        // What a helper asks begins with its name.
+        // The summary of a helper's request starts with the helper's name.
         const from = isAskedByHelper(request) ? `${String(request.payload.asker)}: ` : ''
         const asked = { ...read, summary: read.summary.slice(from.length) }
         const title = permissionTitle(asked, nameOf)
@@ -159,7 +159,8 @@ export function RuntimeRequestDock({
       <div
         role="presentation"
         data-runtime-request
-        // Agents ask one thing after another, also by themselves, and a press for the last would allow the next.
+        // Agents may make several requests in a row, and a press that was meant for the last one
+        // must not allow the next.
         className="takes-no-hasty-press @container/request flex flex-col gap-2 p-3"
         onKeyDown={(event) => {
           if (
@@ -168,7 +169,7 @@ export function RuntimeRequestDock({
             !event.currentTarget.contains(event.target as Node)
           )
             return
-          // Not a step further: the conversation may be a panel that closes on Escape.
+          // Mark the key as handled, because the conversation may be in a panel that closes on Escape.
           event.preventDefault()
           onLeave?.()
         }}
@@ -186,7 +187,10 @@ export function RuntimeRequestDock({
   )
 }
 
-/** Many agents name a command by the command, and some a change by its file. Both stand below in the type of code. */
+/**
+ * A readable title for a request. Many agents use the command or the file as the summary, which is
+ * already shown below as code.
+ */
 function permissionTitle(
   { summary, tool }: ReadRequest & { kind: 'permission' },
   nameOf = (agent: string) => agent,

@@ -5,7 +5,10 @@ import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { useStrandedAnswers, type StrandedAnswer } from './strandedAnswers.ts'
 
-/** Above a thread's composer: what was being written for questions that are closed by now. */
+/**
+ * Offers answers that the user was writing for questions which have been closed since. Shown
+ * above the composer.
+ */
 export function StrandedAnswerNotices({ threadId }: { threadId: string }) {
   return useStrandedAnswers(threadId).map(({ requestId, words }) => (
     <Notice key={requestId} threadId={threadId} requestId={requestId} words={words} />

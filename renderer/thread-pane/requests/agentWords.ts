@@ -1,8 +1,8 @@
 import { type Message, msg, t } from '../../frame/text/t.ts'
 
 /**
- * Agents speak English. The answers that known ones offer to a request have texts of ours; any other is shown in its
- * agent's own words.
+ * Translates the answers that known agents offer to a request. Any other answer is shown as its
+ * agent wrote it.
  */
 export function answerLabel(label: string): string {
   const known = ANSWERS.get(label.toLowerCase())
@@ -26,7 +26,10 @@ const ANSWERS = new Map<string, Message>([
   ['no, and tell codex what to do differently', msg('No, and tell Codex what to do differently')],
 ])
 
-/** What a tool is called. One that its agent gave no name has only a kind, and some kinds tell nothing. */
+/**
+ * The label of a tool. If the agent didn't name the tool, its kind, or undefined if the kind
+ * says nothing useful.
+ */
 export function toolLabel(toolName: string): string | undefined {
   const kind = KINDS.get(toolName)
   return kind ? t(kind) : NAMELESS.has(toolName) ? undefined : toolName

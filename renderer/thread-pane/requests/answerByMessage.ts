@@ -11,8 +11,9 @@ import { answerRequest } from './requestOutcome.ts'
 import { denialByMessage } from './requestReaders.ts'
 
 /**
- * Sends a message that may also be an answer: to write to an agent that asks for permission is to say no. Not to what it has asked
- * only since. The host does both in one call, so that no agent is refused without hearing why.
+ * Sends a message that may also answer a request: writing to an agent that asks for permission means no. A
+ * request that arrived later isn't declined. The host does both in one call, so that no agent is refused
+ * without receiving the reason.
  */
 export async function answerByMessage(
   thread: Thread,
@@ -35,11 +36,11 @@ export async function answerByMessage(
   }).catch((error: unknown) => {
     if (!outcome) throw error
   })
-  // Another answer is on its way already.
+  // Another answer is already being sent.
   return outcome ?? deliver()
 }
 
-/** For hosts of earlier versions. */
+/** For older hosts, which need a separate call for the answer. */
 async function inTwoCalls(
   threadId: string,
   request: RuntimeRequest,
@@ -49,12 +50,13 @@ async function inTwoCalls(
 ): Promise<InputOutcome> {
   const decline = () =>
     answerRequest(threadId, request, response, 'declined').catch((error: unknown) => {
-      // Another device has answered. The message is for the agent all the same.
+      // Another device has answered. The agent still needs the message.
       if (!isAnswerTooLate(error)) throw error
     })
   if (intent === 'send') await decline()
   const outcome = await deliver()
-  // To some agents a no ends the turn, and whatever the host has then is next: this before the queue.
+  // Some agents end their turn when a request is declined, and then receive the host's next message. Decline
+  // after the delivery, so that this message comes before the queue.
   if (intent === 'steer' && outcome.kind === 'accepted') await decline().catch(showFailure)
   return outcome
 }

@@ -6,15 +6,15 @@ import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { wasBegunBefore } from '../compose/messageBeginnings.ts'
 
 const ANSWERS = '[data-approval-option], [data-question-option]'
-/** Nobody reads a question sooner. */
+/** Nobody can have read a question sooner than this. */
 const UNREAD_MS = 1000
 
-/** The user has learnt that the number would answer this request. */
+/** Id of the request for which the user was told that the number would answer it. */
 let newsTold: string | undefined
 
 /**
- * A message that is nothing but the number beside an answer gives that answer. `kept`: it could only have been meant for
- * another question, and stays in the composer. `message`: it is for the agent.
+ * If a message is only the number beside an answer, gives that answer. `kept`: the number can't be used yet,
+ * and stays in the composer. `message`: it is a message for the agent.
  */
 export function answerByNumber(threadId: string, content: DraftContent): 'given' | 'kept' | 'message' {
   const number = numberIn(content)
@@ -54,7 +54,10 @@ const showsNumber = (answer: HTMLElement) =>
     (marker) => marker.getClientRects().length > 0,
   )
 
-/** As the number and Enter do in the question's own form, where they choose and then submit. */
+/**
+ * Has the same effect as the number and Enter in the question's own form, which choose the
+ * answer and then submit it.
+ */
 function press(answer: HTMLElement): void {
   if (answer.matches('input, textarea')) return answer.focus()
   if (!answer.matches('[data-question-option]')) return answer.click()

@@ -206,7 +206,7 @@ it('is out of reach at first: the press may have been meant for the request befo
     return document.elementFromPoint(x + 2, y + 2) === button.element()
   }
   const dock = document.querySelector<HTMLElement>('[data-runtime-request]')!
-  // On a busy machine it is over by now.
+  // Start the animation again, because it may already have ended.
   dock.style.animation = 'none'
   expect(dock.getAnimations()).toEqual([])
   dock.style.animation = ''
@@ -225,7 +225,7 @@ it('sends one answer, however often and wherever it is given, and another once i
   const host = startFakeHost({ resolveThreadServerRequest: answered })
   const request = await open('permission', { summary: 'Bake?', options })
   await page.getByText('Wheat').click()
-  // The composer answers, too.
+  // The composer can answer too.
   expect(await answerRequest('t1', request, { optionId: 'Rye' }, 'answered')).toBe(false)
   await expect.poll(() => answers).toHaveLength(2)
   answers[1]!()
@@ -307,7 +307,7 @@ it.each([
   await own.click()
   await expect.element(own).toHaveValue('Half rye, half wheat')
   await expect.element(page.getByRole('option', { name: 'Rye' })).toHaveAttribute('aria-selected', 'false')
-  // Who has deleted it begins anew.
+  // Once the user has deleted the text, it doesn't come back.
   await own.fill('')
   await own.click()
   await userEvent.keyboard('Oats')
@@ -378,7 +378,7 @@ const FLOUR = [
 const offer = page.getByText('The agent is no longer waiting for the answer you were writing.')
 const closeRequests = () => useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
 
-/** What the user had typed is offered above the composer, and only then. */
+/** Checks whether the text that the user had typed is offered above the composer. */
 async function expectOffer(isOffered: boolean): Promise<void> {
   await render(<StrandedAnswerNotices threadId="t1" />)
   if (isOffered) await expect.element(offer).toBeVisible()
@@ -489,7 +489,7 @@ it.each([
 )
 
 it('offers the comments on a plan that was answered without them', async () => {
-  // Over a slow connection the request is gone long before the host's word that it took the answer.
+  // On a slow connection, the request is closed long before the host confirms the answer.
   startFakeHost({ resolveThreadServerRequest: () => new Promise((done) => setTimeout(done, 500)) })
   const sent: string[] = []
   const onSubmitPlanFeedback = async (prompt: string) => void sent.push(prompt)
@@ -520,7 +520,7 @@ it('shows a plan as its file has it, which the agent will go by', async () => {
   await expect.element(page.getByText('Bake spelt')).toBeVisible()
 })
 
-/** In the history, as the host keeps it of each request. */
+/** Adds the record that the host keeps of an answered request to the history. */
 function noteAnswer(requestId: string, questions: { question: string }[], customAnswer?: string): void {
   const record = questions.map(({ question }) => ({ question, selected: [], customAnswer }))
   useAppStore.getState().hydrateThreadRuntimeItems('t1', [

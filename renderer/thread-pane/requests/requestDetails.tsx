@@ -20,7 +20,10 @@ import {
 
 const CODE = 'font-mono wrap-anywhere whitespace-pre-wrap'
 
-/** The whole command, the diff, or else all that the tool was given. What the request lacks, the call's item has. */
+/**
+ * Shows the whole command, the diff, or else everything that the tool was given. What the request lacks is
+ * taken from the tool call's item.
+ */
 export function ToolRequestDetails({
   threadId,
   tool,
@@ -81,7 +84,8 @@ export function ToolRequestDetails({
         </p>
       )}
       {diff && (
-        // As the view itself says while it prepares: the bare text would flash up before the first diff.
+        // Same text as in the diff view while it prepares. Without it, the bare text would appear
+        // briefly before the first diff.
         <Suspense fallback={<p className="py-1 text-xs text-muted">{t('Preparing the diff…')}</p>}>
           <DeferredInlineDiffView diffText={diff} filePath={subject ?? ''} isToAllow />
         </Suspense>

@@ -10,7 +10,7 @@ import type { RequestOutcome, RequestResolution } from './types.ts'
 
 const RESOLUTION_PATIENCE_MS = 10_000
 
-/** Not a dock's own state: the composer answers too, and a dock may be mounted anew meanwhile. */
+/** Stored outside the dock, because the composer answers too, and the dock may be mounted again meanwhile. */
 type GivenAnswer = { outcome: RequestOutcome; isTaken: boolean }
 
 const useAnswers = create<Record<string, GivenAnswer>>()(() => ({}))
@@ -25,7 +25,10 @@ export function usePendingRequestOutcome(
   return useAnswers((answers) => answers[keyOf(threadId, request)]?.outcome)
 }
 
-/** The requests whose answers the host hasn't taken yet. They may be closed long before, also by an answer that was quicker. */
+/**
+ * Ids of requests whose answers the host hasn't accepted yet. They may have been closed long before, also by
+ * another answer that was faster.
+ */
 export const useAnswersOnTheirWay = (threadId: string): string[] =>
   useAnswers(
     useShallow((answers) => {
@@ -37,8 +40,8 @@ export const useAnswersOnTheirWay = (threadId: string): string[] =>
   )
 
 /**
- * False when another answer is on its way already. Rejects when the host refuses: it can then be answered again. A message may
- * bring the answer along.
+ * Sends an answer. Resolves false if another answer is already being sent. Rejects if the host refuses it,
+ * after which the request can be answered again. `bringAlong` sends the answer together with a message.
  */
 export async function answerRequest(
   threadId: string,
@@ -62,12 +65,12 @@ export async function answerRequest(
     await (bringAlong ? bringAlong() : resolveThreadRequest(threadId, resolution))
   } catch (error) {
     forget()
-    // What tells of the end of the request is on its way, or got lost.
+    // The event that ends the request is still on its way, or was lost.
     if (isAnswerTooLate(error)) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     throw error
   }
   useAnswers.setState({ [key]: { outcome, isTaken: true } })
-  // The host's event closes the request. Should that get lost, the history tells.
+  // The host's event closes the request. If it gets lost, the history tells.
   setTimeout(() => {
     forget()
     const open = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []

@@ -16,7 +16,7 @@ export type ToolDetails = {
   input: Record<string, unknown>
   decisionReason?: string
   blockedPath?: string
-  /** The call in the timeline. */
+  /** Id of the tool call's item in the timeline. */
   itemId?: string
 }
 
@@ -33,7 +33,7 @@ export type ReadRequest =
 
 export type RequestWithOptions = Extract<ReadRequest, WithOptions>
 
-/** What a request asks. One that can't be read still has its text and its options. */
+/** Determines what a request asks for. If that can't be read, its text and options remain. */
 export function readRequest({
   requestType,
   payload,
@@ -82,7 +82,10 @@ function readToolDetails(details: unknown): ToolDetails | undefined {
   }
 }
 
-/** Codex takes the shell off a command, but leaves a script quoted piece by piece where it holds quotes of its own. */
+/**
+ * Codex removes the shell from a command. If the script has quotes of its own, Codex leaves it in several
+ * quoted pieces, which are joined here.
+ */
 function withoutShellQuotes(command: string): string {
   if (!QUOTED_PIECES.test(command)) return command
   const { commands, runsMore } = parseShellLine(command)
@@ -90,7 +93,10 @@ function withoutShellQuotes(command: string): string {
   return script === undefined || more.length > 0 || runsMore ? command : script
 }
 
-/** And nothing else, such as a file for the output: all of it must be seen. */
+/**
+ * Matches only if nothing else follows, such as a file for the output, because the user must
+ * see the whole command.
+ */
 const QUOTED_PIECES = /^(?:"(?:[^"\\]|\\[^])*"|'[^']*'){2}(?:"(?:[^"\\]|\\[^])*"|'[^']*'|[\w@%+=:,./-])*$/
 
 function readPermissionDetails(details: unknown): PermissionDetails | undefined {
@@ -103,7 +109,7 @@ function readPermissionDetails(details: unknown): PermissionDetails | undefined 
   }
 }
 
-/** Nothing for what says nothing. */
+/** Undefined for empty values. */
 export function detailsText(value: unknown): string | undefined {
   if (typeof value === 'string') return textOf(value)
   const isEmpty =
@@ -126,7 +132,7 @@ const SUBJECT_KEYS = [
   'query',
 ]
 
-/** What a tool acts on, whole: it may be all that the user sees before allowing it. */
+/** What a tool acts on. Never shortened, because it may be all that the user sees before allowing it. */
 export function toolSubject(input: Record<string, unknown>): string | undefined {
   for (const key of SUBJECT_KEYS) {
     const value = input[key]
@@ -138,17 +144,25 @@ export function toolSubject(input: Record<string, unknown>): string | undefined 
 
 const FOLDER_KEYS = ['cwd', 'workdir', 'working_directory', 'directory', 'dir_path'] as const
 
-/** Where a command would run, if that is another folder than the thread's own: the same words may delete other files. */
+/**
+ * The folder in which a command would run, if that isn't the thread's own. The same command may
+ * delete other files there.
+ */
 export function foreignFolder(input: Record<string, unknown>, own: ProjectLocation | undefined) {
   const folder = FOLDER_KEYS.map((key) => textOf(input[key])).find((path) => path !== undefined)
-  // Agents write the same folder in several ways, above all on Windows.
+  // Agents write the same folder in several ways, especially on Windows.
   return folder && own && toProjectRelativeLabel(folder, own) === '.' ? undefined : folder
 }
 
-/** OpenCode asks before it leaves the project's folder, whatever for, and names only where it wants to go. */
+/**
+ * OpenCode asks before it leaves the project's folder, and then names only the destination, not the purpose.
+ */
 export const isAboutOutside = ({ input }: ToolDetails): boolean => textOf(input.parentDir) !== undefined
 
-/** What an agent wants to hand to another one. The tool for that has a name for models, and more to fill in. */
+/**
+ * A task that an agent wants to give to another one. Only this is shown, because the tool's name and its
+ * other input are meant for models.
+ */
 export function handedTask({
   toolName: name,
   input,
@@ -168,24 +182,33 @@ export function isDecliningOption({ kind, optionId }: RequestOption): boolean {
   return kind ? kind.startsWith('reject') : /^(?:deny|reject|decline|cancel|feedback|no$)/i.test(optionId)
 }
 
-/** Holds beyond this one request. */
+/** Whether the option applies beyond this one request. */
 function isLasting({ kind, optionId }: RequestOption): boolean {
   return /always|session|bypass|^auto$/i.test(kind ?? optionId)
 }
 
-/** The option that gets the accent. Habit presses that one, so it is of the same kind for all agents, and never a lasting one. */
+/**
+ * The highlighted option. Users press it out of habit, so it has the same meaning for all agents, and never
+ * grants anything lasting.
+ */
 export function suggestedOption(options: readonly RequestOption[]): RequestOption | undefined {
   const once = options.filter((option) => !isLasting(option))
   return once.find((option) => !isDecliningOption(option)) ?? once[0]
 }
 
-/** How to say no for the user, who sends a message instead of an answer. Forms stay open. */
+/**
+ * The option that declines a request when the user sends a message instead of answering. Undefined
+ * for forms, which stay open.
+ */
 export function denyOptionOf(request: ReadRequest): RequestOption | undefined {
   if (request.kind !== 'permission' && request.kind !== 'plan') return undefined
   return request.options.find((option) => isDecliningOption(option) && !isLasting(option))
 }
 
-/** What a message says to whoever asks. It goes to the thread's own agent, and would end the work of another one unheard. */
+/**
+ * The option that a message chooses in an open request. Undefined for a helper's request: the message goes to
+ * the thread's own agent, so the helper would be stopped without receiving the reason.
+ */
 export const denialByMessage = (request: RuntimeRequest): RequestOption | undefined =>
   isAskedByHelper(request) ? undefined : denyOptionOf(readRequest(request))
 
@@ -196,7 +219,9 @@ export function planFeedbackOption(request: ReadRequest & { kind: 'plan' }): Req
   return request.options.find(({ optionId }) => optionId === 'feedback') ?? denyOptionOf(request)
 }
 
-/** Answers that name an approval policy. After any other, the agent reports its new mode itself. */
+/**
+ * Whether an answer names an approval policy. After any other answer, the agent reports its new mode itself.
+ */
 export const isModeChangingPlanAnswer = (optionId: string): boolean =>
   optionId === 'default' || optionId === 'auto'
 

@@ -11,8 +11,8 @@ import { useAnswersOnTheirWay } from './requestOutcome.ts'
 export type StrandedAnswer = { requestId: string; words: string }
 
 /**
- * Typed words for questions that take no answer any more: somebody else has answered, the agent has gone on or is gone, and the
- * record of the question doesn't say the same.
+ * Typed answers to questions that no longer accept them, because they were answered elsewhere, or the agent
+ * has continued or ended. Answers that the question's record already has are omitted.
  */
 export function useStrandedAnswers(threadId: string): readonly StrandedAnswer[] {
   const given = useGivenAnswers(threadId)
@@ -32,7 +32,7 @@ export function useStrandedAnswers(threadId: string): readonly StrandedAnswer[] 
   return stranded.map((requestId) => ({ requestId, words: given[requestId]! }))
 }
 
-/** Only a history that is up to date tells which questions are open. */
+/** Needs an up-to-date history, because only that tells which questions are open. */
 function isClosed(state: AppState, threadId: string, id: string): boolean {
   const requests = state.runtimeRequestsByThread[threadId] ?? []
   return (
@@ -42,7 +42,10 @@ function isClosed(state: AppState, threadId: string, id: string): boolean {
   )
 }
 
-/** A page may be thrown away after the press that sent the answer, and before it hears that the host has it. */
+/**
+ * Whether the host already has the answer. The page may have been discarded after the answer was sent, but
+ * before the host confirmed it.
+ */
 function isSaid(state: AppState, threadId: string, requestId: string, words: string): boolean {
   const answers = (readRecord(state, threadId, requestId) ?? []).flatMap(
     ({ question, selected, customAnswer }) =>
@@ -50,7 +53,7 @@ function isSaid(state: AppState, threadId: string, requestId: string, words: str
         ? `${question}\n${customAnswer || selected.map(({ label }) => label).join(', ')}`
         : [],
   )
-  // A secret was answered, too, but no message has it.
+  // The record has secret answers too, but the typed message doesn't.
   return answers.filter((answer) => words.includes(answer)).join('\n\n') === words
 }
 
@@ -61,7 +64,7 @@ function readRecord(
 ): QuestionAnswerRecord['questions'] | undefined {
   const record = state.runtimeItemsByIdByThread[threadId]?.[`question-${requestId}`]
   if (record) return record.payload.questions as QuestionAnswerRecord['questions']
-  // The questions of a message are answered by another one.
+  // The questions in a message are answered by another message.
   const answers = [...projectThreadReplyForms(state, threadId).answers.values()]
   return answers.find(({ sourceItemId }) => sourceItemId === requestId)?.questions
 }

@@ -12,12 +12,12 @@ export type RequestResolution = {
   analytics: { outcome: RequestOutcome; requestType: string }
 }
 
-/** What the forms have in common. */
+/** Props that all request forms share. */
 export type RequestFormProps = {
   threadId: string
   requestId: string
   isDisabled: boolean
-  /** The form's own answer is on its way. */
+  /** The form's own answer is being sent. */
   isPending: boolean
   onSubmit: (response: unknown, outcome: RequestOutcome) => void
 }

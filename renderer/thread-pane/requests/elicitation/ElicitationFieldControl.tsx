@@ -23,12 +23,12 @@ type Props = {
   value: ElicitationValue
   isDisabled: boolean
   onChange: (value: ElicitationValue) => void
-  /** A value that is still being typed, to be added to others. */
+  /** Text that hasn't been added to the chosen values yet. */
   typed: string
-  /** What was typed until something was chosen. */
+  /** Text that was typed before an option was chosen instead. */
   replaced?: string | undefined
   onType: (text: string) => void
-  /** A single choice, after which the form moves on. */
+  /** Called for a single choice, after which the form moves on. */
   onChoice: (value: string, submits: boolean) => void
 }
 
@@ -126,7 +126,7 @@ const inputProps = ({ field, hintId, isInvalid, isDisabled }: ControlProps) => (
 
 function NumberInput(props: ControlProps) {
   const { field, value, onChange } = props
-  // Of a text that is no number, the browser only tells that: it must not pass for an empty field.
+  // For text that isn't a number, the browser only reports `badInput`. It must not count as an empty field.
   const read = ({ currentTarget: { value: text, validity } }: FormEvent<HTMLInputElement>) =>
     onChange(validity.badInput ? NaN : text.trim() === '' ? '' : Number(text))
   return (
@@ -137,7 +137,7 @@ function NumberInput(props: ControlProps) {
         min={field.minimum}
         max={field.maximum}
         step={field.type === 'integer' ? 1 : 'any'}
-        // Left to the browser while the user types: "1." and "-" are on their way to being numbers.
+        // Uncontrolled while the user types, because text such as "1." or "-" isn't a number yet.
         defaultValue={typeof value === 'number' ? value : ''}
         onInput={read}
       />
@@ -199,7 +199,7 @@ function SingleChoice(props: ControlProps) {
   const { field, onChange, onChoice } = props
   const { placeholder, minLength, maxLength } = field
   const value = String(props.value)
-  // A typed text may pass through the id of a choice on its way.
+  // While the user types, the text may briefly equal the id of a choice.
   const [wasTyped, setWasTyped] = useState(false)
   const isTyped = wasTyped || !isChoice(field, value)
   function handleChoose(optionId: string, submits: boolean) {

@@ -22,9 +22,9 @@ import type { ElicitationLink, ElicitationParams } from './elicitationParams.ts'
 
 type Draft = {
   values: ElicitationValues
-  /** Values that are still to be added to others, by their fields. */
+  /** By field: text that hasn't been added to the chosen values yet. */
   typed?: Readonly<Record<string, string>>
-  /** Typed values in whose place something was chosen. */
+  /** By field: typed text that a choice has replaced. */
   replaced?: Readonly<Record<string, string>>
   activeIndex: number
 }
@@ -71,7 +71,7 @@ export function ElicitationForm({
 
   function handleChange(key: string, value: ElicitationValue) {
     setValues({ ...chosen, [key]: value })
-    // Who deletes what has come back begins anew.
+    // The replaced text was restored, so forget it. If the user deletes it, it must not come back.
     if (value === replaced[key]) change(() => ({ replaced: dropKey(replaced, key) }))
   }
 
@@ -157,7 +157,7 @@ export function ElicitationForm({
   )
 }
 
-/** The title is the asker's word. The address says where it really goes. */
+/** The title is untrusted, so the real address is shown too. */
 function Link({ url, title }: ElicitationLink) {
   return (
     <div className="flex flex-col items-start pl-6">

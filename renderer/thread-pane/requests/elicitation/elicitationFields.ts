@@ -6,11 +6,11 @@ import { lazy } from '../../../contracts/kit.ts'
 import type { QuestionOption } from '../formKit/QuestionOptionList.tsx'
 import type { ElicitationParams } from './elicitationParams.ts'
 
-/** The empty text stands for a field without a value, of whatever type. */
+/** An empty string means that a field, of whatever type, has no value. */
 export type ElicitationValue = string | number | boolean | readonly string[]
 export type ElicitationValues = Readonly<Record<string, ElicitationValue>>
 
-/** A keyword of the wrong type is as good as none. */
+/** Keywords of the wrong type are ignored. */
 const KeywordsSchema = lazy(() => {
   const text = z.string().optional().catch(undefined)
   const number = z.number().optional().catch(undefined)
@@ -65,7 +65,7 @@ function choicesOf({ oneOf, anyOf, enum: values, enumNames }: Record<string, unk
   })
 }
 
-/** A required switch that the user leaves alone is off. */
+/** A required switch that the user doesn't touch counts as off. */
 export function initialElicitationValues(fields: readonly ElicitationField[]): ElicitationValues {
   return Object.fromEntries(
     fields.map((field) => [
@@ -75,7 +75,7 @@ export function initialElicitationValues(fields: readonly ElicitationField[]): E
   )
 }
 
-/** What the user filled in, for an agent whose question is gone. */
+/** Formats what the user filled in as a message, for when the agent no longer accepts the form. */
 export function valuesAsMessage(fields: readonly ElicitationField[], values: ElicitationValues): string {
   const initial = initialElicitationValues(fields)
   return fields
@@ -103,7 +103,9 @@ const FORMATS: Partial<Record<string, (text: string) => boolean>> = {
   'date-time': isDate,
 }
 
-/** `pattern` is only shown: an expression from outside could keep the window busy for ever. */
+/**
+ * `pattern` is only shown, never evaluated, because an untrusted expression could block the window forever.
+ */
 export function isElicitationValueValid(
   field: ElicitationField,
   value: ElicitationValue | undefined,

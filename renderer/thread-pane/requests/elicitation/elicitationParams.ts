@@ -5,13 +5,13 @@ import { type ElicitationField, parseElicitationField } from './elicitationField
 
 export type ElicitationLink = { url: string; title: string }
 
-/** A tool asks for a small form to be filled in, or for a page to be visited. */
+/** A tool's request to fill in a small form, or to visit a page. */
 export type ElicitationParams = { message: string; sourceText: string; _meta?: unknown } & (
   | { mode: 'form'; fields: ElicitationField[]; links: ElicitationLink[] }
   | { mode: 'url'; url: string; elicitationId: string }
 )
 
-/** Hosts send the parameters as the details, or inside them. */
+/** Hosts send the parameters either as the details or inside them. */
 export function readElicitation(details: unknown): ElicitationParams | undefined {
   const raw = isRecord(details) && isRecord(details.elicitation) ? details.elicitation : details
   return parseElicitationParams(raw, ({ serverName }) =>
@@ -50,7 +50,7 @@ export function parseElicitationParams(
 const isLink = (link: unknown): link is ElicitationLink =>
   isRecord(link) && typeof link.title === 'string' && isOpenable(link.url)
 
-/** A user name in an address is the oldest way to make it look like another one. */
+/** Rejects addresses with a user name or password, which can make an address look like another one. */
 function isOpenable(address: unknown): address is string {
   const url = typeof address === 'string' ? parseUrl(address) : undefined
   return url !== undefined && /^https?:$/.test(url.protocol) && !url.username && !url.password

@@ -13,7 +13,10 @@ import {
 
 type Props = {
   values: readonly string[]
-  /** What stands in the field. The form sends it as well: whoever presses Submit next means this one, too. */
+  /**
+   * The current text of the input field. The form submits it too, because a user who presses Submit
+   * means this value as well.
+   */
   text: string
   onTextChange: (text: string) => void
   isDisabled: boolean
@@ -21,7 +24,7 @@ type Props = {
   onChange: (values: string[]) => void
 }
 
-/** What the user adds to the listed choices of a multiple choice. */
+/** Lets the user add values to the listed options of a multiple choice. */
 export function CustomValuesEditor({ values, text, onTextChange, isDisabled, isAtLimit, onChange }: Props) {
   const value = text.trim()
   const isClosed = isDisabled || isAtLimit

@@ -7,13 +7,16 @@ import { stopKey } from './handleOptionKeys.ts'
 
 type Props = {
   icon: LucideIcon
-  /** Who asks. */
+  /** Who is asking. */
   eyebrow?: string
   title: string
   description?: string | undefined
   hint?: string | false
   tabs?: ReactNode
-  /** Also below the tabs, which cut off all but short names: some agents put the whole question there. */
+  /**
+   * Shows the title below the tabs too. Tabs truncate long names, and some agents put the whole
+   * question there.
+   */
   showsTitle?: boolean
   isRequired?: boolean
 }

@@ -26,7 +26,7 @@ type Props = {
 
 const FIRST_CONTROL = '[data-question-step] :is(button, input, textarea):enabled:not([tabindex="-1"])'
 
-/** A form of one step at a time: digits choose, Enter moves on or submits. */
+/** A form with one step at a time. Digits choose an option, and Enter moves on or submits. */
 export function QuestionFormShell(props: Props) {
   const { formId, activeStepId, isLastStep, canAdvance, isDisabled } = props
   const enterSends = useEnterSends()
@@ -36,7 +36,8 @@ export function QuestionFormShell(props: Props) {
     if (shownStepId.current === activeStepId) return
     shownStepId.current = activeStepId
     const tab = document.activeElement?.closest('[role=tablist] *')
-    // Arrows walk on among the steps. Who has pressed one by mouse answers next.
+    // Keep the focus on the tabs while the user moves along them with the arrow keys. After a click on a
+    // tab, the user answers next.
     if (!tab || !(tab.matches(':focus-visible') || hasKeyboardOnGlass()))
       form.current?.querySelector<HTMLElement>(FIRST_CONTROL)?.focus()
   }, [activeStepId])
@@ -54,7 +55,7 @@ export function QuestionFormShell(props: Props) {
     if (typesText(event)) return writeOn(event)
     if (event.key !== 'Enter' || isComposing(event) || target.closest('[data-question-enter-local]')) return
     const isText = target.matches('textarea')
-    // For those who have no Shift+Enter it begins a new line, as in the composer.
+    // Where Enter doesn't send, it starts a new line, as in the composer.
     if (isText && !enterSends) return event.stopPropagation()
     if (hasModifier(event)) {
       if (event.shiftKey && isText) event.stopPropagation()
@@ -84,12 +85,15 @@ export function QuestionFormShell(props: Props) {
   )
 }
 
-/** The form keeps the keys after a press by mouse, since Enter answers. What it has no use for goes on in the message. */
+/**
+ * Continues typing in the last text field. After a click, the form keeps the focus, because Enter answers,
+ * but text that it has no use for belongs to the message.
+ */
 function writeOn({ key, target }: KeyboardEvent): void {
   const pressed = target as Element
   const isByKeys = document.documentElement.hasAttribute('data-keyboard-navigation')
   const field = isByKeys || isTextField(pressed) ? undefined : lastFieldInSight(pressed)
-  // No message begins with a blank.
+  // No message starts with a space.
   if (field && (key !== ' ' || textOf(field).trim())) focusAtCaret(field)
 }
 
@@ -99,7 +103,7 @@ export function QuestionFormFooter(props: {
   canSubmit: boolean
   isDisabled: boolean
   isPending?: boolean
-  /** Given once the steps that are left need no answer. */
+  /** Set once the remaining steps need no answer. */
   onSubmitEarly?: (() => void) | undefined
   onDecline?: (() => void) | undefined
 }) {
@@ -119,7 +123,7 @@ export function QuestionFormFooter(props: {
           {t('Submit')}
         </Button>
       )}
-      {/* It stays within reach while it can't act, so that it can say why: on hover, and to a finger that presses it. */}
+      {/* Not disabled while it can't submit, so that it can say why, on hover or when it is pressed. */}
       <Tooltip
         content={reason}
         delay={0}

@@ -9,11 +9,13 @@ export type QuestionOption = {
   optionId: string
   label: string
   description?: string | undefined
-  /** What it would look like, drawn with letters. */
+  /** A text drawing of what the option would look like. */
   preview?: string | undefined
 }
 
-/** Around rows of options: their numbers stand under the heading's icon, their texts under its text. */
+/**
+ * For a list of option rows. Aligns their numbers with the heading's icon, and their labels with its text.
+ */
 export const OPTION_ROWS_CLASS = '-mx-2 flex flex-col gap-px'
 export const OPTION_ROW_CLASS =
   'flex min-h-row w-full min-w-0 shrink-0 items-center gap-1.5 rounded-md px-2 py-1 text-left text-sm -outline-offset-2 outline-focus'
@@ -25,7 +27,7 @@ type CustomAnswer = {
   disabled?: boolean
   placeholder?: string
   value: string
-  /** What stood here until a choice took its place. It comes back by a press. */
+  /** Text that a choice has replaced. A press restores it. */
   replaced?: string | undefined
   onChange: (text: string) => void
 }
@@ -36,7 +38,7 @@ type Props = {
   value: string | readonly string[]
   multiSelect?: boolean
   isDisabled: boolean
-  /** `submits` when Enter made a single choice. */
+  /** `submits` is true if a single choice was made with Enter. */
   onChoose: (optionId: string, submits: boolean) => void
   customAnswer?: CustomAnswer | undefined
   describedBy?: string | undefined
@@ -51,7 +53,7 @@ export function QuestionOptionList(props: Props) {
   function handleKeyDown(event: KeyboardEvent, optionId: string) {
     if (event.key !== 'Enter' || hasModifier(event)) return
     stopKey(event)
-    // A held key must not answer the next question as well.
+    // Ignore repeated events, because a held key would answer the next question as well.
     if (!event.repeat) onChoose(optionId, !multiSelect)
   }
   return (
@@ -144,7 +146,7 @@ function CustomAnswerRow({
     'aria-keyshortcuts': optionShortcut(index),
     autoComplete: 'off',
     value,
-    // Not by the focus alone: arrows and Tab pass through on their way.
+    // Restore it only on a press, because arrow keys and Tab also move the focus through this field.
     onClick: () => !value && replaced && onChange(replaced),
     onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange(event.target.value),
   }

@@ -6,7 +6,10 @@ export const QUESTION_OPTION = '[data-question-option]'
 const TEXT_ENTRY =
   'textarea, input:not([type=checkbox], [type=radio]), [contenteditable]:not([contenteditable=false])'
 
-/** Digits press the element with that number; arrows, Home and End move among them. Typing is never taken over. */
+/**
+ * Handles the keys of a list of options. Digits press the option with that number. Arrows, Home and End move
+ * the focus. Keys that type text are never handled.
+ */
 export function handleOptionKeys(event: KeyboardEvent, container: Element, selector: string): boolean {
   const { key } = event
   if (hasModifier(event) || isComposing(event)) return false

@@ -6,7 +6,10 @@ import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { dropKey, dropKeys } from '../../../state/app/recordKeys.ts'
 import { keepTyped } from '../../../state/persistence/keepInSession.ts'
 
-/** What a form hides while it is typed is not stored: in each member of its draft, what is under one of these ids. */
+/**
+ * Removes secrets before a draft is stored: in each member of the draft, the values under one
+ * of the `secretIds`.
+ */
 const DraftSchema = z.looseObject({ secretIds: z.array(z.string()).optional() }).transform((draft) => {
   const withoutSecrets = (member: unknown) =>
     isRecord(member) ? dropKeys(member, draft.secretIds ?? []) : member
@@ -14,17 +17,18 @@ const DraftSchema = z.looseObject({ secretIds: z.array(z.string()).optional() })
 })
 
 const useDrafts = create<Record<string, object>>()(() => ({}))
-// Phones load a page anew that was out of sight for a while.
+// Phones reload a page that was in the background for a while.
 keepTyped(useDrafts, 'quorvane-request-drafts', z.record(z.string(), DraftSchema))
 
-/** The member of a draft that says the same as a message would. */
+/** The member of a draft that has its answers in the form of a message. */
 const WORDS = 'asMessage'
 
 const draftKey = (threadId: string, requestId: string) => `${threadId} ${requestId}`
 
 /**
- * What the user has put into a request's form so far. It outlives dialogs and panes, but not the request. With `toWords`
- * what was typed is offered as a message once nobody takes the answer any more (`strandedAnswers.ts`).
+ * What the user has entered into a request's form so far. It survives closing the dialog or pane, but not the
+ * end of the request. With `toWords`, typed text is offered as a message once the answer is no longer
+ * accepted (`strandedAnswers.ts`).
  */
 export function useRequestDraft<Given extends object>(
   threadId: string,
@@ -44,7 +48,7 @@ export function useRequestDraft<Given extends object>(
   return [useDrafts(select), change]
 }
 
-/** Answers the way to put it back. */
+/** Returns a function that restores the draft. */
 export function dropRequestDraft(threadId: string, requestId: string): () => void {
   const key = draftKey(threadId, requestId)
   const draft = useDrafts.getState()[key]
@@ -53,9 +57,9 @@ export function dropRequestDraft(threadId: string, requestId: string): () => voi
 }
 
 /**
- * What was put in for a thread's requests and for the questions of its messages, by their ids, the oldest first: as a message
- * would say it, or empty where something was merely chosen, which is chosen again in a moment. What is written for the queue is
- * nobody's answer.
+ * What the user has entered for a thread's requests and for the questions in its messages, by id, oldest
+ * first. Each answer has the form of a message, or is empty if the user only chose options, which is quickly
+ * done again. Edits of queued messages aren't included.
  */
 export const givenAnswers = (threadId: string): GivenAnswers => selectAnswers(useDrafts.getState(), threadId)
 

@@ -1,7 +1,7 @@
 import { InlineMarkdown } from '../../../timeline/markdown/InlineMarkdown.tsx'
 import type { PlanBlock } from './parsePlanMarkdownBlocks.ts'
 
-/** A link stays as it is written: a press on a line selects it. */
+/** Links are shown as they are written, because a press on a line selects it. */
 export function PlanLineView({ block }: { block: PlanBlock }) {
   switch (block.kind) {
     case 'blank':

@@ -18,7 +18,7 @@ type Props = PlanNotes & {
   onSubmit: (prompt: string) => void
 }
 
-/** Comments on the lines of a plan, sent back as one request for a revision. */
+/** Lets the user comment on the lines of a plan. The comments are sent as one request for a revision. */
 export function PlanReview({
   plan,
   isDisabled,

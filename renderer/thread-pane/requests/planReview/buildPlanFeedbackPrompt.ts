@@ -1,4 +1,4 @@
-/** Lines count from 1, and both ends belong to the range. */
+/** Lines are counted from 1, and the range includes both ends. */
 export type LineRange = { startLine: number; endLine: number }
 export type PlanLineComment = LineRange & { id: string; text: string }
 
@@ -9,7 +9,7 @@ export const splitPlanLines = (plan: string): string[] => plan.split(/\r\n|[\r\n
 export const inLineOrder = (comments: readonly PlanLineComment[]): PlanLineComment[] =>
   comments.toSorted((a, b) => a.startLine - b.startLine || a.endLine - b.endLine)
 
-/** For the agent, so in English whatever the user's language. */
+/** Addressed to the agent, so English in every language. */
 export function buildPlanFeedbackPrompt(
   plan: string,
   comments: readonly PlanLineComment[],

@@ -4,7 +4,7 @@ export type PlanBlock =
   | { kind: 'heading'; level: number; text: string }
   | { kind: 'list'; marker: string; indent: number; text: string }
 
-/** One block for each line: comments hang on lines, so Markdown's paragraphs must not join them. */
+/** Returns one block per line. Comments refer to lines, so Markdown paragraphs must not join them. */
 export function parsePlanMarkdownBlocks(lines: readonly string[]): PlanBlock[] {
   let openFence: string | undefined
   return lines.map((line) => {

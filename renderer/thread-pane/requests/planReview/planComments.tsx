@@ -24,7 +24,7 @@ export function PlanCommentComposer(props: {
   onChange: (text: string) => void
   onSave: () => void
   onCancel: () => void
-  /** By Escape. */
+  /** Called on Escape. */
   onLeave: () => void
 }) {
   const { label, value, isEditing, onChange, onSave, onCancel, onLeave } = props

@@ -37,7 +37,7 @@ it('selects the line whose number is pressed, though a comment was open above it
     number.element().dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }))
   press('mousedown')
   await expect.element(number).toHaveAttribute('aria-pressed', 'true')
-  // Otherwise the pointer is over another line, which counts as dragged over.
+  // If the line moved, the pointer would be over another one, which would count as dragging.
   expect(number.element().getBoundingClientRect().top).toBe(top)
   press('mouseup')
   await expect.element(comment(6)).toBeVisible()
@@ -77,7 +77,7 @@ it('keeps a comment that was still being written when the review went away, or E
   await expect.element(page.getByText('1 comment')).toBeVisible()
   expect(givenAnswers('t1')[requestId]!.match(/After lunch/g)).toHaveLength(1)
 
-  // Whoever edits the plan's file moves its lines.
+  // An edit of the plan's file moves its lines.
   await cleanup()
   latest = `Step 0\n${latest}`
   await render(<Review />)
@@ -94,7 +94,7 @@ it('hands to the composer what turns out never to have reached the host', async 
   const items = () => Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})
   const drain = () => useComposerInputInboxStore.getState().drain('t1')
   const [message] = items()
-  drain() // What earlier tests have left there.
+  drain() // Remove what earlier tests have added.
 
   const payload = { clientInputDelivery: 'failed' }
   const lost = { type: 'item.updated', threadId: 't1', itemId: message!.id, payload } as const

@@ -6,12 +6,15 @@ import { locateThread } from '../../../threads/actions/input/locateThread.ts'
 
 const LOOK_MS = 1500
 
-/** What the agent will go by: it reads the plan's file again once the user agrees, who may have edited that meanwhile. */
+/**
+ * The current text of the plan's file. The agent reads it again once the user has approved the plan, and the
+ * user may have edited it meanwhile.
+ */
 export function useLatestPlan(threadId: string, plan: string, planFilePath = ''): string {
   const { value } = useLoaded(
     isAbsoluteEditorPath(planFilePath) && [threadId, planFilePath],
     () => readText(threadId, planFilePath),
-    // A device that may not read files is told so once.
+    // Stop after other errors, for example if this device may not read files.
     { pollMs: (_text, error) => (error === undefined || isTransientHostError(error) ? LOOK_MS : undefined) },
   )
   return value ?? plan

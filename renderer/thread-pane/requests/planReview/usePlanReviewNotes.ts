@@ -4,7 +4,10 @@ import { type PlanNotes, withWritten } from './usePlanSelection.ts'
 
 type PlanReviewNotes = Pick<PlanNotes, 'notes' | 'written'> & {
   overall: string
-  /** What the comments were written on: their lines are counted in it, and its file may have been edited since. */
+  /**
+   * The text that the comments were written on. Their line numbers refer to it, and the plan's file
+   * may have been edited since.
+   */
   plan?: string
 }
 
@@ -31,5 +34,5 @@ export function usePlanReviewNotes(threadId: string, requestId: string, latestPl
   }
 }
 
-/** Once they are on their way to the agent. */
+/** Call when the notes are being sent to the agent. */
 export const clearPlanReviewNotes = dropRequestDraft

@@ -1,10 +1,10 @@
 import { type RefObject, useEffect, useState } from 'react'
 import type { LineRange, PlanLineComment } from './buildPlanFeedbackPrompt.ts'
 
-/** The lines that are selected, and the comment that is being written about them. */
+/** The selected lines, and the comment that is being written about them. */
 export type PlanLineSelection = { anchor: number; focus: number; text: string; editedId?: string }
 
-/** Where a comment is written: below a line, and in place of the one that it changes. */
+/** Where the comment field is: below a line, and in place of the comment that is being edited. */
 type PlanComposer = { line: number; editedId: string | undefined }
 
 export type PlanSelection = ReturnType<typeof usePlanSelection>
@@ -14,7 +14,7 @@ const rangeOf = ({ anchor, focus }: PlanLineSelection): LineRange => ({
   endLine: Math.max(anchor, focus),
 })
 
-/** All comments, the one being written included. */
+/** All comments, including the one that is being written. */
 export function withWritten(
   notes: readonly PlanLineComment[],
   written: PlanLineSelection | undefined,
@@ -25,7 +25,7 @@ export function withWritten(
   return [...notes.filter(({ id }) => id !== comment.id), comment]
 }
 
-/** What the review keeps of it: a phone may load the page anew, and another device may answer in the meantime. */
+/** The stored part of a review. A phone may reload the page, and another device may answer meanwhile. */
 export type PlanNotes = {
   notes: readonly PlanLineComment[]
   written?: PlanLineSelection | undefined
@@ -33,7 +33,7 @@ export type PlanNotes = {
   onWrittenChange: (written: PlanLineSelection | undefined) => void
 }
 
-/** Nothing here drops a text that the user has not saved or cancelled. */
+/** Never discards text that the user hasn't saved or cancelled. */
 export function usePlanSelection(
   root: RefObject<HTMLElement | null>,
   { notes, written, onNotesChange, onWrittenChange }: PlanNotes,
@@ -49,12 +49,13 @@ export function usePlanSelection(
   }, [isDragging])
 
   const range = selection && rangeOf(selection)
-  // Until the button is let go it stays where it was: lines that moved under the pointer would be selected.
+  // Keep its position until the mouse button is released. Otherwise, lines would move under the
+  // pointer and be selected.
   const composer: PlanComposer | undefined = drag
     ? drag.composer
     : selection && range && { line: range.endLine, editedId: selection.editedId }
   const pendingText = selection?.text.trim() ?? ''
-  /** What Escape has left, for when its lines are chosen again. */
+  /** The comment that the user left with Escape. It returns when its lines are selected again. */
   const left = selection ? undefined : written
   const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
 
@@ -83,7 +84,7 @@ export function usePlanSelection(
     focusLine()
   }
 
-  /** The key may have been meant for something else, so what was written is kept. */
+  /** Keeps the text, because Escape may have been meant for something else. */
   function leave() {
     const isWritten = pendingText && pendingText !== notes.find(({ id }) => id === selection?.editedId)?.text
     if (!isWritten) return close()
@@ -96,7 +97,7 @@ export function usePlanSelection(
       requestAnimationFrame(() => find(`[data-plan-line="${range.endLine}"]`)?.focus({ preventScroll: true }))
   }
 
-  /** Answers all comments, the one being written included. */
+  /** Saves the comment that is being written, and returns all comments. */
   function save(): readonly PlanLineComment[] {
     if (!pendingText) return notes
     const next = withWritten(notes, selection)

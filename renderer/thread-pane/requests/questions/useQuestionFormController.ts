@@ -15,12 +15,15 @@ type GivenAnswers = {
   activeIndex: number
   answers: Answers
   customAnswers: CustomAnswers
-  /** What the other way of answering has taken back, so that one press costs no long answer. */
+  /** What the other way of answering has replaced, so that one press doesn't lose a long answer. */
   replaced?: Readonly<Record<string, { text?: string; chosen?: Answers[string] }>>
   secretIds: string[]
 }
 
-/** A question is answered by choosing or by typing: each takes the other back, and gives it back when it is emptied. */
+/**
+ * A question is answered by choosing or by typing. Each replaces the other, and restores it
+ * when it is emptied.
+ */
 export function useQuestionFormController(form: UserInputForm, threadId: string, requestId: string) {
   const { questions } = form
   const [{ activeIndex, answers, customAnswers, replaced }, change] = useRequestDraft(

@@ -3,7 +3,7 @@ import type { QuestionOption } from '../formKit/QuestionOptionList.tsx'
 
 export type UserInputQuestion = {
   id: string
-  /** A short name, for its tab. */
+  /** A short name for the question's tab. */
   header: string
   question: string
   isSecret: boolean
@@ -30,7 +30,7 @@ export function readUserInputForm(details: unknown): UserInputForm | undefined {
   return questions.length > 0 ? { questions, responseShape } : undefined
 }
 
-/** A `field` has an id that names it; a `question` is named by its text. */
+/** A `field` is labelled with its id, a `question` with its text. */
 export function parseUserInputQuestions(raw: unknown, kind: 'question' | 'field'): UserInputQuestion[] {
   if (!Array.isArray(raw)) return []
   return raw.filter(isRecord).flatMap((entry) => {
@@ -77,7 +77,7 @@ export function isAnswered(
   return [customAnswers[id] ?? '', answers[id] ?? ''].flat().some((text) => text.trim() !== '')
 }
 
-/** The provider that wants a list of texts for every question. */
+/** Response format of the provider that expects a list of texts for every question. */
 const LIST_SHAPE = 'codex-request-user-input'
 
 export function buildUserInputResponse(
@@ -94,7 +94,10 @@ export function buildUserInputResponse(
   return { answers: Object.fromEntries(entries) }
 }
 
-/** Each question with what was given, for an agent that is asked nothing any more. Secrets stay out of conversations. */
+/**
+ * Formats the answers with their questions as a message, for when the agent no longer accepts the form.
+ * Secrets are omitted, because they must not be part of a conversation.
+ */
 export function answersAsMessage(
   questions: readonly UserInputQuestion[],
   answers: Answers,
