@@ -22,7 +22,10 @@ import { MobileHomeThreadList } from './phone/MobileHomeThreadList.tsx'
 import { SidebarRail } from './rail/SidebarRail.tsx'
 import { useSidebarUiStore } from './useSidebarUiStore.ts'
 
-/** Collapsed, it keeps its lists mounted behind the rail: they come back at once, and scrolled as they were. */
+/**
+ * When collapsed, the lists stay mounted behind the rail, so that they reappear at once and at the same
+ * scroll position.
+ */
 export function AppSidebar() {
   const isCompact = useCompactLayout()
   const collapse = useSidebarCollapse()
@@ -66,7 +69,7 @@ function ThreadLists({ isCompact }: { isCompact: boolean }) {
   return isFlat ? <FlatThreadList /> : <ProjectSections projects={projects} />
 }
 
-/** What the user opens comes into sight. Nothing folds by itself. */
+/** Expands the project and the worktree of what the user opens. Nothing is collapsed automatically. */
 function useUnfoldShown(): void {
   const projectId = useAppStore(selectActiveProjectId)
   const worktreePath = useActiveWorktreePath()

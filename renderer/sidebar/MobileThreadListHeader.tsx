@@ -10,7 +10,10 @@ import { ProjectFilter, SheetOptionButton } from './lists/ProjectFilter.tsx'
 import { useSidebarModel } from './model/useSidebarModel.ts'
 import { useSidebarUiStore } from './useSidebarUiStore.ts'
 
-/** In a phone's top bar: the filter by state, workspace and project; and without a host, the way to one. */
+/**
+ * In a phone's top bar: the filter by state, workspace and project. If no host is connected, also a button
+ * that leads to the hosts.
+ */
 export function MobileThreadListHeader({ connected }: { connected: boolean }) {
   const model = useSidebarModel()
   const workspaces = useSharedSettingsStore((settings) => settings.workspaces)

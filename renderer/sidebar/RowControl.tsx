@@ -2,11 +2,14 @@ import type { ComponentProps } from 'react'
 
 export type RowControlProps = ComponentProps<'button'> & {
   label: string
-  /** Else only while its row is pointed at or has the focus. */
+  /** Otherwise the button is only visible while its row is hovered or focused. */
   isAlwaysShown?: boolean
 }
 
-/** A small button at the end of a row. A list has hundreds, so their tooltips are the browser's own. */
+/**
+ * A small button at the end of a row. Its tooltip is the browser's own, because a list has hundreds of these
+ * buttons.
+ */
 export function RowControl({ label, isAlwaysShown, className = '', ...props }: RowControlProps) {
   const reveal = isAlwaysShown ? '' : 'sidebar-row__on-hover'
   return (

@@ -2,18 +2,18 @@ import { type MouseEvent, type ReactNode, type Ref, useEffect, useRef, useState 
 import { handleActivationKey } from '../frame/controls/handleActivationKey.ts'
 
 export type SidebarButtonProps = {
-  /** What a drag by keys begins at. */
+  /** The element where a keyboard drag starts. */
   handleRef?: Ref<HTMLDivElement>
   icon?: ReactNode
   label: ReactNode
   accessibleName?: string
-  /** Shown on hover: always if `tooltipAlways`, else only when the label is cut off. */
+  /** Shown on hover. Without `tooltipAlways`, only if the label is cut off. */
   tooltip?: string | undefined
   tooltipAlways?: boolean
-  /** Buttons beside the label. They hear their own presses, and the row doesn't. */
+  /** Buttons beside the label. Pressing them doesn't press the row. */
   suffix?: ReactNode
   secondLine?: ReactNode
-  /** A field that stands in for the label. */
+  /** An input that replaces the label. */
   editor?: ReactNode
   isActive?: boolean
   isExpanded?: boolean
@@ -25,7 +25,10 @@ export type SidebarButtonProps = {
   onDoubleClick?: () => void
 }
 
-/** A row of the sidebar. The whole of it takes a press, but only its label is the button: buttons can't hold others. */
+/**
+ * A row of the sidebar. The whole row can be pressed, but only its label is a button, because buttons can't
+ * contain others.
+ */
 export function SidebarButton({
   handleRef,
   icon,
@@ -41,12 +44,12 @@ export function SidebarButton({
   useEffect(() => {
     if (!isEditing) return undefined
     const label = text
-    // The field takes the focus with it when it goes.
+    // The focus is lost when the input is removed, so return it to the label.
     return () => {
       if (document.activeElement === document.body) label.current?.parentElement?.focus()
     }
   }, [isEditing])
-  /** Events of menus and dialogs bubble through React to here, from elsewhere in the page. */
+  /** Ignores events of menus and dialogs, which bubble through React to here from elsewhere in the page. */
   const onRow = (action?: () => void) => (event: MouseEvent) => {
     const target = event.target as Element
     if (

@@ -13,12 +13,12 @@ const REMOVALS: ReadonlySet<ThreadCommand['kind']> = new Set([
   'delete-worktree-group',
   'remove-threads',
 ])
-/** By then most commands are answered, and what this window has deleted is gone. */
+/** By then most commands have been answered, and threads that this window has deleted are gone. */
 const ANSWERED_MS = 1000
 
 /**
- * Does in this window what follows from another one's command. What it changed in a row comes with the host's list; but
- * a list never takes away a thread that is shown, and knows nothing of windows and terminals.
+ * Applies the consequences of another window's command to this window. Changed rows arrive with the host's
+ * list, but a list never removes a thread that is shown, and doesn't close windows or terminals.
  */
 export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey: string | undefined): void {
   const { threads } = useAppStore.getState()
@@ -30,9 +30,10 @@ export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey
   const meant = threads.filter(
     ({ id, remoteId = id, remoteServerId }) => remoteServerId === connectionKey && hostIds.has(remoteId),
   )
-  // A pinned thread's command is mostly this window's own, and its sender sees to the rest.
+  // A command on a pinned thread usually comes from this window, which handles the rest itself.
   const named = meant.filter(({ id }) => !isThreadPinned(id))
-  // It may also have come amid a change of this window's, and a thread that is deleted would stay for as long as it is shown.
+  // The command may also have arrived during another change by this window. A deleted thread would then stay
+  // for as long as it is shown, so try again later.
   if (named.length < meant.length && REMOVALS.has(command.kind))
     setTimeout(() => applyIncomingThreadCommand(command, connectionKey), ANSWERED_MS)
   const [thread] = named

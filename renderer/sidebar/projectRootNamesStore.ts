@@ -8,14 +8,14 @@ import { projectLocationKey } from '../state/projects/projectLocationKey.ts'
 
 type Request = { owners: (() => boolean)[]; promise: Promise<ProjectTreeEntry[]> }
 
-/** The names at the top of each project's folder, by the key of its location. */
+/** The names in the top folder of each project, keyed by location. */
 export const projectRootNamesStore = create<Record<string, ReadonlySet<string>>>()(() => ({}))
 
 const requests = new Map<string, Request>()
 const keyOf = (location: ProjectLocation) => projectLocationKey({ location }, { caseInsensitivePosix: false })
 const noNames: ReadonlySet<string> = new Set()
 
-/** Empty until the folder has been read. */
+/** Returns an empty set until the folder has been read. */
 export function useProjectRootNames(location: ProjectLocation | undefined): ReadonlySet<string> {
   useEffect(() => {
     if (!location || projectRootNamesStore.getState()[keyOf(location)]) return undefined
@@ -26,7 +26,7 @@ export function useProjectRootNames(location: ProjectLocation | undefined): Read
   return projectRootNamesStore((names) => (location && names[keyOf(location)]) ?? noNames)
 }
 
-/** Callers share a request. Its answer is kept only if one of them still wants it. */
+/** Concurrent callers share a request. Its result is only stored if one of them still wants it. */
 export function loadProjectRootNames(
   projectLocation: ProjectLocation,
   isActive: () => boolean,

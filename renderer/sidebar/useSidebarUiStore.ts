@@ -8,19 +8,19 @@ const MORE_ROWS = 20
 const flags = z.record(z.string(), z.boolean()).catch({})
 const KeptSchema = z.object({
   collapsedProjects: flags,
-  /** By `worktreeKey`, and by the keys of thread groups and done sections. */
+  /** Keyed by `worktreeKey`, and by the keys of thread groups and done sections. */
   collapsedWorktrees: flags,
-  /** Null lets all projects through. */
+  /** Null shows all projects. */
   flatListProjectFilter: z.array(z.string()).nullable().catch(null),
   isFooterCompact: z.boolean().catch(false),
-  /** By project, the ids of CI workflows. */
+  /** The ids of CI workflows by project. */
   pinnedGitHubWorkflows: z.record(z.string(), z.array(z.int())).catch({}),
 })
 type Kept = z.infer<typeof KeptSchema>
 
 type SidebarUiState = Kept & {
   threadListLimits: Readonly<Record<string, number>>
-  /** The one row that is being renamed: a thread's id, or a thread group's key. */
+  /** The row that is being renamed: a thread's id, or a thread group's key. */
   editingThreadId: string | null
   flatListShowDone: boolean
   setProjectCollapsed: (projectId: string, isCollapsed: boolean) => void
@@ -33,7 +33,10 @@ type SidebarUiState = Kept & {
   togglePinnedGitHubWorkflow: (projectId: string, workflowId: number) => void
 }
 
-/** How the sidebar is folded and filtered. It outlives the sidebar, and but for limits and renaming a reload too. */
+/**
+ * How the sidebar is collapsed and filtered. The state outlives the sidebar, and all of `KeptSchema` survives
+ * a reload too.
+ */
 export const useSidebarUiStore = create<SidebarUiState>()((set, get) => {
   function keep(change: Partial<Kept>) {
     set(change)

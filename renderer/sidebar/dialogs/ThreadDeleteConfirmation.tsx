@@ -15,7 +15,7 @@ import {
 
 type Props = {
   anchorPosition: { x: number; y: number }
-  /** When the worktree goes with the thread. */
+  /** Set if the worktree is deleted together with the thread. */
   worktreeBranch: string | undefined
   look: LossLook | undefined
   returnFocusElement: HTMLElement | null | undefined

@@ -3,7 +3,9 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { SidebarButton } from '../SidebarButton.tsx'
 import type { FooterItem } from './footerItems.tsx'
 
-/** A row with its label; or only the icon, with its tooltip on that side. */
+/**
+ * `row` shows the icon and its label. `top` and `right` show only the icon, with its tooltip on that side.
+ */
 export type FooterForm = 'row' | 'top' | 'right'
 
 type Props = Omit<FooterItem, 'id' | 'isActive'> & {

@@ -81,7 +81,7 @@ export function SidebarFooter() {
 
 const GAP_PX = 4
 
-/** Takes the room that the others leave. What doesn't fit goes into a menu. */
+/** Shows as many items as fit into the remaining space. The others are in a menu. */
 function FittingItems({ items }: { items: readonly FooterItem[] }) {
   const row = useRef<HTMLDivElement>(null)
   const [slots, setSlots] = useState(Infinity)
@@ -89,7 +89,7 @@ function FittingItems({ items }: { items: readonly FooterItem[] }) {
     const element = row.current
     if (!element) return
     const observer = new ResizeObserver(() => {
-      // A button is as wide as it is high, and larger for fingers and with large text.
+      // A button is as wide as it is high, and larger with touch input and large text.
       const { clientWidth: width, clientHeight: buttonPx } = element
       if (width) setSlots(Math.floor((width + GAP_PX) / (buttonPx + GAP_PX)))
     })
@@ -139,7 +139,7 @@ function MenuButton({
   )
 }
 
-/** With two workspaces a press goes to the other one; with more it asks. */
+/** With two workspaces, a press switches to the other one. With more, it opens a menu. */
 function WorkspaceSwitcher({ form }: { form: FooterForm }) {
   const workspaces = useSharedSettingsStore((settings) => settings.workspaces)
   const activeId = useActiveWorkspaceId()

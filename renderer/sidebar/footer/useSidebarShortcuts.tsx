@@ -14,7 +14,10 @@ import type { FooterItem } from './footerItems.tsx'
 
 export type SidebarShortcut = FooterItem & { id: SidebarShortcutId; isVisible: boolean }
 
-/** All that this window offers for the foot of the sidebar: first in the user's order, then those not placed yet. */
+/**
+ * Returns all shortcuts that this window offers for the sidebar's footer: first those that the user has
+ * placed, in the user's order, then the others.
+ */
 export function useSidebarShortcuts(): SidebarShortcut[] {
   const order = useSharedSettingsStore((settings) => settings.sidebarShortcutOrder)
   const hidden = useSharedSettingsStore((settings) => settings.sidebarHiddenShortcuts)

@@ -45,7 +45,7 @@ export function PullFromSourceStashDialog() {
   )
 }
 
-/** False when git couldn't begin to merge, so that the user can try again. */
+/** Returns false if git couldn't start the merge, so that the user can try again. */
 async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDialogRequest): Promise<boolean> {
   const target = findReviewTarget(projectId, worktreePath)
   if (!target) return true
@@ -57,7 +57,8 @@ async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDial
     patchPanel(target, { pullStashCommit: (result.conflicting && result.stashCommit) || null })
     if (!result.merged) showOutcome(result)
     else tellOfStash(result)
-    // What was read meanwhile shows changes as staged that aren't any more, and a commit would find nothing.
+    // A status read in the meantime may show changes as staged that no longer are, and a commit would find
+    // nothing.
     await rereadGitStatus(target)
     if (result.conflicting) showConflicts(target)
   }
@@ -66,7 +67,7 @@ async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDial
     'pulling',
     ({ withFlag }) =>
       withFlag('isPullingFromSource', pull).catch((error: unknown) => {
-        // The merge waits to be committed, and the changes are back.
+        // The merge is waiting to be committed, and the local changes have been restored.
         isDone ||= isRefusedByHook(error)
         showGitError(error)
       }),

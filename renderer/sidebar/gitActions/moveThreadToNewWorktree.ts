@@ -17,8 +17,8 @@ import { whileChangesMove } from '../../threads/actions/worktrees/whileChangesMo
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 
 /**
- * Takes a thread out of its project's checkout, onto a new branch in a worktree. Every outcome is a toast. Its agent starts
- * anew there, and doesn't go on with what it was doing.
+ * Moves a thread from its project's checkout to a new branch in a worktree. Every outcome is shown as a
+ * toast. The thread's agent is restarted there, and doesn't continue what it was doing.
  */
 export function moveThreadToNewWorktree(threadId: string, transferUncommitted: boolean): void {
   const thread = getThread(threadId)
@@ -39,7 +39,9 @@ async function moveUnlessLocked(
   await withThreadLock(threadId, () => move(thread, project, transferUncommitted, terms))
 }
 
-/** The host does all of it, so that it comes to its end without this window, and no other device can get in between. */
+/**
+ * The host does the whole move, so that it completes without this window and no other device can interfere.
+ */
 async function move(
   { id }: Thread,
   project: Project,
@@ -71,7 +73,7 @@ async function move(
     } else toast.success(t('Moved with its changes to {newBranch}.', { newBranch }))
     warnOfSubmodules(submodulesLeft)
   } catch (error) {
-    // Each try has a new branch.
+    // Identify the failure by its thread, because each attempt uses a new branch.
     reportCommandFailure(error, { identify: ([request]) => isRecord(request) && request.threadId })
   }
 }

@@ -3,7 +3,7 @@ import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { findExperimentByWorktree } from '../../state/app/useExperimentsStore.ts'
 import { deleteWorktreeWithThreads } from '../../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 
-/* Between a worktree's branch and the branch it came from. Outcomes become toasts. */
+/* Actions between a worktree's branch and the branch it was created from. Outcomes are shown as toasts. */
 
 export async function mergeWorktreeIntoSource(projectId: string, worktreePath: string): Promise<void> {
   const target = findMergeTarget(projectId, worktreePath)
@@ -21,6 +21,6 @@ export async function pullWorktreeFromSource(projectId: string, worktreePath: st
   if (target) await pullSourceBranch(target)
 }
 
-/** An experiment merges its winner by itself. */
+/** Undefined for a worktree of an experiment, which merges its winner itself. */
 const findMergeTarget = (projectId: string, worktreePath: string) =>
   findExperimentByWorktree(projectId, worktreePath) ? undefined : findReviewTarget(projectId, worktreePath)

@@ -2,7 +2,7 @@ import { runSyncAction } from '../../git/actions/sync.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import type { GitSyncCommand } from '../../git/gitSync.ts'
 
-/** Brings a checkout's branch and its remote together, both ways unless told. Failures become toasts. */
+/** Syncs a checkout's branch with its remote, by default in both directions. Failures are shown as toasts. */
 export async function syncProjectOrWorktree(
   projectId: string,
   worktreePath?: string,

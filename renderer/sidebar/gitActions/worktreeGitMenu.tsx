@@ -35,7 +35,10 @@ import { syncProjectOrWorktree } from './syncProjectOrWorktree.ts'
 
 export type WorktreeGitMenuState = ReturnType<typeof worktreeGitMenuState>
 
-/** The git submenu of a worktree's row, and of the rows of its threads. Empty without a worktree. */
+/**
+ * Returns the git submenu for the row of a worktree, and for the rows of its threads. Empty without a
+ * worktree.
+ */
 export function useWorktreeGitMenuItems(
   projectId: string,
   worktreePath: string | undefined,
@@ -43,7 +46,7 @@ export function useWorktreeGitMenuItems(
   const state = useGitStatusStore(
     useShallow((git) => (worktreePath ? worktreeGitMenuState(git, projectId, worktreePath) : undefined)),
   )
-  // An experiment merges its winner by itself.
+  // An experiment merges its winner itself.
   const isOfExperiment = useExperimentsStore(
     () => findExperimentByWorktree(projectId, worktreePath) !== undefined,
   )
@@ -114,7 +117,7 @@ const ACTIONS = {
   },
 } satisfies Record<string, (projectId: string, worktreePath: string) => unknown>
 
-/** False when the entry is none of the git submenu's. */
+/** Returns false if the entry doesn't belong to the git submenu. */
 export function runWorktreeGitMenuAction(id: string, projectId: string, worktreePath: string): boolean {
   if (!Object.hasOwn(ACTIONS, id)) return false
   void ACTIONS[id as GitMenuId](projectId, worktreePath)

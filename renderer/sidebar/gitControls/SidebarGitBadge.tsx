@@ -26,13 +26,13 @@ import { useMainBranchPullRequest } from './useMainBranchPullRequest.ts'
 
 export type SidebarGitBadgeProps = {
   projectId: string
-  /** For a worktree, its branch. */
+  /** The branch, if this is a worktree. */
   projectName: string
   worktreePath?: string | undefined
   onPress: () => void
-  /** Git review shows this checkout. */
+  /** Whether git review shows this checkout. */
   isActive?: boolean | undefined
-  /** Marks the row as one of a worktree, where no pull request does. */
+  /** Whether to show a worktree icon if there is no pull request. */
   fallbackToWorktreeIcon?: boolean | undefined
 }
 
@@ -42,7 +42,10 @@ const PR_ICONS: Partial<Record<PullRequestBadgeState, LucideIcon>> = {
   closed: GitPullRequestClosed,
 }
 
-/** The changes and the pull request of a checkout. It opens git review, also by being dragged onto the main area. */
+/**
+ * Shows the changes and the pull request of a checkout. Pressing it opens git review, as does dragging it
+ * onto the main area.
+ */
 export function SidebarGitBadge(props: SidebarGitBadgeProps) {
   const { projectId, worktreePath, onPress, isActive } = props
   useShowWorktree(projectId, worktreePath)
@@ -94,7 +97,7 @@ function describe(
     }
   }
 
-  // Whoever steers by voice says what they see.
+  // Include the visible counts in the accessible name, because users of voice control say what they see.
   const counts = [insertions > 0 && `+${insertions}`, deletions > 0 && `-${deletions}`].filter(Boolean)
   const withCounts = (text: string) => [text, ...counts].join(' ')
   const label = withCounts(t('Review changes of {projectName}', { projectName }))
@@ -113,7 +116,7 @@ function describe(
     </>
   )
   if (kind === 'polling-problem') {
-    // What has changed here is known without GitHub, also on a train.
+    // Local changes are known without GitHub, for instance while offline.
     const tooltip = t('GitHub background polling is paused.')
     return {
       label: withCounts(tooltip),

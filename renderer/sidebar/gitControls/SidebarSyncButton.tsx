@@ -13,7 +13,7 @@ import { RowControl } from '../RowControl.tsx'
 
 type Props = { projectId: string; worktreePath?: string | undefined }
 
-/** How far a branch and its remote have moved apart, and the way to bring them together. */
+/** Shows how far a branch and its remote have diverged. Pressing it syncs them. */
 export function SidebarSyncButton({ projectId, worktreePath }: Props) {
   const { ahead, behind, tracking, hasRemote } = useGitStatusStore(
     useShallow((git) => {
@@ -22,10 +22,10 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
     }),
   )
   const key = gitReviewPanelKey(projectId, worktreePath)
-  // Also while something else runs there, as a commit does: a press would come to nothing.
+  // Also true while another action such as a commit is running, because a press would do nothing.
   const isBusy = useGitReviewActionStore(({ panels }) => Boolean(panels[key]?.actionPhase))
   const watchingReason = useWatchingReason(useProject(projectId)?.remoteServerId)
-  // A finger that means the row must not push what is there. Its menu and git review offer the same.
+  // A tap meant for the row must not push by accident. The row's menu and git review offer the same action.
   const isTouch = useCoarseInput()
   if (isTouch || !hasRemote || ahead + behind === 0) return null
 

@@ -11,7 +11,7 @@ import { checksOfHead, combineChecksStatus } from '../../state/git/pullRequests/
 
 type GitState = ReturnType<typeof useGitStatusStore.getState>
 
-/** Flat, so that a badge is redrawn only when it looks different. */
+/** A flat object, so that a badge only renders again when it looks different. */
 export type GitBadgeFacts = {
   kind: 'unknown' | 'repository' | 'no-repository' | 'folder-gone' | 'polling-problem'
   insertions: number
@@ -24,7 +24,8 @@ export function selectGitBadge(git: GitState, projectId: string, worktreePath?: 
   const status = folderStatus(git, projectId, worktreePath)
   const summary = git.prData[targetPrKey(projectId, worktreePath)]
   const isActive = pullRequestIsActive(summary?.state)
-  // A worktree exists for its pull request. The project's own folder has long moved on from one that has ended.
+  // A worktree exists for its pull request, so show it even if it has ended. The project's own folder is used
+  // for other work by then.
   const shown = worktreePath || isActive ? summary : undefined
   const checks = shown ? checksOfHead(shown, git.prDetails[prDetailsKey(projectId, shown.number)]) : undefined
   const kind = !status

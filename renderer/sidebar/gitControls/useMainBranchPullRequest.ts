@@ -9,8 +9,8 @@ import { getProject, useProject } from '../../state/selectors/records.ts'
 import { fetchBranchPullRequest } from '../../state/git/pullRequests/pollPullRequests.ts'
 
 /**
- * Looks up the pull request of the branch that a project's folder has checked out. False until that is done: after a
- * switch of branch, the store still holds the one of the branch before.
+ * Looks up the pull request of the branch that is checked out in a project's folder. Returns false until that
+ * is done, because after a switch the store still has the previous branch's pull request.
  */
 export function useMainBranchPullRequest(projectId: string | undefined): boolean {
   const branch = useGitStatusStore(({ statuses, ghAvailable }) =>
@@ -19,18 +19,20 @@ export function useMainBranchPullRequest(projectId: string | undefined): boolean
   const isBlocked = useGitStatusStore((git) => Boolean(projectId && git.githubPollingProblems[projectId]))
   const hostId = useProject(projectId)?.remoteServerId
   const connection = useOnlineGeneration(hostId)
-  // A window knows its branches before it has reached their hosts, which would fail the only look.
+  // The branches are known before their hosts are connected. The single lookup would fail then.
   const isAway = hostId !== undefined && connection === undefined
   const [confirmed, setConfirmed] = useState<string>()
   const key = `git:pull-request:${projectId}:${branch}`
   const isKnown = confirmed === key
 
   useEffect(() => {
-    // The project's list brings what is new. A phone that comes back every minute must not ask for each project anew.
+    // Look up each branch only once. The project's list brings later changes, and a phone that reconnects
+    // every minute must not ask again for every project.
     if (!projectId || !branch || isBlocked || isAway || isKnown) return undefined
     let isWanted = true
     const lookup = runKeyedAction(key, () => lookUp(projectId, branch))
-    ignoreFailure(lookup.then(() => isWanted && setConfirmed(key))) // The badge does without.
+    // On failure, the badge shows no pull request.
+    ignoreFailure(lookup.then(() => isWanted && setConfirmed(key)))
     return () => void (isWanted = false)
   }, [projectId, branch, isBlocked, isAway, connection, key, isKnown])
 

@@ -7,7 +7,7 @@ const EXIT_MS = 200
 
 type Item = { row: SidebarListEntry; isNew?: boolean; isLeaving?: boolean }
 
-/** Rows that come unfold, and rows that go stay at their place until they have folded. */
+/** New rows expand, and removed rows stay in place until they have collapsed. */
 export function AnimatedSidebarRows({ rows, listId }: { rows: readonly SidebarListEntry[]; listId: string }) {
   const [shown, setShown] = useState({ rows, items: rows.map((row): Item => ({ row })) })
   if (shown.rows !== rows) setShown({ rows, items: followRows(shown.items, rows) })

@@ -18,7 +18,7 @@ import { AnimatedSidebarRows } from './AnimatedSidebarRows.tsx'
 import { ListRows, ListScroller, useListSections } from './ListRows.tsx'
 import { ProjectFilter } from './ProjectFilter.tsx'
 
-/** The threads of all projects in one list, with the done ones at the foot. */
+/** The threads of all projects in one list, with the done ones at the bottom. */
 export function FlatThreadList() {
   const model = useSidebarModel()
   const draftProjectId = useDefaultDraftProjectId(model)
@@ -39,7 +39,7 @@ export function FlatThreadList() {
   )
 }
 
-/** Depends on which threads are open, and so is drawn at each switch between them. */
+/** A separate component, because it renders again whenever another thread is opened. */
 function FlatThreadSections({ threads }: { threads: readonly Thread[] }) {
   const { live, label, done } = useListSections(FLAT_LIST_ID, threads)
   return (

@@ -19,7 +19,7 @@ export function useListSections(listId: string, threads: readonly Thread[]) {
 }
 
 export function ListRows({ rows, listId }: { rows: readonly SidebarListEntry[]; listId: string }) {
-  // A drag moves the elements behind React's back, so the list is made anew after one.
+  // A drag moves the elements without React, so the list is mounted again after one.
   return (
     <div key={useSortEpoch()} className="flex flex-col gap-px">
       {rows.map((row) => (
@@ -39,7 +39,7 @@ export function ListScroller({
   const contentRef = useRef<HTMLDivElement>(null)
   const { setScrollContainer, scrollFadeStyle } = useScrollFade({ contentRef, maxFadePx: 10 })
   const threadId = useFocusedPaneId()
-  // One that was opened from elsewhere may stand far up or down.
+  // A thread opened from elsewhere may be outside the visible part of the list.
   useEffect(() => {
     const row =
       threadId && contentRef.current?.querySelector(`[data-sidebar-thread="${CSS.escape(threadId)}"]`)

@@ -23,15 +23,18 @@ import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 
 type Props = {
   model: SidebarModel
-  /** A phone's, which opens the sheet by itself. */
+  /** Renders a phone's own trigger, which opens the sheet itself. */
   renderTrigger?: (open: () => void) => ReactNode
-  /** Further filters, above the projects. */
+  /** Further filters, shown above the projects. */
   children?: ReactNode
 }
 
 const { setFlatListProjectFilter } = useSidebarUiStore.getState()
 
-/** Chooses whose threads the flat list shows. There, it is also the way to a project's menu. */
+/**
+ * Selects the projects whose threads the flat list shows. It also offers each project's menu, which that list
+ * has no rows for.
+ */
 export function ProjectFilter({ model, renderTrigger, children }: Props) {
   const {
     workspaceProjects,

@@ -3,8 +3,8 @@ import type { KeyboardEvent } from 'react'
 const ROW = '.sidebar-row__label'
 
 /**
- * Arrows, Home and End lead from row to row, past the buttons that Tab stops at. While a row is dragged by keys, the drag takes
- * these keys first.
+ * Moves the focus from row to row with the arrow keys, Home and End, skipping the buttons that Tab stops at.
+ * While a row is dragged by keyboard, the drag handles these keys first.
  */
 export function moveThroughRows(event: KeyboardEvent<HTMLElement>): void {
   const { key, target, currentTarget, defaultPrevented } = event

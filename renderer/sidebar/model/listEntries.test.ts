@@ -4,7 +4,7 @@ import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import { buildSidebarThreadEntries, groupThreadsForSidebar, type SidebarListInput } from './listEntries.ts'
 import { toggleInFilter } from './projectFilter.ts'
 
-/** Named by letters, and last updated in the order of the alphabet. */
+/** Creates threads named by letters, and last updated in alphabetical order. */
 const threads = (ids: string, more: Record<string, Partial<Thread>> = {}) =>
   ids
     .split('')

@@ -4,13 +4,13 @@ import { FLAT_THREAD_SORT_GROUP, PROJECT_ENTRIES_SORT_GROUP } from '../../shell/
 import { threadWorktreeKey } from '../../state/git/prKeys.ts'
 import type { ThreadSortMode } from '../../state/panels/panelState.ts'
 
-/* From threads to the rows of a list. */
+/* Converts threads to the rows of a list. */
 
-/** Stands for the project of the list that holds the threads of all. */
+/** Used instead of a project id for the list with the threads of all projects. */
 export const FLAT_LIST_ID = 'flat-list'
 
 export type SidebarWorktreeGroup = {
-  /** Its `worktreeKey`: a list may hold threads of several machines. */
+  /** The `worktreeKey`, because a list may contain threads of several machines. */
   key: string
   worktreePath: string
   worktreeBranch: string
@@ -30,7 +30,7 @@ export type ThreadEntry = {
   threadIndex: number
   /** The sortable list that the row belongs to. */
   group: string
-  /** Off where the row above has the worktree's buttons. */
+  /** False if the row above already has the worktree's buttons. */
   showWorktreeBadge: boolean
   sortDisabled: boolean
   inGroup?: boolean
@@ -41,7 +41,7 @@ export type DoneLabelEntry = {
   collapseKey: string
   collapsed: boolean
   doneCount: number
-  /** Without the candidates of experiments, which go only with their experiment. */
+  /** Excludes the candidates of experiments, which are only removed together with their experiment. */
   doneThreads: Thread[]
 }
 export type SidebarListEntry =
@@ -59,12 +59,12 @@ export type SidebarListEntry =
 
 export type SidebarListInput = {
   projectId: string
-  /** In the store's order, which is the manual one. */
+  /** In the order of the store, which is the user's manual order. */
   projectThreads: readonly Thread[]
   sortMode: ThreadSortMode
   collapsedWorktrees: Readonly<Record<string, boolean>>
   visibleLimit: number
-  /** Without it, live and done rows share the one limit. */
+  /** If missing, live and done rows share `visibleLimit`. */
   doneVisibleLimit?: number
   openThreadIds?: ReadonlySet<string>
   liveBackgroundThreadIds?: ReadonlySet<string>
@@ -88,7 +88,10 @@ const starredFirst = (entries: readonly SidebarGroupingEntry[]) => {
   return entries.toSorted((one, other) => rank(one) - rank(other))
 }
 
-/** Two or more in one worktree, or else in one thread group, stand together at the place of the first. */
+/**
+ * Groups threads that share a worktree, or else a thread group, if there are at least two. A group takes the
+ * place of its first thread.
+ */
 export function groupThreadsForSidebar(threads: readonly Thread[]): SidebarGroupingEntry[] {
   const byWorktree = collect(threads, threadWorktreeKey)
   const byGroup = collect(threads, (thread) =>
@@ -100,7 +103,7 @@ export function groupThreadsForSidebar(threads: readonly Thread[]): SidebarGroup
     const members = byWorktree.get(key) ?? byGroup.get(groupId)
     if (!members) return [{ kind: 'thread', thread }]
     if (members[0] !== thread) return []
-    // Not every thread was told its branch, such as a question about a pull request.
+    // Some threads have no branch stored, such as a question about a pull request.
     const worktreeBranch = members.find((member) => member.worktreeBranch)?.worktreeBranch ?? worktreePath
     return byWorktree.has(key)
       ? [{ kind: 'worktree-group', group: { key, worktreePath, worktreeBranch, threads: members } }]
@@ -121,7 +124,7 @@ export function buildSidebarThreadEntries(input: SidebarListInput): SidebarListE
   const { projectId, visibleLimit, doneVisibleLimit, openThreadIds, liveBackgroundThreadIds } = input
   const isDone = (entry: SidebarGroupingEntry) => threadsOf(entry).every(({ done }) => done)
   const isOpen = (entry: SidebarGroupingEntry) => threadsOf(entry).some(({ id }) => openThreadIds?.has(id))
-  // An agent that waits for the user would wait unseen below those that have finished since.
+  // Otherwise an agent that waits for the user could be hidden below threads that have finished since.
   const isProtected = (entry: SidebarGroupingEntry) =>
     isOpen(entry) ||
     threadsOf(entry).some((thread) => liveBackgroundThreadIds?.has(thread.id) || asksUser(thread))
@@ -153,10 +156,10 @@ export function buildSidebarThreadEntries(input: SidebarListInput): SidebarListE
   ]
 }
 
-/** What a list cuts off or folds away must not hide it. */
+/** Whether the thread waits for the user. A limit or a collapsed group must not hide that. */
 export const asksUser = (thread: Thread) => threadIconTone(thread) === 'attention'
 
-/** A protected entry shows also beyond the limit. */
+/** Protected entries are visible even beyond the limit. */
 export function selectVisibleEntries<Entry>(
   entries: readonly Entry[],
   limit: number,
@@ -185,7 +188,10 @@ function orderEntries({ projectThreads, sortMode, experimentCandidateOrder: orde
   return entries
 }
 
-/** Counts the rows that it writes: sorting needs each one's place in its list. */
+/**
+ * Returns a function that creates the rows of an entry. It counts the entries, because sorting needs the
+ * position of each in its list.
+ */
 function makeRowWriter({ projectId, sortMode, collapsedWorktrees }: SidebarListInput) {
   const listGroup =
     projectId === FLAT_LIST_ID ? FLAT_THREAD_SORT_GROUP : PROJECT_ENTRIES_SORT_GROUP + projectId
@@ -227,7 +233,7 @@ export function singleThreadEntry(
   }
 }
 
-/** As they stand when everything is unfolded. */
+/** Returns the threads in the order that they have when everything is expanded. */
 export function sortForSidebar(projectThreads: readonly Thread[], sortMode: ThreadSortMode): Thread[] {
   const input = {
     projectId: FLAT_LIST_ID,

@@ -1,6 +1,9 @@
 import type { ProjectGrouping } from '../../projects/groups/buildProjectGroups.ts'
 
-/** The filter in force: whole groups, of listed projects only. None where it would let none or all through. */
+/**
+ * Returns the effective filter, with whole groups and only listed projects. Undefined if it would match none
+ * or all of them.
+ */
 export function resolveProjectFilter(
   stored: readonly string[] | null,
   listedIds: ReadonlySet<string>,
@@ -13,7 +16,9 @@ export function resolveProjectFilter(
   return filter.size > 0 && filter.size < listedIds.size ? filter : undefined
 }
 
-/** What to store after a press on one project, with all its machines. */
+/**
+ * Returns the filter to store after the user has toggled a project, including its copies on other machines.
+ */
 export function toggleInFilter(
   filter: ReadonlySet<string> | undefined,
   listedIds: ReadonlySet<string>,

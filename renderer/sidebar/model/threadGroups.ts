@@ -8,7 +8,7 @@ type Group = { groupId: string; groupName: string }
 
 const membersOf = (groupId: string) => useAppStore.getState().threads.filter((one) => one.groupId === groupId)
 
-/** Here at once, and on the threads' hosts. */
+/** Sets the group of these threads, immediately in this window and then on their hosts. */
 function assign(members: readonly Thread[], group?: Group): void {
   const ids = new Set(members.map(({ id }) => id))
   useAppStore.setState(({ threads }) => ({
@@ -28,11 +28,11 @@ export function dissolveThreadGroup(groupId: string): void {
   leaveGroupView(groupId)
 }
 
-/** The group stays where the user doesn't want an agent of it stopped. */
+/** Archives all threads of a group. The group is kept if the user decides not to stop one of its agents. */
 export const archiveThreadGroup = ({ groupId, threads }: { groupId: string; threads: readonly Thread[] }) =>
   archiveThreadsCommand(threads, () => dissolveThreadGroup(groupId))
 
-/** One thread alone is no group. */
+/** Removes a thread from its group. If only one other thread is left, the group is dissolved. */
 export function ungroupThread(thread: Thread): void {
   if (!thread.groupId) return
   const members = membersOf(thread.groupId)
@@ -46,7 +46,7 @@ function leaveGroupView(groupId: string): void {
     useAppStore.setState({ view: { kind: 'thread', panes: view.panes.slice(0, 1) } })
 }
 
-/** Only threads of one project, and none that belongs to an experiment. */
+/** Groups the threads on screen, unless they belong to several projects or one belongs to an experiment. */
 export function groupOpenThreads(groupName: string): void {
   const { view, threads } = useAppStore.getState()
   if (view.kind !== 'thread') return

@@ -29,10 +29,11 @@ export function useWorkspaceProjects(): Project[] {
   )
 }
 
-/** Those of the workspace that are neither put away nor side chats. */
+/** Returns the threads of the workspace that are neither archived nor side chats. */
 export function useListedThreads(isWanted: (thread: Thread) => boolean): Thread[] {
   const isInWorkspace = useActiveWorkspaceThreadFilter()
-  useSideChatPanelStore((sideChats) => sideChats.entries) // What `isSideChatThread` answers changes with these.
+  // Renders again when `isSideChatThread` may have changed.
+  useSideChatPanelStore((sideChats) => sideChats.entries)
   return useAppStore(
     useShallow(({ threads }) =>
       threads.filter(
@@ -42,7 +43,7 @@ export function useListedThreads(isWanted: (thread: Thread) => boolean): Thread[
   )
 }
 
-/** What the lists that mix all projects show. A phone shows the live threads or the done ones, never both. */
+/** The content of lists that mix all projects. A phone shows either the live threads or the done ones. */
 export function useSidebarModel() {
   const isCompact = useCompactLayout()
   const workspaceProjects = useWorkspaceProjects()
@@ -54,7 +55,8 @@ export function useSidebarModel() {
   const projects = useMemo(() => {
     const statusOf = ({ remoteServerId }: Project) => (remoteServerId ? statuses[remoteServerId] : 'online')
     const isInReach = (project: Project) => ['online', 'connecting'].includes(statusOf(project) ?? '')
-    // With every host away, as when a browser's only one is, an empty list would look like lost work.
+    // If no host is reachable, such as a browser's only one, show all projects: an empty list would look like
+    // lost work.
     const showsAll = isCompact || !workspaceProjects.some(isInReach)
     const visibleProjects = workspaceProjects.filter(
       (one) => isHomeProject(one) || (!one.disabled && (showsAll || isInReach(one))),
@@ -92,7 +94,10 @@ export function useSidebarModel() {
   }, [projects, listableThreads, isCompact, showDone])
 }
 
-/** Where a new thread most likely belongs: where the last was begun, else where a text waits, else where the user last worked. */
+/**
+ * Returns the project that a new thread most likely belongs to: that of the last draft, otherwise one with
+ * unsent text, otherwise the one that the user last worked in.
+ */
 export function useDefaultDraftProjectId(model: SidebarModel): string | undefined {
   const lastId = useAppStore((state) => state.lastDraftProjectId)
   const viewedAt = useAppStore((state) => state.lastViewedAtByThreadId)
@@ -104,7 +109,7 @@ export function useDefaultDraftProjectId(model: SidebarModel): string | undefine
   )
   if (lastId && ids.includes(lastId)) return lastId
   if (unsentId) return unsentId
-  // What was looked at here comes first: schedules and other devices go on with threads, too.
+  // Threads viewed on this device come first, because schedules and other devices update threads too.
   const compareUse = (one: Thread, other: Thread) =>
     (viewedAt[one.id] ?? 0) - (viewedAt[other.id] ?? 0) || (one.updatedAt > other.updatedAt ? 1 : -1)
   let latest: Thread | undefined

@@ -26,7 +26,7 @@ import { type Action, type MenuLine, RowMenu } from '../rows/rowMenu.tsx'
 
 const SHORTCUTS_WITH_PAGE = new Set(['pullRequests', 'schedules'])
 
-/** In the footer's place on a phone: search, and a sheet with the further pages. */
+/** Replaces the footer on a phone: a search button, and a sheet with further pages. */
 export function MobileHomeActions() {
   const [isOpen, setOpen] = useState(false)
   const isRemote = isRemoteHttpWebsocketTransport()
@@ -58,7 +58,7 @@ export function MobileHomeActions() {
     ...shortcuts.map(({ id, label, icon, onPress }) => ({
       ...page(id, label, icon),
       ...(!SHORTCUTS_WITH_PAGE.has(id) && { run: onPress }),
-      // The settings can be opened without a host, too.
+      // Settings can be opened without a host.
       ...(id.startsWith('settings:') && { isDisabled: false }),
     })),
     { id: 'settings', label: t('Settings'), icon: <Settings />, run: () => openSettings() },

@@ -10,8 +10,8 @@ import { MobileComposeDock } from '../../thread-pane/compose/phone/MobileCompose
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 
 /**
- * Follows `projectId` only while it is folded: nobody's text changes its project under their hands, or goes because the
- * host is out of reach for a moment.
+ * Follows `projectId` only while it is collapsed. Text being written must not move to another project, or
+ * disappear because the host is briefly unreachable.
  */
 export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | undefined }) {
   const [isExpanded, setExpanded] = useState(false)
@@ -19,14 +19,15 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
   const [launchedId, setLaunchedId] = useState<string>()
   if (!isExpanded && held.offeredId !== offeredId) setHeld({ offeredId, shownId: offeredId })
   const project = useProject(held.shownId)
-  // Removed, here or on another device: there must be a way to start a thread elsewhere.
+  // The project was removed, here or on another device. The user must still be able to start a thread
+  // elsewhere.
   if (!project && (isExpanded || held.shownId !== offeredId)) {
     setExpanded(false)
     setHeld({ offeredId, shownId: offeredId })
   }
   const unsent = useAppStore((state) => {
     const draft = isExpanded || !project ? undefined : state.draftContents[project.id]
-    // Photos may wait there without a word.
+    // A draft may contain photos but no text.
     return (
       draft && (segmentsToPromptText(draft.segments) || draft.attachments.map(({ name }) => name).join(', '))
     )
@@ -56,14 +57,15 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
           autoFocusComposer={false}
           onProjectChange={(shownId) => {
             setHeld({ ...held, shownId })
-            // So that the card is this project's after a reload too.
+            // Remember the project, so that it is still selected after a reload.
             useAppStore.setState({ lastDraftProjectId: shownId })
           }}
           onStart={(request) => {
             const launch = launchClientSubmission(project, request)
             const thread = getLaunchedThread(request.threadId ?? '')
             if (thread) {
-              // The list stays behind the thread. What is still being said or copied in this view belongs to that one.
+              // The list stays mounted behind the thread. Dictation and file copies in progress in this view
+              // belong to that thread, so the next draft gets a new view.
               setLaunchedId(thread.id)
               setExpanded(false)
             }

@@ -20,7 +20,7 @@ import { useListLimit } from '../model/useListEntries.ts'
 import { type SidebarModel, useDefaultDraftProjectId, useSidebarModel } from '../model/useSidebarModel.ts'
 import { SeeMoreRow } from '../rows/SidebarListRow.tsx'
 
-/** A phone's first page: every thread a row of its own, above the composer for a new one. */
+/** A phone's first page: one row for each thread, above the composer for a new one. */
 export function MobileHomeThreadList() {
   const model = useSidebarModel()
   const sortMode = usePanelStore((panels) => panels.threadSortMode)
@@ -61,7 +61,10 @@ export function MobileHomeThreadList() {
   )
 }
 
-/** With its host out of reach, a text that was written or sent would otherwise be nowhere to be found. */
+/**
+ * Returns a project with unsent text. While its host is unreachable, there would be no other way to find that
+ * text.
+ */
 function useUnsentDraftProjectId({ visibleProjects }: SidebarModel): string | undefined {
   return useAppStore(({ draftContents, lastDraftProjectId }) => {
     const unsent = visibleProjects.filter(({ id }) => !isEmptyDraft(draftContents[id] ?? emptyDraft))

@@ -20,7 +20,7 @@ import { projectLabel } from '../../projects/projectLabel.ts'
 
 const GAP_PX = 4
 
-/** The threads whose agent is running: as many as fit, and the rest behind a number. */
+/** The threads whose agent is running: as many as fit, and a button with the number of the others. */
 export function RailLiveThreadList() {
   const hasHome = useSharedSettingsStore((settings) => settings.homeScopeEnabled)
   const threads = useListedThreads(
@@ -34,7 +34,7 @@ export function RailLiveThreadList() {
     const element = list.current
     if (!element || isEmpty) return
     const observer = new ResizeObserver(() => {
-      // As wide as it is high, and larger for fingers and with large text.
+      // A button is as wide as it is high, and larger with touch input and large text.
       const buttonPx = element.querySelector('button')?.offsetWidth ?? 0
       setCapacity(Math.max(1, Math.floor((element.clientHeight + GAP_PX) / (buttonPx + GAP_PX))))
     })
@@ -42,7 +42,7 @@ export function RailLiveThreadList() {
     return () => observer.disconnect()
   }, [isEmpty])
   const shownCount = threads.length <= capacity ? capacity : capacity - 1
-  // Each keeps its place, but those that wait for the user are the last to go behind the number.
+  // All threads keep their order, but those that wait for the user are the last to be hidden.
   const [waiting, others] = [threads.filter(asksUser), threads.filter((thread) => !asksUser(thread))]
   const shown = new Set([...waiting, ...others].slice(0, shownCount))
   const hidden = threads.filter((thread) => !shown.has(thread))
@@ -81,7 +81,7 @@ function Overflow({ threads }: { threads: readonly Thread[] }) {
   )
 }
 
-/** With `onPress` it stands in the overflow's list, and has its title beside it. */
+/** With `onPress`, the button is in the list of hidden threads and shows its title. */
 function RailThreadButton({ thread, onPress }: { thread: Thread; onPress?: () => void }) {
   const project = useProject(thread.projectId)
   const isFlat = usePanelStore((panels) => panels.threadListLayout === 'flat')

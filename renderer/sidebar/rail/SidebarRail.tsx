@@ -20,7 +20,7 @@ import { UpdateProgressIndicator, WhatsNewButton } from '../footer/footerNotices
 import { footerButtons } from '../footer/SidebarFooter.tsx'
 import { RailLiveThreadList } from './RailLiveThreadList.tsx'
 
-/** What is left of the sidebar when it is collapsed. */
+/** Replaces the sidebar while it is collapsed. */
 export function SidebarRail({ onExpand }: { onExpand: () => void }) {
   const viewKind = useAppStore(({ view }) => view.kind)
   const palette = usePaletteStore()

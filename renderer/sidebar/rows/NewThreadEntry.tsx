@@ -17,11 +17,14 @@ import { type Action, RowMenu, SEPARATOR, useRowMenu } from './rowMenu.tsx'
 
 type Props = {
   projectId: string
-  /** They head its menu. */
+  /** Shown at the top of the entry's menu. */
   otherProjects?: Action[]
 }
 
-/** Dropped on the panes, it opens there. A device that may only watch has none. */
+/**
+ * Opens a draft for a new thread. Dragging it onto the panes opens the draft there. Hidden on a device that
+ * may only watch.
+ */
 export function NewThreadEntry(props: Props) {
   const isWatching = useWatchingReason(useProject(props.projectId)?.remoteServerId) !== undefined
   return !isWatching && <Entry {...props} />

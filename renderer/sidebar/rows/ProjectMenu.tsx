@@ -85,7 +85,7 @@ export function ProjectMenu({ project, surface, onAction }: Props) {
   )
 }
 
-/** Says which folders on other machines are this same project, and which are not. */
+/** Lets the user choose which folders on other machines belong to the same project. */
 function useEnvironmentsSubmenu(project: Project): ActionSubmenu | undefined {
   const { groups, groupByProjectId } = useProjectGroups()
   const overrides = useProjectGroupStore()

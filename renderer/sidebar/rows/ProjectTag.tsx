@@ -4,7 +4,7 @@ import { projectLabel } from '../../projects/projectLabel.ts'
 import { WslIcon } from '../../projects/machines/MachineIcon.tsx'
 import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines.ts'
 
-/** Whose row this is, where the rows of several projects are mixed. */
+/** Shows the project of a row, in lists that mix several projects. */
 export function ProjectTag({ project, inline }: { project: Project; inline?: boolean }) {
   const remote = useProjectRemoteInfo(project)
   return (

@@ -52,7 +52,7 @@ import { projectLabel } from '../../projects/projectLabel.ts'
 
 type Props = Omit<ThreadEntry, 'kind' | 'key'> & {
   project: Project
-  /** Among the rows of other projects, it names its own on a second line. */
+  /** Whether to show the project on a second line, because the list mixes several projects. */
   isTagged: boolean
 }
 
@@ -61,7 +61,10 @@ const { setEditingThreadId } = useSidebarUiStore.getState()
 export const useThreadTone = (thread: Thread) =>
   threadIconTone(thread, { hasBackgroundActivity: useThreadHasActiveSubAgent(thread.id) })
 
-/** Without its mark, a fork with a long title would read like its source. */
+/**
+ * Keeps the mark of a fork visible when a long title is cut off. Otherwise the fork would look like its
+ * source.
+ */
 function RowTitle({ title }: { title: string }) {
   const mark = forkMarkOf(title)
   if (!mark) return <ThreadTitleText title={title} />
@@ -176,7 +179,7 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
   )
 })
 
-/** Draws none of its row's controls anew when another thread is opened. */
+/** A separate component, so that opening another thread doesn't render the row's controls again. */
 function ThreadButton({ threadId, ...button }: SidebarButtonProps & { threadId: string }) {
   return <SidebarButton {...button} isActive={useIsThreadShown(threadId)} />
 }
@@ -188,7 +191,7 @@ function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof
   const tasks = t('{count, plural, one {# background task} other {# background tasks}}', { count })
   return (
     <>
-      {/* The icon says these by its colour alone. */}
+      {/* The icon shows these states only by its colour. */}
       {tone === 'working' && <WorkingMark />}
       {tone === 'attention' && <WaitingMark />}
       {tone === 'error' && (

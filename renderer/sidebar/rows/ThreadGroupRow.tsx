@@ -40,7 +40,7 @@ const renameExperiment = (id: string, title: string) =>
     actions.renameExperiment(id, title),
   )
 
-/** Stands above the threads that the user has grouped, or above the candidates of an experiment. */
+/** The header of threads that the user has grouped, or of an experiment's candidates. */
 export function ThreadGroupRow({ group, project, isTagged }: Props) {
   const { groupId, groupName, threads } = group
   const key = threadGroupKey(groupId)
@@ -57,7 +57,7 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
   async function remove(isDeletion: boolean) {
     if (experiment) return askToDiscardExperiment(groupId)
     if (!isDeletion) return archiveThreadGroup(group)
-    // Also who wants no question about a single thread.
+    // Ask even if the user has turned off the question for single threads.
     const isConfirmed = await askToConfirm({
       title: t('Delete {name}', { name: groupName }),
       body: t('All threads of the group are deleted.'),

@@ -58,14 +58,14 @@ type Props = {
   project: Project
   surface: MenuSurface
   canRename?: boolean
-  /** Where no row of the project stands above. */
+  /** Set if no row of the project is shown above. */
   showProjectActions?: boolean
 }
 
 export const useExperimentOf = (groupId: string | undefined) =>
   useExperimentsStore(({ experiments }) => experiments[groupId ?? ''])
 
-/** A candidate of an experiment goes where its experiment goes, so little can be done to it alone. */
+/** A candidate of an experiment has only few actions, because it is managed together with its experiment. */
 export function ThreadMenu(props: Props) {
   const { thread, surface, canRename } = props
   const { id, status, worktreePath, projectId } = thread
@@ -173,7 +173,7 @@ function useCheckoutLines({ thread, project, showProjectActions }: Props, isFree
   if (!isFree) return worktreePath ? [runAction] : []
   if (worktreePath)
     return [newThreadInWorktreeAction(project.id, worktreePath, worktreeBranch), worktreeGit, runAction]
-  // The home folder is no repository.
+  // The home folder isn't a repository.
   if (isHomeProject(project)) return []
   const moves = [
     {

@@ -41,7 +41,7 @@ type Props = {
   isTagged: boolean
 }
 
-/** Stands above the threads that work in one worktree. */
+/** The header of the threads that work in one worktree. */
 export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, isTagged }: Props) {
   const { key, worktreePath, worktreeBranch: name, threads } = group
   const checkout = { projectId: project.id, worktreePath, name }
@@ -60,7 +60,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
   )
   function review() {
     openGitReview(project.id, worktreePath)
-    // A phone shows a worktree only by way of one of its threads.
+    // A phone can only show a worktree through one of its threads.
     const thread = threads.find(({ id }) => id === focusedId) ?? threads[0]
     if (thread && isCompactLayout()) navigateToThread(thread.id, { focusComposer: false })
   }
@@ -119,7 +119,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
   )
 }
 
-/** Says what the hidden rows would. */
+/** Shows the state of the hidden rows. */
 function FoldedIcon({ group: { threads }, isDone }: Pick<Props, 'group'> & { isDone: boolean }) {
   const liveIds = useLiveThreadIds(threads)
   const tones = new Set(

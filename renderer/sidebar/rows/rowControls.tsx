@@ -36,7 +36,7 @@ import { RowControl, type RowControlProps } from '../RowControl.tsx'
 /** A project's own folder, or one of its worktrees. `name` is what the user calls it. */
 export type Checkout = { projectId: string; worktreePath?: string | undefined; name: string }
 
-/** Dropped on the main area, it opens its panel there. */
+/** Opens a panel. Dragging the button onto the main area opens the panel there. */
 function SidebarPanelButton({
   panel,
   checkout,
@@ -156,7 +156,10 @@ export function TerminalCursorIcon({ isBusy }: { isBusy: boolean }) {
   )
 }
 
-/** Under the pointer the time gives way to the button, where there is one. A phone has none. `hostKey`: who noted the time. */
+/**
+ * Shows a time that is replaced by the button on hover. A phone shows only the time. `hostKey`: the host
+ * whose clock the time is from.
+ */
 export function TimeSlot({
   iso,
   hostKey,
@@ -181,7 +184,7 @@ export function TimeSlot({
 export const useRemovesByDeleting = () =>
   useSharedSettingsStore((settings) => settings.threadRemoveAction === 'delete')
 
-/** `hostKey`: whose row it removes. */
+/** `hostKey`: the host of the row to remove. */
 export function RemoveButton({
   name,
   deletes,
@@ -210,7 +213,10 @@ export const DraftDot = () => (
   <span role="img" aria-label={t('Unsent draft')} className="mx-1 size-1.5 shrink-0 rounded-full bg-accent" />
 )
 
-/** Others see the thread's icon move. That says nothing without colours, motion or sight. */
+/**
+ * Only visible to screen readers, and with reduced motion or forced colours. Otherwise the thread's icon
+ * moves, which shows the same.
+ */
 export const WorkingMark = () => (
   <LoaderCircle
     role="img"

@@ -12,7 +12,9 @@ import { useLinger } from '../../frame/util/useLinger.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 
-/* A row's menu reads many stores, so it exists only while it is open. Each item carries what it does. */
+/*
+ * The menu of a row reads many stores, so it is only mounted while it is open. Each item contains its action.
+ */
 
 export type Action = ContextMenuItem & { run: () => unknown; runEndAction?: () => unknown }
 export type ActionSubmenu = Omit<ContextMenuSubmenu, 'items'> & { items: readonly Action[] }
@@ -28,7 +30,7 @@ export type MenuSurface = {
 
 const SHEET_EXIT_MS = 320
 
-/** `handlers` go on the row. The menu stands beside it, not inside, while there is a `surface`. */
+/** Add `handlers` to the row. While there is a `surface`, render the menu next to the row, not inside it. */
 export function useRowMenu() {
   const [opening, setOpening] = useState<{ position: MenuPosition; target: HTMLElement | null }>()
   const isCompact = useCompactLayout()
@@ -52,16 +54,16 @@ type Props = {
   surface: MenuSurface
   label: string
   lines: readonly MenuLine[]
-  /** Whose rows its actions change. */
+  /** The host whose rows the actions change. */
   hostKey?: string | undefined
   onAction?: (() => void) | undefined
 }
 
-/** What changes nothing on the host, for devices that may only watch. */
+/** Actions that change nothing on the host, for devices that may only watch. */
 const HARMLESS =
   /^(open-(experiment|in-window|as-panel|pr)|git|git-review|github-actions|stop-syncing|environments|(split|merge):.*)$/
 
-/** The reason once, in place of all that can't be done. */
+/** Keeps only the harmless actions. The reason is shown once, instead of all the others. */
 function forWatchers(lines: readonly MenuLine[], reason: string): MenuLine[] {
   const harmless = lines.flatMap((line): MenuLine[] => {
     if (!line || line.type === 'separator' || !HARMLESS.test(line.id)) return []

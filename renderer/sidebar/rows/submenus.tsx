@@ -27,7 +27,7 @@ import { syncProjectOrWorktree } from '../gitActions/syncProjectOrWorktree.ts'
 import { runWorktreeGitMenuAction, useWorktreeGitMenuItems } from '../gitActions/worktreeGitMenu.tsx'
 import type { Action, ActionSubmenu } from './rowMenu.tsx'
 
-/* What the menus of projects, worktrees and threads have in common. */
+/* Shared parts of the menus for projects, worktrees and threads. */
 
 const gitSubmenu = (items: Action[]): ActionSubmenu => ({
   type: 'submenu',

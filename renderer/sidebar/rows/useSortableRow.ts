@@ -5,7 +5,10 @@ import { useAreaSortable } from '../../shell/drag/useDragMember.ts'
 
 type Place = { index: number; group: string; takesDrops: boolean; isDisabled?: boolean }
 
-/** Any row can be dragged onto the panes. It changes places only with its own kind in its own list, and not on a phone. */
+/**
+ * Makes a row draggable, except on a phone. Any row can be dropped on the panes, but it can only be sorted
+ * among rows of its kind in its own list.
+ */
 export function useSortableRow(
   id: string,
   data: SidebarRowSource,
