@@ -75,8 +75,8 @@ export function managedRootProtectedThreadIds(): Set<string> {
     ...shownPanes(view),
     ...Object.keys(provisioning).filter((id) => provisioning[id]),
     ...Object.keys(pendingThreadLaunches),
-    // Include threads that no pane shows, such as a question about a pull request that is still waiting for a
-    // screenshot of its files.
+    // Include threads that no pane shows. For example, a new thread about a pull request may still be waiting
+    // for the checkpoint of its files.
     ...localThreads().flatMap(({ id }) => (isUnconfirmedByHost(id) ? id : [])),
   ])
 }

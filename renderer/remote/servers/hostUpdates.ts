@@ -40,8 +40,8 @@ export function isUpdatedFromHere(key: string): boolean {
 }
 
 /**
- * Offers an update if the host on an SSH machine is older than this window's own. If that is older itself, it
- * offers nothing.
+ * Offers an update if the host on an SSH machine is older than this window's own host. Otherwise removes an
+ * earlier offer.
  */
 export function noteSshVersions(key: string, versions: SshMachine['versions']): void {
   if (!isUpdatedFromHere(key)) return

@@ -72,8 +72,8 @@ export type ProjectListOptions = ByteLimits & {
 /** Reads a host's projects and threads, either as a whole or in pages of limited size. */
 export class HostCatalog extends HostSession {
   /**
-   * Reads the whole catalog from hosts that don't support bounded reads. With `isFirstPageEnough`, only the
-   * first page of the threads is included.
+   * Reads all projects and threads, page by page if necessary. With `isFirstPageEnough`, only the first page
+   * of the threads is read. Hosts with bounded reads also offer `boundedShellSnapshot`.
    */
   async snapshot({
     threadListPageLimit: limit,

@@ -103,7 +103,7 @@ export class HostServices extends HostNotes {
     return (await this.ask({ ...request, record: BrowserAnswerSchema, label: 'browser state' })).state
   }
 
-  /** Returns undefined if the thread's agent has no screen to show. */
+  /** Returns undefined if there is no page on which the thread's agent has worked. */
   agentVision(
     threadId: string,
     preview = true,

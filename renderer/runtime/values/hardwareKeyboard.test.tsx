@@ -30,7 +30,7 @@ it("lets Enter send from a tablet's real keyboard, and not from the one on its s
   covered.mockReturnValue(innerHeight)
   type('KeyA')
   await expect.poll(() => result.current).toBe(true)
-  // Reload the page, and press Enter first.
+  // Simulate a reload, after which the hardware keyboard is still known.
   const again = './hardwareKeyboard.ts?again'
   const reloaded = (await import(/* @vite-ignore */ again)) as typeof HardwareKeyboard
   expect(reloaded.hasKeyboardOnGlass()).toBe(false)
