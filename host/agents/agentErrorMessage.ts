@@ -4,13 +4,18 @@ import { HostError } from '../http/hostError.ts'
 import { explainDiskFailure } from '../store/diskFailure.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
-/** The next message starts one by itself, which knows all that was said. */
+/**
+ * Removed from errors: the next message starts a new session by itself, which gets the earlier conversation.
+ */
 const NEEDLESS_ADVICE = / Please start a new session\.$/
 
-/** What an agent's failure says to a person. The protocol's own words for it help nobody. */
+/**
+ * Returns the message of an agent's error, as the user should read it. Leaves out the
+ * protocol's own words, which help nobody.
+ */
 export function agentErrorMessage(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined
-  // The host itself failed to note something while the agent started.
+  // The host itself has failed to store something while the agent started.
   const ofDisk = explainDiskFailure(error)
   if (ofDisk) return ofDisk.message
   const words = error.message.replace(/^Internal error(: |$)/, '').replace(NEEDLESS_ADVICE, '')
@@ -19,13 +24,16 @@ export function agentErrorMessage(error: unknown): string | undefined {
   return message || details
 }
 
-/** For whoever asked for an errand. Any other error would be logged, with last words of the agent that may hold secrets. */
+/**
+ * Converts the error of a one-off task into one for the client. Any other type of error would be logged, with
+ * output of the agent that may contain secrets.
+ */
 export function agentRefusal({ label }: Pick<AgentDefinition, 'label'>, error: unknown): HostError {
   if (error instanceof HostError) return error
   return new HostError(502, 'agent_failed', agentErrorMessage(error) ?? `${label} failed without saying why.`)
 }
 
-/** Some agents pass on what their model's service answered, as it came. */
+/** Returns the message within an error, for agents that pass on the raw response of their model's service. */
 function messageWithin(text: string): string {
   if (!text.startsWith('{')) return text
   try {

@@ -1,4 +1,4 @@
 import type { ClientApp } from '@agentclientprotocol/sdk/unstable'
 
-/** Registers what the host answers when an agent asks or reports something. */
+/** Registers the host's handlers for an agent's requests and notifications. */
 export type AgentHandlers = (app: ClientApp) => void

@@ -9,7 +9,7 @@ import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
 import { createOwnProcedures } from './own/ownProcedures.ts'
 
-/** Looking for agents again, and signing in and out of those that do it by themselves. */
+/** Procedures for refreshing the list of agents, and for signing in and out through the protocol. */
 export function createAgentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const { appVersion, dataDir, secrets } = host
   async function withAgent(
@@ -38,7 +38,7 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
     }
   }
 
-  /** `expected` holds for an agent that does not show whether someone is signed in. */
+  /** `expected` applies to agents that don't report whether the user is signed in. */
   async function lookAgain(kind: string, expected: 'authenticated' | 'missing'): Promise<void> {
     agents.noteSignIn(kind, expected)
     agents.noteOtherAccount()
@@ -49,7 +49,7 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
     ...createOwnProcedures(host, agents),
     procedure('getAgentStatuses', () => {
       const { windows, wsl, detecting } = agents.report()
-      // While the host still looks, the window waits for the events that follow.
+      // While the host is still probing agents, the window waits for the events that follow.
       return { windows, wsl, fromCache: !detecting }
     }),
     procedure('refreshAgentStatuses', async ({ scope }) => {
@@ -57,7 +57,7 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
       const { windows, wsl } = agents.report()
       return { windows, wsl, fromCache: false }
     }),
-    // Agents tell the host's terminals by themselves what they do.
+    // There is no such plugin here. Agents report their state to the host's terminals by themselves.
     procedure('getAgentHookPluginStatuses', ({ agentKind, envs }) =>
       envs.map((env) => ({
         agentKind,

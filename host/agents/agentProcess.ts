@@ -24,13 +24,18 @@ import { prepareHome } from './setup/homeFolder.ts'
 import { endLostCommands } from './lostCommands.ts'
 import { PORT_ACCESS } from './openCodePort.ts'
 
-/** A running agent. One serves one conversation, so that a crash takes down no other. */
+/** A running agent. Each conversation has one of its own, so that a crash doesn't affect others. */
 export type AgentProcess = {
   agent: ClientContext
   about: InitializeResponse
-  /** Resolves when the agent is gone, with its exit code, or with null when it only stopped speaking to us. */
+  /**
+   * Resolves when the agent has ended, with its exit code, or with null if it has only closed the connection.
+   */
   exited: Promise<number | null>
-  /** Why a call failed. When the agent is gone, the call's own error doesn't say so. Shown to the user, never logged. */
+  /**
+   * Returns why a call has failed. If the agent has ended, the call's own error doesn't say so. Show the
+   * result to the user, but never log it.
+   */
   explain(error: unknown): Promise<unknown>
   stop(): Promise<void>
 }
@@ -48,7 +53,7 @@ type Options = {
 const START_LIMIT_MS = 60_000
 const SAVING_MS = 1000
 const POLITE_EXIT_MS = 3000
-/** The exit of a program becomes known a moment after its last output. */
+/** How long it may take until the exit of a program is known after its last output. */
 const LAST_WORDS_MS = 300
 const KEPT_LOG_LENGTH = 4000
 
@@ -56,7 +61,7 @@ class AgentGoneError extends Error {
   override name = 'AgentGoneError'
 }
 
-/** The host itself then ended the program, whose last words say nothing of this. */
+/** Thrown after the host itself has ended the program. The program's output doesn't explain this. */
 export class ConversationLostError extends Error {
   override name = 'ConversationLostError'
 }
@@ -84,13 +89,13 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   let log = ''
   child.stderr.setEncoding('utf8').on('data', (text: string) => (log = (log + text).slice(-KEPT_LOG_LENGTH)))
   const logged = new Promise((resolve) => child.stderr.once('close', resolve))
-  // Writing to an agent that just ended fails; its exit tells the rest.
+  // Writing to an agent that has just ended fails. Its exit explains the rest.
   child.stdin.on('error', () => undefined)
   let spawnError: Error | undefined
   let endedBy: NodeJS.Signals | null = null
   const ended = new Promise<number | null>((resolve) => {
     child.once('exit', (code, signal) => {
-      // Not by ourselves, since it had stopped answering.
+      // Ignore the signal if the host has ended the agent itself.
       endedBy = stopped ? null : signal
       resolve(code)
     })
@@ -105,7 +110,8 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   const exited = Promise.race([ended, silenced])
   let stopped: Promise<void> | undefined
   const stop = () => (stopped ??= stopProcess(child, connection))
-  // It may leave servers and the like behind when it dies. What it said last is still on its way then.
+  // An agent that dies may leave servers and the like behind, so stop its whole group. Its last
+  // output may still arrive before that.
   ended
     .then(() => Promise.race([connection.closed, wait(LAST_WORDS_MS)]))
     .then(stop, stop)
@@ -121,12 +127,12 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
     if ((await lookAt(cwd)) === 'missing') return new AgentGoneError(`The folder ${cwd} no longer exists.`)
     if (spawnError)
       return new AgentGoneError(`${definition.label} could not be started: ${spawnError.message}`)
-    // It had no time for last words. What it wrote before says nothing of this.
+    // A killed agent can't explain itself, and its earlier output has nothing to do with it.
     if (endedBy === 'SIGKILL')
       return new AgentGoneError(
         `${definition.label} was killed by the system. It may have run out of memory.`,
       )
-    // Some colour what they log also where no terminal shows it.
+    // Some agents colour their log even without a terminal.
     const said = stripVTControlCharacters(log).trim()
     const node = nodeThatIsTooOld(said)
     if (node)
@@ -158,7 +164,10 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   }
 }
 
-/** Its version, where a program asked it for a part of Node that only later ones have. Many packages don't say what they need. */
+/**
+ * Returns the version of Node.js if the log shows that it lacks something that the agent needs. Many
+ * packages don't say which version they need.
+ */
 function nodeThatIsTooOld(log: string): string | undefined {
   const lacks = /requested module 'node:\S+' does not provide an export|No such built-in module: node:/.test(
     log,
@@ -177,8 +186,8 @@ function connect(child: ChildProcess, handlers: AgentHandlers): ClientConnection
 }
 
 /**
- * Closes its input first: agents save their session then, and end the commands that they run, which are out of our
- * reach. What does not leave by itself is ended with all it started.
+ * Ends an agent. Closes its input first, so that the agent saves its session and ends its commands, which the
+ * host can't reach. If the agent doesn't exit by itself, ends it with everything that it has started.
  */
 async function stopProcess(child: ChildProcess, connection: ClientConnection): Promise<void> {
   connection.close()

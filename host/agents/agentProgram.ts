@@ -2,21 +2,24 @@ import type { ClientApp } from '@agentclientprotocol/sdk/unstable'
 import type { AgentHandlers } from './agentHandlers.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
 
-/** A process with room for more than one session. What the agent reports and asks reaches the session that it names. */
+/**
+ * An agent's process that several sessions can share. Updates and questions go
+ * to the session that the agent names.
+ */
 export type AgentProgram = {
-  /** Ends with the first turn of any session. */
+  /** Resolves after the first turn of any session. */
   readonly firstTurn: Promise<void>
   noteTurnEnd(): void
-  /** For one more session. With `isOwner` it takes the process over from the one that had it. */
+  /** Attaches another session to this process. `isOwner` transfers ownership to it. */
   join(handlers: AgentHandlers, options: { isOwner: boolean }): JoinedProgram
 }
 
-/** The process as one session has it. Only that of its owner stops it. */
+/** The process as seen by one session. Only its owner can stop it. */
 export type JoinedProgram = AgentProcess & {
   program: AgentProgram
-  /** The agent has opened the session that these handlers are for. */
+  /** Call when the agent has opened the session to which these handlers belong. */
   named(sessionId: string): void
-  /** It won't be opened. */
+  /** Call when the session failed to open. */
   leave(): void
 }
 
@@ -40,7 +43,8 @@ export async function startAgentProgram(
     if (typeof sessionId !== 'string') return answer(owner)
     const known = bySession.get(sessionId)
     if (known) return answer(known)
-    // Sessions of sub-agents. While another one opens, its first words may come before its name.
+    // An unknown session is that of a sub-agent, or one that is just being opened. Its first updates may
+    // arrive before the answer with its id.
     if (opening.size > 0) {
       const settled = Promise.all([...opening].map(({ opened }) => opened))
       return settled.then(() => answer(bySession.get(sessionId) ?? owner))

@@ -29,39 +29,48 @@ import { hasStoredKey } from './signInMethods.ts'
 
 /** Which agents this machine has, and what each of them can do. */
 export type AgentRegistry = {
-  /** How to run an agent as the user has set it up, for a thread with this configuration. Nothing when it can't run now. */
+  /**
+   * Returns how to run an agent with the user's settings, for a thread with this config.
+   * Undefined if the agent can't run now.
+   */
   find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined
-  /** Whether there is such an agent for this host, installed or not. A profile that was removed is none any more. */
+  /** Whether this host supports the agent, installed or not. False for a profile that was removed. */
   isKnown(kind: string): boolean
-  /** Whether the agent's program is there and only the adapter is missing that connects it. */
+  /** Whether the agent's program is installed, but not the adapter that the host needs for it. */
   lacksAdapter(kind: string): boolean
-  /** Why `find` found nothing, for the user. */
+  /** Returns why `find` has found nothing, as a message for the user. */
   whyMissing(kind: string): string
-  /** Like `find`, but refuses with that reason. */
+  /** Like `find`, but throws with that message. */
   require(kind: string, config?: Partial<ThreadConfig>): AgentDefinition
-  /** Whether a program came, went or changed since the last look. */
+  /** Whether a program was added, removed or changed since the last refresh. */
   isOutdated(): boolean
   report(): AgentStatusReport
-  /** Looks for new agents. Those that have not changed are asked again only when they are named, or all are. */
+  /**
+   * Looks for new agents and probes them. Unchanged ones are only probed
+   * again if they are named, or for 'all'.
+   */
   refresh(kinds?: readonly string[] | 'all'): Promise<void>
-  /** A session tells more than a look from outside, some of it only of the project in this folder. */
+  /**
+   * Learns from a session, which reports more than a probe. Some of it only
+   * applies to the project in this folder.
+   */
   noteSession(kind: string, session: SessionFacts, folder: string): void
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
-  /** Tells every window that an agent is being installed, and afterwards what came of it. */
+  /** Shows in every window that an agent is being installed, and whether that has failed. */
   whileInstalling<T>(kind: string, install: () => Promise<T>): Promise<T>
-  /** Somebody has signed in or out, whichever agent it was. */
+  /** Call when the user has signed in or out, whichever agent it was for. */
   noteOtherAccount(): void
-  /** Stops looking: the store is about to close. */
+  /** Stops all probes, because the store is about to close. */
   close(): Promise<void>
 }
 
-/** What was learned about an installed program, good until the program changes. */
+/** The cached status of an installed program. Stale as soon as the program changes. */
 type Known = { program: string; status: AgentStatus; silence?: Silence }
 
-/** Nothing of it outlives the host, which ends its installations with it. */
+/** Not stored, because installations end with the host. */
 type Installation = Pick<AgentStatus, 'isInstalling' | 'installFailure'>
 
-/** How often in a row an agent gave no answer, and when the last time was. */
+/** How many probes in a row the agent didn't answer, and the time of the last one. */
 type Silence = { times: number; at: number }
 
 const KNOWN_AGENTS = 'agents'
@@ -119,7 +128,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     if (located.state === 'needs-adapter')
       return save(definition.kind, mark, agentWithoutAdapter(definition, located.program))
     const before = known.get(definition.kind)
-    // Without its keys it would tell of another account, or of none.
+    // Without its keys, the agent would report another account, or none.
     if (before && hasAnswered(before.status) && lacksSecrets(definition))
       return save(definition.kind, mark, before.status)
     const isSame = before?.program === mark
@@ -136,9 +145,9 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     } catch (error) {
       if (signal.aborted) return
       const reason = agentErrorMessage(error)
-      // The first line is ours; what the agent wrote itself may hold anything.
+      // The first line is the host's own. The agent's output below it may contain anything, also secrets.
       log('agents', `${definition.label} could not be asked: ${reason?.split('\n')[0]}`)
-      // An agent that was too slow this time can still do what it could before.
+      // The agent may just have been too slow. It can still do what it could before.
       if (isSame && hasAnswered(before.status)) return
       const status = {
         ...absentAgent(definition),
@@ -152,17 +161,17 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   }
 
   async function lookForAll(kinds: readonly string[] | 'all' | undefined): Promise<void> {
-    // Those that gave no answer last time may take a minute to give none again.
+    // Probe agents last that didn't answer before. They may take another minute.
     const all = definitions().toSorted((a, b) => Number(isSilent(a.kind)) - Number(isSilent(b.kind)))
-    // What comes back under the same name later may be another account.
+    // If an agent with the same name is added later, it may use another account.
     for (const kind of known.keys()) if (!all.some((each) => each.kind === kind)) known.delete(kind)
     for (const definition of all) {
       const isNamed = (kind = '') => kinds === 'all' || kinds?.includes(kind) === true
       // Profiles share the program of their agent.
       const isMeant = !kinds || isNamed(definition.kind) || isNamed(definition.profile?.driver)
       if (!isMeant || signal.aborted) continue
-      // One after the other: agents take a while and much memory to start. Who asks for one, as after a sign-in, has it
-      // next, and doesn't wait for all.
+      // One probe at a time, because agents take a while and much memory to start. A probe of a single agent,
+      // such as after a sign-in, is next in line, and doesn't wait for all others.
       const lookNow = () => look(definition, isNamed(definition.kind))
       lastLook = lastLook.then(lookNow, lookNow)
       await lastLook
@@ -170,8 +179,9 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   }
 
   /**
-   * A session lacks models that its project's settings hide, or that its agent has no more and that nobody must go on being
-   * offered. Only a look from outside tells which, and one a day is enough.
+   * Probes an agent if its session lacks known models. Either the project's settings hide
+   * them, or the agent no longer has them, and they must not be offered any more. Only a
+   * probe can tell, and one a day is enough.
    */
   function lookWhereModelsLack({ kind, capabilities: { models } }: AgentStatus, before: AgentStatus): void {
     const isWhole = before.capabilities.models.every(({ id }) => models.some((model) => model.id === id))
@@ -196,7 +206,10 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     return { ...located.runnable, signIns }
   }
 
-  /** Without them the agent would work under another account, or ask for a sign-in that it has. */
+  /**
+   * Whether the agent's secrets can't be read. Without them, it would use another account, or ask for
+   * a sign-in that the user already has.
+   */
   function lacksSecrets(definition: AgentDefinition): boolean {
     if (host.secrets.isReadable()) return false
     const status = known.get(definition.kind)?.status
@@ -259,7 +272,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       const { runnable: definition, mark } = located
       const status = describeAgent(definition, session)
       const { program = mark, status: before } = known.get(definition.kind) ?? {}
-      // A session that outlived an update tells of the old version.
+      // A session that began before an update reports the old version.
       if (program !== mark && before?.acpSessionEstablished) return
       if (before) {
         lookWhereModelsLack(status, before)
@@ -271,12 +284,12 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     },
     async close() {
       closing.abort()
-      // Whoever asked for the look hears how it failed.
+      // The caller of `refresh` gets the error.
       await lastLook.catch(() => undefined)
     },
     async whileInstalling(kind, install) {
       const installation = { isInstalling: true }
-      // Another one that waits for this one to end tells what becomes of both.
+      // If another installation waits for this one, it reports the result of both.
       const end = (outcome: Installation) =>
         installations.get(kind) === installation && noteInstallation(kind, outcome)
       noteInstallation(kind, installation)
@@ -300,14 +313,23 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
 /** Profiles share the program of their agent. */
 const programOf = ({ kind, profile }: AgentDefinition) => profile?.driver ?? kind
 
-/** Nothing was learned of one that could not be asked, as without a network. It is asked again at the next look. */
+/**
+ * Whether the agent has ever answered a probe. If not, for instance without a
+ * network, the next refresh probes it again.
+ */
 const hasAnswered = ({ acpSessionEstablished }: AgentStatus) => acpSessionEstablished !== undefined
 
-/** To ask one that never answers takes a minute and its process each time, so after two tries it is asked once a day. */
+/**
+ * Whether to skip an agent that doesn't answer. Each probe of it takes a minute and a process,
+ * so after two there is only one a day.
+ */
 const isLeftAlone = ({ silence }: Known) =>
   silence !== undefined && silence.times > 1 && Date.now() - silence.at < DAY_MS
 
-/** Most agents don't say whether someone is signed in. One that opens a session now, and refused it before, shows it. */
+/**
+ * Whether the user must be signed in, though most agents don't report it: the agent now opens a
+ * session, and has refused that before.
+ */
 function provesSignIn({ authState, acpSessionEstablished }: AgentStatus): boolean {
   return authState === 'authenticated' || (authState === 'missing' && acpSessionEstablished === false)
 }

@@ -1,7 +1,10 @@
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 
-/** Installers put programs here and add the folder to the PATH of new shells, which a running host does not have. */
+/**
+ * Folders in which installers put programs. They add them to the PATH of new
+ * shells, but not to that of a running host.
+ */
 const INSTALLER_FOLDERS = [
   '.local/bin',
   '.claude/local',

@@ -7,7 +7,10 @@ import { testFolder } from '../git/testRepository.ts'
 import { startAgentSession } from './agentSession.ts'
 import { AGENTS, type AgentDefinition } from './agentTable.ts'
 
-/** An agent whose turn is over when it is handed a message. It says what becomes of that a little later. */
+/**
+ * An agent whose turn has just ended when it gets a steering message. It
+ * says a little later whether it takes it.
+ */
 const ENDS_FIRST = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   let turn
@@ -43,7 +46,7 @@ it.each([
   await session.close()
 })
 
-/** It says that it has taken up a conversation of which it has nothing left. */
+/** An agent that claims to resume a conversation, but has lost it. */
 const TAKES_UP_NOTHING = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
@@ -76,7 +79,10 @@ it('begins anew where an agent has lost a conversation and notices only at the n
   await next.close()
 })
 
-/** Like Pi's adapter, it speaks in the voice of its model and calls a turn ended that has failed. */
+/**
+ * An agent like Pi's adapter. Its own remarks look like messages of the
+ * model, and a failed turn ends normally.
+ */
 const SPEAKS_AS_PI = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   const say = (text) => {
@@ -127,14 +133,14 @@ it('tells what Pi says of itself from what its model says, and why a turn of it 
   await expect(ask('400: {"message":"No such model"}')).rejects.toThrow(/^No such model$/)
   expect(onRetry).toHaveBeenCalledWith(expect.stringContaining('Attempt 1 of 3'))
   expect(said).toEqual([])
-  // The failure that was written down last is an earlier one.
+  // The last recorded failure is from an earlier turn.
   await wait(5)
   expect(await ask('/session')).toBe('end_turn')
   expect(said).toEqual(['Thinking of Retrying'])
   await session.close()
 })
 
-/** It asks whether it may go on, and needs no answer a moment later. */
+/** An agent that asks for permission, and withdraws the question a moment later. */
 const TAKES_BACK = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   let turn
@@ -193,7 +199,7 @@ it('takes back no question by its end', async () => {
   expect(onPermission.mock.lastCall![1].aborted).toBe(false)
 })
 
-/** It answers with what it was asked, has one command, and drops any other that it is told. */
+/** An agent with a single command, which silently drops any other. */
 const DROPS_COMMANDS = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   const update = (update) => send({ method: 'session/update', params: { sessionId: 's', update } })
@@ -213,7 +219,7 @@ const DROPS_COMMANDS = `
     }
   })`
 
-/** Starts an agent that is a few lines of code. */
+/** Starts an agent from a few lines of code. */
 const startScript = (
   script: string,
   {
@@ -286,7 +292,10 @@ it('tells it that also when it has ended in between', async () => {
 
 const IN_USE = { code: -32600, message: 'In use elsewhere', data: { reason: 'thread_active_writer' } }
 
-/** Another program holds its conversation for some attempts. Later its own ends, and only a closed session is opened anew. */
+/**
+ * An agent whose conversation is in use elsewhere for some attempts. Later its own program ends, and it only
+ * reopens the session after that was closed.
+ */
 const isHeld = (attempts: number, error: object = IN_USE) => `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   let attempts = ${attempts}

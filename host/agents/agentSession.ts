@@ -61,47 +61,49 @@ import { wellFormedPrompt } from './wellFormed.ts'
 
 /** What an agent reports and asks while it works. */
 export type SessionListener = {
-  /** The session is named when it is that of a sub-agent. */
+  /** `subSessionId` is only set for updates of a sub-agent. */
   onUpdate(update: SessionUpdate, subSessionId?: string): void
-  /** With this, an earlier session is asked to repeat what was said in it, by its sub-agents too. */
+  /** If defined, a resumed session repeats its history here, including that of its sub-agents. */
   onReplay?(update: SessionUpdate, subSessionId?: string): void
-  /** Models, modes or commands are others than before. */
+  /** Called when models, modes or commands have changed. */
   onOptionsChanged(): void
-  /** The signal: the agent takes its question back. */
+  /** The signal aborts when the agent withdraws its question. */
   onPermission(request: RequestPermissionRequest, signal?: AbortSignal): Promise<RequestPermissionResponse>
   onElicitation(request: CreateElicitationRequest, signal?: AbortSignal): Promise<CreateElicitationResponse>
   onCommandOutput(terminalId: string, text: string): void
   onBackgroundTasks?(tasks: BackgroundTask[]): void
-  /** What the account's plan allows, in the protocol's words. */
+  /** The limits of the account's plan, in the protocol's format. */
   onQuota?(quota: unknown): void
-  /** The model's service fails, and the agent asks it again. */
+  /** Called when the model's service has failed and the agent tries again. */
   onRetry?(message: string): void
-  /** What it did by itself has failed. */
+  /** Called when work has failed that the agent did by itself. */
   onOwnFailure?(message: string): void
-  /** A sub-agent has outlived the turn that began it, and used something up since. */
+  /** Called when a sub-agent has used tokens after the end of the turn that started it. */
   onSpentLate?(): void
-  /** What it has yet to be told, since its messages were commands. */
+  /**
+   * Called with the background texts that the agent hasn't received yet, because its messages were commands.
+   */
   onWithheld?(texts: string[]): void
 }
 
 export type SessionStart = {
   definition: AgentDefinition
   cwd: string
-  /** Those that come with the host. */
+  /** The host's own MCP servers. */
   mcpServers: McpServer[]
   userMcpServers?: OfferedMcpServers
-  /** What it is to know besides its own instructions. */
+  /** Added to the agent's own instructions. */
   instructions?: string
-  /** An earlier session to take up again, and what that had yet to be told. */
+  /** The earlier session to resume, and the background texts that it hasn't received yet. */
   resume?: string
   withheld?: readonly string[]
-  /** The host runs nothing for this agent, whatever it asks. */
+  /** The host refuses to run commands for this agent. */
   runsNoCommands?: boolean
   appVersion: string
   listener: SessionListener
   /** Ends the agent at any time, also while it starts. */
   signal?: AbortSignal
-  /** Opens it in the process of this session, which hears nothing of it, or which it replaces. */
+  /** Opens the session in the process of another one, either beside that session or in its place. */
   within?: { session: AgentSession; replaces: boolean }
 }
 
@@ -112,44 +114,44 @@ export type AgentSession = {
   readonly about: InitializeResponse
   readonly choices: readonly SessionChoice[]
   readonly commands: readonly AvailableCommand[]
-  /** The agent remembers what was said before. */
+  /** Whether the agent remembers the earlier conversation. */
   readonly isResumed: boolean
-  /** Agents that take no instructions have to be told with a message. */
+  /** Whether the agent has got the instructions. Otherwise they have to go along with a message. */
   readonly hasInstructions: boolean
-  /** The choices stand as the agent makes them for every new session. */
+  /** Whether the choices are still the agent's defaults for new sessions. */
   readonly isAsOffered: boolean
-  /** Whether the agent has an account to work with, from those that say so. */
+  /** Whether the user is signed in. Undefined if the agent doesn't report that. */
   readonly signIn: 'authenticated' | 'missing' | undefined
   readonly exited: Promise<number | null>
   explain: AgentProcess['explain']
-  /** Does what a background task offers. */
+  /** Runs an action that a background task offers. */
   act: BackgroundCommands['act']
-  /** Sets the session up as wanted, as far as it can be. False when nothing had to change. */
+  /** Applies the config, as far as the session supports it. Returns false if nothing had to change. */
   configure(config: ThreadConfig): Promise<boolean>
   prompt(prompt: ContentBlock[]): Promise<StopReason>
-  /** What was used up since this was last asked. */
+  /** Returns the tokens and cost since the last call. */
   takeSpent(): Spent
   /**
-   * Hands a message to the running turn. False when the agent cannot take one now. `onRead` is called when its model reads
-   * it, which never happens when the turn is stopped before.
+   * Hands a message to the running turn. Returns false if the agent can't take one now. `onRead` is called
+   * when the model reads the message, so never if the turn is stopped before.
    */
   steer(prompt: ContentBlock[], onRead?: () => void): Promise<boolean>
-  /** Answers when the turn has ended that this may start. */
+  /** Resolves only after the turn that this may start. */
   changeGoal(change: { action: string; objective?: string }): Promise<unknown>
   cancel(): Promise<void>
   close(): Promise<void>
 }
 
-/** What agents may send and ask. They keep back, or put into plain words, what is not named here. */
+/** What this client supports. Agents leave out everything else, or send it as plain text. */
 const CAPABILITIES: ClientCapabilities = {
   subagents: {},
   elicitation: { form: {}, url: {} },
   auth: { terminal: true },
   session: { notices: {}, configOptions: { boolean: {} } },
   _meta: {
-    // How agents told of a login in a terminal before the protocol could.
+    // For agents that are older than the protocol's own sign-in through a terminal.
     'terminal-auth': true,
-    // What a command prints comes while it runs, not with its end.
+    // Makes agents send a command's output while it runs, and not only at its end.
     terminal_output_delta: true,
   },
 }
@@ -157,36 +159,36 @@ const CAPABILITIES: ClientCapabilities = {
 /** The protocol's code for "sign in first". */
 const AUTH_REQUIRED = -32000
 const REQUEST_CANCELLED = -32800
-/** How long a turn that has ended may wait for the fate of a message that was meant for it. */
+/** How long a finished turn waits to learn whether the agent has taken a steering message. */
 const STEER_LIMIT_MS = 5000
-/** The agent's program has ended, and its adapter knows the session no more. */
+/** The error of adapters that no longer have the session, because the agent's program has ended. */
 const SESSION_LOST = -32002
-/** The program of Codex has ended. Its adapter starts it again. */
+/** The error of Codex's adapter when the program of Codex has ended. The adapter starts it again. */
 const CODEX_ENDED = 1001
 const REACH_AGAIN_MS = 1000
 const COMMANDS_LIMIT_MS = 2000
 const COMMANDS_LOOK_MS = 20
 
 /**
- * Codex takes up a conversation whose file is gone, as after a clean-up, and knows nothing of it at the next message.
- * Those are begun anew.
+ * Sessions of Codex that must not be resumed. Codex accepts a conversation whose file was deleted, and then
+ * knows nothing of it at the next message.
  */
 const emptySessions = new Set<string>()
 
-/** Another program of Codex works with the conversation. */
+/** Whether another process of Codex is using the conversation. */
 const isInUse = (error: unknown) =>
   error instanceof RequestError && valueAtPath(error.data, ['reason']) === 'thread_active_writer'
 
 const hasCodexEnded = (error: unknown) => error instanceof RequestError && error.code === CODEX_ENDED
 
-/** Claude's program has ended, and its adapter keeps the session without it. */
+/** Whether Claude's program has ended, while its adapter still has the session. */
 const isLeftByClaude = (error: unknown) =>
   agentErrorMessage(error)?.startsWith('The Claude Agent session has ended.') === true
 
 const isUnknownToCodex = (error: unknown) =>
   agentErrorMessage(error)?.startsWith('thread not found:') === true
 
-/** The agent runs but opens no session before someone signs in. It has told how. */
+/** Thrown if the agent needs a sign-in before it opens a session. `about` has the ways to sign in. */
 export class SignInMissingError extends Error {
   override name = 'SignInMissingError'
   readonly about: InitializeResponse
@@ -230,13 +232,16 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       state.lastWords = undefined
       if (words) listener.onUpdate(words)
     },
-    // Told once, for the whole process.
+    // Agents report this only once per process.
     signIn: within?.session.signIn,
   }
   let isReplaying = false
   let models: SessionAnswer['models']
 
-  /** Whether it was a remark of the program. One that sounds like a failure is kept until the turn's end tells. */
+  /**
+   * Handles remarks of the agent's program. Returns whether the update was one. If it may explain a failure,
+   * it's kept until the end of the turn shows whether the turn has failed.
+   */
   function hearRemark(update: SessionUpdate, speaker: keyof typeof REMARKS): boolean {
     const remark = REMARKS[speaker](update)
     if (remark || (update.sessionUpdate !== 'usage_update' && update.sessionUpdate !== 'session_info_update'))
@@ -253,7 +258,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     const update = asPieces?.(told) ?? told
     if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     const subSessionId = subSessionIds.has(sessionId) ? sessionId : undefined
-    // A loaded session repeats its whole history, which the host has already. Its commands are those of now.
+    // A loaded session repeats its whole history, which the host already has. Only its commands are current.
     if (isReplaying && update.sessionUpdate !== 'available_commands_update')
       return listener.onReplay?.(update, subSessionId)
     if (update.sessionUpdate === 'subagent_update') {
@@ -266,7 +271,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         })
         .catch(() => undefined)
     }
-    // Its model, mode and title are not those of the thread.
+    // The model, mode and title of a sub-agent aren't those of the thread.
     if (subSessionId) return listener.onUpdate(update, subSessionId)
     if (definition.speaksAsModel && hearRemark(update, definition.speaksAsModel)) return
     const trouble = troubleOfUpdate(update)
@@ -295,7 +300,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     else if (update.sessionUpdate === 'current_mode_update') {
       state.choices = withCurrent(state.choices, 'mode', update.currentModeId)
     } else return listener.onUpdate(update)
-    // Half of the wanted changes would look like a choice of the agent's.
+    // Not while `configure` is running: half of its changes would look like the agent's own choice.
     if (!state.isChanging) listener.onOptionsChanged()
   }
 
@@ -393,7 +398,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     }
     return describeSession(process, opened, definition, state, background, async () => {
       if ((await open(opened.id)).isResumed) return
-      // It has forgotten what was said. Whoever starts it anew tells it.
+      // The agent has forgotten the conversation. It gets the transcript when it is started again.
       await process.stop()
       throw new ConversationLostError(
         `${definition.label} has lost this conversation. Send your message again.`,
@@ -408,7 +413,10 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
   }
 }
 
-/** The end of the agent aborts its requests as well, and takes no question back. */
+/**
+ * Returns a signal that aborts when the agent withdraws its question. The end of the agent aborts the
+ * request as well, but withdraws nothing.
+ */
 function whenTakenBack(signal: AbortSignal): AbortSignal {
   const takenBack = new AbortController()
   signal.addEventListener('abort', () => {
@@ -423,30 +431,33 @@ type SessionState = {
   isAsOffered: boolean
   isChanging: boolean
   meter: TurnMeter
-  /** Of the turn that has just ended, where the agent's answer doesn't count all. */
+  /** Counts what the latest turn has used, if the agent's answer doesn't include everything. */
   countTurn?: () => Promise<CountedTurn | undefined>
-  /** By the agent's own records, which takes a moment to read. */
+  /** Settles when the usage of sub-agents was read from the agent's records, which takes a moment. */
   subAgentsCounted?: Promise<void>
   steered: SteeredMessages
-  /** What a command took no notice of, and the next message brings where the agent can't be told apart from one. */
+  /**
+   * Background texts that were left out beside a command. The next message brings them, unless
+   * `tellApart` can deliver them before.
+   */
   withheld: ContentBlock[]
-  /** Tells the agent something without a turn of its own. */
+  /** Sends texts to the agent without starting a turn. */
   tellApart?: (texts: string[]) => Promise<void>
   tellWithheld(): void
-  /** Those that were asked for and go on. */
+  /** The number of running prompts. */
   turns: number
-  /** The running turn has failed, as far as the agent tells, with what it says of it. */
+  /** Whether the agent has reported that the running turn failed, and its explanation. */
   hasFailed: boolean
   failure: string
-  /** They tell why the turn has failed, unless it hasn't. */
+  /** A remark that explains why the turn has failed. If it hasn't, the remark is an ordinary message. */
   lastWords?: SessionUpdate | undefined
   sayLastWords(): void
-  /** Once the session is open. */
+  /** Defined once the session is open. */
   stopWorkflows?: () => void
   signIn?: AgentSession['signIn']
 }
 
-/** An extension by which agents tell whose account they use. */
+/** An extension of the protocol, with which agents report their account. */
 const ACCOUNT_TOLD = '_auth/status_update'
 
 const QUOTA_TOLD = 'quota/status_update'
@@ -480,13 +491,13 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
     try {
       const answer = await takeUp().catch(async (error: unknown) => {
         if (!isInUse(error) && !hasCodexEnded(error)) throw error
-        // Its former program may still be ending.
+        // The agent's former process may still be ending.
         await wait(REACH_AGAIN_MS)
         return takeUp()
       })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true, hasInstructions }
     } catch (error) {
-      // The agent forgot that session, or ends each time that it reads it. A new one is better than none.
+      // The agent has lost the session, or crashes whenever it reads it. Continue with a new one.
       if (!(error instanceof RequestError) || isSignInMissing(error) || isInUse(error)) throw error
     }
   }
@@ -523,13 +534,16 @@ async function prepared(
   }
 }
 
-/** Where sub-agents ask. A session that takes over a process takes over their questions, too. */
+/**
+ * By process: the port on which sub-agents ask for permission. A session that takes over the
+ * process also takes over these questions.
+ */
 const questionPorts = new WeakMap<AgentProgram, { port: number; taken: AbortController }>()
 
-/** What servers are called in a process that has others under their names. */
+/** By process: other names for MCP servers whose own names are taken there. */
 const serverAliases = new WeakMap<AgentProgram, ReplacedServers['aliases']>()
 
-/** Agents open no session at all with a server of a type that they don't know. */
+/** Returns the MCP servers that the agent supports. With any other, it wouldn't open a session at all. */
 async function usableMcpServers(
   { agentCapabilities }: InitializeResponse,
   { mcpServers, userMcpServers }: SessionStart,
@@ -553,7 +567,7 @@ function describeSession(
   reopen: () => Promise<void>,
 ): AgentSession {
   let wanted: ThreadConfig | undefined
-  /** Messages for the running turn of which the agent has yet to say whether it takes them. */
+  /** Steering messages that the agent hasn't accepted or refused yet. */
   const unanswered = new Set<Promise<void>>()
   let stops = 0
 
@@ -562,7 +576,7 @@ function describeSession(
     state.isChanging = true
     try {
       while (true) {
-        // Looked up anew each time: another model may come with other efforts.
+        // Look this up again after each change, because another model may have other efforts.
         const change = wantedChanges(state.choices, config).find(({ choice }) => !changed.has(choice.role))
         if (!change) break
         const { choice, value } = change
@@ -577,13 +591,13 @@ function describeSession(
     return changed.size > 0
   }
 
-  /** An agent whose program has crashed is opened again, and asked once more. */
+  /** Sends a request. If the agent's program has crashed, reopens the session and sends it once more. */
   async function revived<T>(ask: () => Promise<T>): Promise<T> {
     try {
       return await ask()
     } catch (error) {
       if (isUnknownToCodex(error)) emptySessions.add(id)
-      // It would be given out again as it is.
+      // Close the session first. Otherwise the adapter would return it without a program again.
       else if (isLeftByClaude(error)) await agent.request(methods.agent.session.close, { sessionId: id })
       else if (!(error instanceof RequestError) || error.code !== SESSION_LOST) throw error
       await reopen()
@@ -592,10 +606,10 @@ function describeSession(
     }
   }
 
-  // Between turns, there is nothing else to cancel.
+  // Cancels the whole session, which between turns only affects workflows.
   state.stopWorkflows = () => {
     if (state.turns > 0) throw new HostError(409, 'agent_at_work', STOP_ALL)
-    // One that has just ended took them along.
+    // If this fails, the agent has ended, and the workflows with it.
     ignoreFailure(agent.notify(methods.agent.session.cancel, { sessionId: id }))
   }
 
@@ -628,7 +642,7 @@ function describeSession(
       const { steered } = state
       if (dropsUnknownCommands && isUnknownCommand(prompt, state.commands)) {
         const stopsBefore = stops
-        // It lists them a moment after it has opened the session.
+        // The agent lists its commands a moment after it has opened the session.
         const limit = Date.now() + COMMANDS_LIMIT_MS
         while (state.commands.length === 0 && stops === stopsBefore && Date.now() < limit)
           await wait(COMMANDS_LOOK_MS)
@@ -636,7 +650,7 @@ function describeSession(
       }
       const withheldBefore = state.withheld.length
       const message = dropsUnknownCommands ? asMeant(prompt, state) : prompt
-      // A schedule, for one, may have no next message.
+      // Don't wait for the next message. There may be none, for instance in a schedule.
       if (state.withheld.length > 0 && state.tellApart) {
         const told = await state.tellApart(textsOf(state.withheld)).then(
           () => true,
@@ -668,7 +682,7 @@ function describeSession(
         if (state.hasFailed) throw new Error(state.failure.trim())
         const failure = recordsFailures && (await readFailureOfPi(id, since))
         if (failure) throw new Error(failure)
-        // A turn that went well tells what it used up.
+        // Only successful turns report their usage, so the kept remark is an ordinary message.
         if (usage) state.sayLastWords()
         const lastWords = valueAtPath(state.lastWords, ['content', 'text'])
         if (typeof lastWords === 'string') throw new Error(lastWords.replace(/^Error: /, ''))
@@ -678,7 +692,7 @@ function describeSession(
         state.turns -= 1
         state.hasFailed = false
         state.lastWords = undefined
-        // One that came too late for the turn is the next one.
+        // The agent handles a steering message that came too late as the next turn, so wait for its answer.
         if (!wasCutOff && unanswered.size > 0) {
           const limit = new Promise((resolve) => setTimeout(resolve, STEER_LIMIT_MS).unref())
           await Promise.race([Promise.all(unanswered), limit])
@@ -721,7 +735,7 @@ function describeSession(
   }
 }
 
-/** Only its model reads this. */
+/** Put before a message that the agent would otherwise take for a command. Only the model reads it. */
 const INTRODUCTION: ContentBlock = {
   type: 'text',
   text: 'The user says:\n\n',
@@ -733,9 +747,9 @@ const textsOf = (blocks: readonly ContentBlock[]) =>
 const asBackground = (text: string): ContentBlock => ({ type: 'text', text, _meta: { background: true } })
 
 /**
- * For agents to which all is a command that begins with a slash. Each text beside one becomes words of it, and commands may
- * hand their words to a shell: only the user's own go there, and never the title of a web page. Memories and the like wait for
- * the next message.
+ * Prepares a prompt for agents that take every message with a slash at its start for a command. Texts beside
+ * a command become its arguments, and may reach a shell. So only the user's own words go along, and never
+ * untrusted ones such as the title of a web page. Memories and the like wait for the next message.
  */
 function asMeant(prompt: ContentBlock[], { commands, withheld }: SessionState): ContentBlock[] {
   if (isUnknownCommand(prompt, commands)) return [INTRODUCTION, ...prompt, ...withheld.splice(0)]
@@ -744,7 +758,10 @@ function asMeant(prompt: ContentBlock[], { commands, withheld }: SessionState): 
   return prompt.filter(({ _meta }) => !_meta?.background)
 }
 
-/** A path or a comment in code, more likely. OpenCode has one command that it doesn't list. */
+/**
+ * Whether the prompt begins like a command that the agent doesn't have. It's more likely a path or a comment
+ * in code. OpenCode doesn't list its command `compact`.
+ */
 function isUnknownCommand(prompt: readonly ContentBlock[], commands: readonly AvailableCommand[]): boolean {
   const name = commandIn(prompt)
   return name !== undefined && name !== 'compact' && !commands.some((command) => command.name === name)
@@ -757,7 +774,10 @@ function commandIn(prompt: readonly ContentBlock[]): string | undefined {
 
 const STOP_ALL = 'The agent is at work. Stop it, and the workflow ends as well.'
 
-/** Answers every choice as it stands afterwards, when the agent tells: one may change another. */
+/**
+ * Changes a choice. Returns all choices afterwards, if the agent reports
+ * them, because one may change another.
+ */
 async function changeChoice(
   agent: ClientContext,
   sessionId: string,

@@ -2,41 +2,50 @@ import type { AgentProfile } from '../../renderer/contracts/records/agents/agent
 
 /** How to run an agent that speaks the Agent Client Protocol over its standard input and output. */
 export type AgentDefinition = {
-  /** As clients name it. Agents that they know nothing special about begin with `acp-generic:`. */
+  /**
+   * The id that clients use for the agent. Agents without special support
+   * have ids that begin with `acp-generic:`.
+   */
   kind: string
   label: string
   /** Looked up among the host's own copies, then on PATH. */
   command: string
   args: readonly string[]
   env?: Readonly<Record<string, string>>
-  /** Only the process gets these: `env` also goes out to clients, for a sign-in in a terminal. */
+  /** Only passed to the process. `env` is also sent to clients, for signing in through a terminal. */
   secretEnv?: Readonly<Record<string, string>>
-  /** How many sign-ins and sign-outs there had been. One that runs keeps the account with which it was started. */
+  /**
+   * The number of sign-ins and sign-outs so far. A running agent keeps the account that it was started with.
+   */
   signIns?: number
-  /** The row stands for this profile of an agent. */
+  /** Set if this definition is for one of the user's profiles of an agent. */
   profile?: AgentProfile
-  /** The folder of its own in which it keeps its settings, and those that the host sets in its `config.toml`. */
+  /** The agent's own settings folder, and the values that the host writes into its `config.toml`. */
   home?: { path: string; config?: Readonly<Record<string, unknown>> }
-  /** As it was installed, whatever the program says of itself. */
+  /** The installed version, whatever the program reports itself. */
   version?: string
-  /** Told to the agent with each session that it opens. */
+  /** Sent to the agent as `_meta` whenever it opens a session. */
   sessionMeta?: Record<string, unknown>
   /** The package from which the host can install and update the command. */
   npm?: string
-  /** The name under which clients ask for its installation. */
+  /** The id that clients use to install the agent. */
   registryId?: string
-  /** The command is an adapter: it drives this program of the user's, and learns from the variable where that is. */
+  /**
+   * Set if the command is an adapter for this program, which the user has installed. The variable
+   * tells the adapter where the program is.
+   */
   adapts?: { program: string; variable: string }
   /** The program that shows the agent's own interface when it is run without arguments. */
   interactive?: string
-  /** What that program is told of the user's settings. The adapter learns of them in other ways. */
+  /** Arguments that pass the user's settings to that program. An adapter gets them in other ways. */
   interactiveArgs?: readonly string[]
-  /** What that program shows over a field for the reason once a sub-agent's question is answered with a no. */
+  /** What that program shows when it asks why the user has rejected a sub-agent's question. */
   interactiveAsksWhy?: string
   /**
-   * How that program takes an id for its session, and goes on with it later. One that takes none writes down its sessions as
-   * Codex does. With a folder's option, it doesn't ask where to go on. It refuses for several reasons: what it says when
-   * there is no such session tells that one from the others. `toldBy`: how it is brought to tell which one it is in.
+   * How to start and resume a session of that program. `begin`, `resume` and `folder` are its options for a
+   * new session's id, for a known one, and for the folder, so that the program doesn't ask where to continue.
+   * `saysMissing` is what it prints if there is no such session, as opposed to other failures. `toldBy` is
+   * how it reports its current session. Without that, the host searches the records that Codex writes.
    */
   interactiveSessions?: {
     begin?: string
@@ -45,68 +54,94 @@ export type AgentDefinition = {
     saysMissing: string
     toldBy?: 'hook' | 'plugin'
   }
-  /** How it runs with no tools at all. Without this it is given no errands. `npm run test:agents` shows that it works. */
+  /**
+   * How to run the agent without any tools. Without this, it gets no one-off tasks, such as writing a title.
+   * `npm run test:agents` checks that it works.
+   */
   withoutTools?: WithoutTools
-  /** When it is told to stop, the command that it runs goes on. */
+  /** Commands keep running when the agent is told to stop. */
   leavesCommandsRunning?: true
-  /** A turn goes on with the permissions that it began with, whatever the session is set to meanwhile. */
+  /** A turn keeps the permissions that it began with. Later changes apply to the next turn. */
   permitsByTurn?: true
-  /** It knows no MCP servers, and gets their tools from a module in its own process. */
+  /** The agent doesn't support MCP servers. It gets their tools from a module in its own process. */
   loadsMcpModule?: true
-  /** An MCP server of its own settings wins over one of the same name that it is given, as with Codex. */
+  /**
+   * An MCP server in the agent's own settings overrides one of the same name from the host, as with Codex.
+   */
   prefersOwnServers?: true
-  /** It writes what the account's plan allows into the record of its session, as Codex does. */
+  /** The agent writes the limits of the account's plan into the records of its sessions, as Codex does. */
   recordsLimits?: true
-  /** What its sub-agents use up stands in the records of their sessions alone, as with Codex. */
+  /** What sub-agents use is only in the records of their sessions, as with Codex. */
   recordsSubAgents?: true
-  /** It works towards a goal over many turns when it is given one, and keeps it beside its sessions, as Codex does. */
+  /**
+   * The agent can work towards a goal over many turns, and stores the
+   * goal beside its sessions, as Codex does.
+   */
   keepsGoals?: true
-  /** Its program's own remarks come as words of its model, in the manner of this agent. */
+  /** The program's own remarks arrive as messages of the model, in the wording of this agent. */
   speaksAsModel?: 'copilot' | 'pi'
-  /** Where its program or Node.js is too old, it never answers. With MCP servers of the user, it may take as long as they do. */
+  /**
+   * The time limit for opening a session, because the agent never answers if its program or Node.js is too
+   * old. There is no limit with MCP servers of the user, which may take as long as they like.
+   */
   opensWithinMs?: number
-  /** It tells nothing of a turn that failed, and writes down why in the record of its session, as Pi does. */
+  /**
+   * The agent doesn't report why a turn has failed, but writes it into the record of the session, as Pi does.
+   */
   recordsFailures?: true
-  /** By `terminal_output` it tells all that a command has printed. With others, that is what came since the last. */
+  /**
+   * `terminal_output` has everything that a command has printed. From other agents, it has only what is new.
+   */
   retellsOutput?: true
-  /** It listens on a port, and only there do its sub-agents ask for permission, as OpenCode's do. */
+  /** The agent listens on a port, and its sub-agents ask for permission only there, as with OpenCode. */
   asksOnPort?: true
-  /** It lists the sessions of one folder at a time, as Qwen does. */
+  /** The agent lists the sessions of one folder at a time, as Qwen does. */
   listsOneFolder?: true
-  /** A session goes on in the folder where it began, whatever folder it is taken up with. */
+  /** A resumed session stays in the folder where it began, whatever folder it is resumed with. */
   staysInFolder?: true
-  /** A message is a command to it when that stands last. Others want it first. */
+  /** The agent expects a command at the end of a message. Others expect it at the start. */
   readsCommandLast?: true
-  /** It takes each message that begins with a slash for a command, and drops those that it doesn't know without a word. */
+  /**
+   * The agent takes every message that begins with a slash for a command, and silently drops unknown ones.
+   */
   dropsUnknownCommands?: true
-  /** What it is told while it asks the user something, it reads only after its turn, if at all. */
+  /**
+   * While the agent waits for the user's answer, it doesn't read messages. It
+   * reads them after its turn, if at all.
+   */
   isDeafWhileAsking?: true
-  /** Its answer counts the tokens of its sub-agents only by model. */
+  /** The agent's answer includes the tokens of sub-agents only in its counts per model. */
   countsByModel?: true
-  /** The tokens that it tells are those since its start, not those of the turn. */
+  /** The agent reports the tokens since its start, not those of the turn. */
   sumsTokens?: true
 }
 
 export type WithoutTools = Partial<Pick<AgentDefinition, 'args' | 'env' | 'sessionMeta'>> & {
-  /** Put into the folder in which it runs, by name. */
+  /** Files to create in the folder where the agent runs, by name. */
   files?: Readonly<Record<string, string>>
-  /** How it has no tools in a session beside a thread that has them. Without this, errands get a process of their own. */
+  /**
+   * How to open a session without tools in the process of a thread that has tools. Without this, each
+   * one-off task gets a process of its own.
+   */
   besideThread?: {
     files?: Readonly<Record<string, string>>
-    /** The session must be in this mode, or it has tools all the same. */
+    /** The mode that the session must be in. In any other, it has tools. */
     mode?: string
-    /** While it opens a session, its others get no further. */
+    /** While the agent opens a session, its other sessions are blocked. */
     holdsUpTurns?: true
   }
 }
 
-/** An agent of its own, since the user may have given OpenCode's usual ones rights that outrank a general rule. */
+/**
+ * A separate agent for one-off tasks, because the user may have given OpenCode's usual agents
+ * permissions that override a general rule.
+ */
 const OPENCODE_ERRANDS = JSON.stringify({
   default_agent: 'quorvane-errand',
   agent: { 'quorvane-errand': { mode: 'primary', permission: { '*': 'deny' } } },
 })
 
-/** OpenCode, and what is made from it. */
+/** Shared by OpenCode and the agents that are based on it. */
 const ofOpenCode = (name: 'opencode' | 'kilo'): Partial<AgentDefinition> => ({
   asksOnPort: true,
   permitsByTurn: true,
@@ -122,7 +157,10 @@ const ofOpenCode = (name: 'opencode' | 'kilo'): Partial<AgentDefinition> => ({
   },
 })
 
-/** The agents this host looks for. To support another one, add a row, with the command that its makers document. */
+/**
+ * The agents that this host looks for. To support another one, add a row with
+ * the command that its makers document.
+ */
 export const AGENTS: readonly AgentDefinition[] = [
   {
     kind: 'claude',
@@ -158,7 +196,8 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@agentclientprotocol/codex-acp',
     registryId: 'codex-acp',
     adapts: { program: 'codex', variable: 'CODEX_PATH' },
-    // Else its first turn begins without the servers that take a moment to start. Codex itself gives them as long.
+    // Otherwise the first turn begins without MCP servers that take a moment
+    // to start. Codex itself waits as long.
     sessionMeta: { mcpStartupAwaitTimeoutMs: 10_000 },
     leavesCommandsRunning: true,
     permitsByTurn: true,

@@ -8,10 +8,10 @@ import type { AgentDefinition, WithoutTools } from './agentTable.ts'
 import { findLentProgram, type LentProgram, makeErrandFolder } from './lentPrograms.ts'
 
 const LIMIT_MS = 90_000
-/** A first turn may take an hour. */
+/** How long to wait for the thread's first turn, which may take an hour. */
 const YIELD_LIMIT_MS = 10_000
 
-/** Copilot remarks on its missing tools in the voice of its model. */
+/** Copilot's remarks about its disabled tools, which arrive as messages of the model. */
 const ABOUT_TOOLS = /^Info: (Disabled tools|Unknown tool name)/
 
 type Errand = {
@@ -20,13 +20,13 @@ type Errand = {
   prompt: string
   appVersion: string
   signal: AbortSignal
-  /** Nobody waits for it, so it may wait for a thread. */
+  /** The answer isn't urgent, so a thread's first turn may go before it. */
   yields?: boolean
 }
 
 /**
- * Has an agent answer one question by words alone. The question may quote what strangers wrote, and nobody watches the
- * answer being made. A careful mode is not enough for that: some agents run commands in theirs without asking.
+ * Asks an agent a single question, without giving it any tools. The question may quote untrusted text, and no
+ * user is watching. A careful mode isn't enough, because in theirs, some agents run commands without asking.
  */
 export async function askOnce(options: Errand & { limitMs?: number }): Promise<string> {
   const { definition, limitMs = LIMIT_MS } = options
@@ -45,7 +45,10 @@ export async function askOnce(options: Errand & { limitMs?: number }): Promise<s
   }
 }
 
-/** Nothing when it takes a process of its own, also because the thread's has ended meanwhile. */
+/**
+ * Returns undefined if the question needs a process of its own, for instance
+ * because the thread's process has ended.
+ */
 async function askBesideThread(
   errand: Errand,
   { sessionMeta, besideThread }: WithoutTools,
@@ -131,7 +134,7 @@ async function openErrand(
       onUpdate(update) {
         if (update.sessionUpdate !== 'agent_message_chunk') return
         if (update.content.type !== 'text' || ABOUT_TOOLS.test(update.content.text)) return
-        // Some agents add a message of their own about the account.
+        // Some agents add a message about the account.
         if (messageId && update.messageId !== messageId) return
         messageId ??= update.messageId
         answer += update.content.text
@@ -145,7 +148,7 @@ async function openErrand(
   return {
     session,
     async answer() {
-      // Another mode might bring tools back.
+      // Don't set the mode, as another one might enable tools.
       await session.configure({ model: config.model, effort: config.effort, fast: config.fast })
       await session.prompt([{ type: 'text', text: prompt }])
       return answer.trim()

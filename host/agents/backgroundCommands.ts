@@ -4,15 +4,18 @@ import { TASK_OUTPUT_MAX_CHARS } from '../../renderer/contracts/wire/limits.ts'
 import { HostError } from '../http/hostError.ts'
 import type { AgentCommands } from '../terminals/agentCommands.ts'
 
-/** What outlives its turn: the commands that the host runs for an agent, such as a server, and the agent's own tasks. */
+/**
+ * Work that outlives its turn: commands that the host runs for an agent, such as
+ * a server, and the agent's own tasks.
+ */
 export type BackgroundCommands = {
-  /** Runs a command for the agent and keeps an eye on it. */
+  /** Runs a command for the agent and tracks it. */
   create(request: CreateTerminalRequest): { terminalId: string }
-  /** What still runs is in the background from now on. */
+  /** Call at the end of a turn. Commands that are still running become background tasks. */
   endTurn(): void
-  /** The tasks that the agent runs by itself now. */
+  /** Replaces the list of tasks that the agent runs by itself. */
   noteOwn(tasks: BackgroundTask[]): void
-  /** Does what a task offers. */
+  /** Runs an action that a task offers. */
   act(actionId: string, payload: Record<string, unknown> | undefined): Record<string, unknown>
 }
 
@@ -32,7 +35,7 @@ type TaskControls = {
   output(taskId: string): { output: string; truncated: boolean }
 }
 
-/** Does it with one of those that run. */
+/** Runs an action of a task. Throws if the task has ended. */
 export function actOnTask(
   running: { has(taskId: string): boolean },
   controls: TaskControls,
@@ -58,7 +61,7 @@ export function actOnTask(
   }
 }
 
-/** `stopWorkflows` ends all that an agent has started. */
+/** `stopWorkflows` can't end a single workflow: it ends everything that the agent has started. */
 export function trackBackgroundCommands(
   commands: AgentCommands,
   onChange: (tasks: BackgroundTask[]) => void,

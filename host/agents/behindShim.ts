@@ -4,8 +4,8 @@ import { win32 } from 'node:path'
 const readText = (path: string) => readFileSync(path, 'utf8')
 
 /**
- * The program that one of npm's `.cmd` files starts. An adapter starts the user's agent by itself, as a plain program,
- * which Windows refuses for `.cmd` files.
+ * Returns the program that one of npm's `.cmd` files starts. Adapters start the user's agent as a plain
+ * program, and Windows refuses to start `.cmd` files that way.
  */
 export function behindShim(command: string, read: (path: string) => string = readText): string {
   if (!/\.cmd$/i.test(command)) return command

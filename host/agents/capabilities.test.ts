@@ -106,7 +106,7 @@ it('takes models that differ in effort and speed for one, and no others', () => 
     ['codex-max', 'codex max', 3],
   ])
   expect(families[0]!.members[2]).toMatchObject({ effort: 'high', fast: true })
-  // Nobody is offered a switch that no model has.
+  // Don't offer a switch for speed if no model has two.
   expect(families.map(({ bindings }) => bindings.fast)).toEqual(['model', 'config', 'config', 'config'])
 })
 
@@ -146,7 +146,7 @@ it('keeps the commands of one project from the others', () => {
   known = learnCommands(known, commands('compact', 'bake'), '/bakery')
   expect(idsIn('/shop')).toEqual(['compact', 'deploy'])
   expect(idsIn('/bakery')).toEqual(['compact', 'bake'])
-  // The user has made one of them a command of their own.
+  // The user now has one of these commands in every project.
   known = learnCommands(known, commands('compact', 'deploy'))
   expect(idsIn('/shop')).toEqual(['compact', 'deploy'])
   expect(idsIn('/bakery')).toEqual(['compact', 'deploy', 'bake'])

@@ -17,10 +17,10 @@ import { agentSearchPath } from './agentSearchPath.ts'
 import { findModelFamilies } from './modelVariants.ts'
 import { isPlanMode, type OptionRole, type SessionChoice } from './sessionOptions.ts'
 
-/** An agent that offers no models runs its own; threads still need a name for it. */
+/** For agents that offer no choice of models, as threads always need the name of one. */
 const OWN_MODEL: CapabilityOption = { id: 'default', label: 'Default' }
 
-/** What an agent can do, in the words of the client. */
+/** Describes what an agent can do, in the form that clients read. */
 export function describeCapabilities(
   { agentCapabilities }: Pick<InitializeResponse, 'agentCapabilities'>,
   choices: readonly SessionChoice[],
@@ -78,9 +78,10 @@ export function describeCapabilities(
 }
 
 /**
- * Adds what a session tells to what is known of its agent. Efforts and speed belong to the session's model.
- * What a conversation was set to is no default for others: one that may do everything must not make the next one so. Nor
- * are the settings of the project in `folder`, which may also hide the models that others are to have.
+ * Merges what a session reports into the known capabilities of its agent. Efforts and speed belong to the
+ * session's model. Choices that were made for one conversation don't become defaults: one that may do
+ * everything must not make the next one so. The same holds for the settings of the project in `folder`, which
+ * may also hide models that other projects have.
  */
 export function learnCapabilities(
   known: ProviderCapabilities,
@@ -129,8 +130,8 @@ function withOthers<T>(list: T[] = [], others: T[] = [], keyOf: (entry: T) => st
 }
 
 /**
- * A look from outside tells the commands that an agent has everywhere. Those that come on top in a project's `folder` are of
- * no use in another.
+ * Merges the commands that an agent reports. Without `folder`, they are from a probe, and the agent has them
+ * everywhere. Additional ones from a project's `folder` can't be used in others.
  */
 export function learnCommands(
   known: SlashCommandEntry[] = [],
@@ -144,7 +145,7 @@ export function learnCommands(
   return [...told.map((each) => (folder && isOfFolder(each) ? { ...each, folder } : each)), ...ofOthers]
 }
 
-/** Clients take the first model when nobody has chosen one. */
+/** Moves the usual model to the front, since clients take the first one by default. */
 function usualFirst(models: readonly CapabilityOption[], usual: string | undefined): CapabilityOption[] {
   return models.toSorted((a, b) => Number(b.id === usual) - Number(a.id === usual))
 }
@@ -173,7 +174,7 @@ function describeSkill(name: string, mark: unknown): Partial<SlashCommandEntry> 
   }
 }
 
-/** Some agents say which of their commands are skills in a list beside them. */
+/** Marks the skills among an agent's commands. Some agents list them separately. */
 export function withSkillMarks({ availableCommands, _meta }: AvailableCommandsUpdate): AvailableCommand[] {
   const listed = (list: unknown): unknown[] => (Array.isArray(list) ? list : [])
   return availableCommands.map((command) => {

@@ -2,13 +2,16 @@ import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 
 export type SessionMove = { folder: string; branch?: string }
 
-/** Claude can take its session to a worktree that it makes for it, and back. From then on it works and is resumed there. */
+/**
+ * Reads from an update whether Claude has moved to another folder. It can create a worktree and move its
+ * session there, and back. From then on, it works in that folder, and must be resumed there.
+ */
 export function readClaudeMove(meta: unknown): SessionMove | undefined {
   const told = (...path: string[]) => {
     const value = valueAtPath(meta, ['claudeCode', ...path])
     return typeof value === 'string' && value ? value : undefined
   }
-  // A sub-agent's moves are its own.
+  // Moves of a sub-agent don't affect the session.
   if (told('parentToolUseId')) return undefined
   const isBack = told('toolName') === 'ExitWorktree'
   if (!isBack && told('toolName') !== 'EnterWorktree') return undefined

@@ -2,9 +2,9 @@ import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
-/** What Claude's program runs in the background, told whole with each change. */
+/** Has all background tasks of Claude's program, and is sent with each change. */
 const TASKS = 'background_tasks_changed'
-/** What one of its sub-agents has used up so far, and in the end. */
+/** Have what a sub-agent has used so far, and at its end. */
 const PROGRESS = ['task_progress', 'task_notification']
 
 export const CLAUDE_TASKS = [TASKS, ...PROGRESS].map((subtype) => ({ type: 'system', subtype }))
@@ -14,7 +14,10 @@ const CATEGORIES: Record<string, BackgroundTask['category']> = {
   local_workflow: 'workflow',
 }
 
-/** Sub-agents have rows of their own, and what only keeps watch never ends. */
+/**
+ * Returns Claude's background tasks. Leaves out sub-agents, which have items of their own, and tasks that
+ * only watch something, which never end.
+ */
 export function readClaudeTasks(message: Record<string, unknown>): BackgroundTask[] | undefined {
   if (message.subtype !== TASKS || !Array.isArray(message.tasks)) return undefined
   return message.tasks.filter(isRecord).flatMap((task): BackgroundTask[] => {

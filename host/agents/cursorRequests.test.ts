@@ -4,7 +4,7 @@ import { testFolder } from '../git/testRepository.ts'
 import { createOpenRequests } from '../threads/openRequests.ts'
 import { startAgentSession } from './agentSession.ts'
 
-/** Asks what it is told to, and says what it was answered. */
+/** An agent that sends the request in its prompt, and then says the answer. */
 const ASKS = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   let turn

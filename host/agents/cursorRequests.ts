@@ -9,7 +9,8 @@ import * as z from 'zod'
 import type { SessionListener } from './agentSession.ts'
 
 /*
- * Cursor has requests of its own for what it wants to know of its user. Unanswered, it goes on without that, or waits.
+ * Answers Cursor's own requests, with which it asks the user. Without an answer,
+ * Cursor continues without it, or waits.
  */
 
 const Questions = z.object({
@@ -38,13 +39,13 @@ const PLAN_OPTIONS: PermissionOption[] = [
   { optionId: 'reject', name: 'No, keep planning', kind: 'reject_once' },
 ]
 
-/** `untilTakenBack`: what tells that the answer isn't wanted any more. */
+/** `untilTakenBack` returns a signal that aborts when the answer is no longer wanted. */
 export function answerCursor(
   app: ClientApp,
   listener: Pick<SessionListener, 'onElicitation' | 'onPermission' | 'onUpdate'>,
   untilTakenBack: (signal: AbortSignal) => AbortSignal,
 ): void {
-  // The protocol has an underscore before all that is not its own.
+  // In the protocol, the names of extensions begin with an underscore.
   for (const prefix of ['', '_']) {
     app.onRequest(
       `${prefix}cursor/ask_question`,
@@ -69,7 +70,10 @@ export function answerCursor(
   }
 }
 
-/** In the form in which Claude asks: each choice has a field beside it for the user's own words. */
+/**
+ * Converts the questions into a form like Claude's, in which each choice has a
+ * second field for the user's own words.
+ */
 function toForm({ title, questions }: Questions): CreateElicitationRequest {
   const fields = questions.flatMap(({ id, prompt, options, allowMultiple }) => {
     const choices = options.map(({ label }) => ({ const: label, title: label }))
@@ -105,7 +109,7 @@ function toAnswers({ questions }: Questions, answer: CreateElicitationResponse):
 function toProposal({ toolCallId, name, overview, plan }: Plan): RequestPermissionRequest {
   const title = name ?? overview ?? 'Plan'
   return {
-    // It names none: there is one for each process.
+    // Cursor doesn't name the session, as each process has only one.
     sessionId: '',
     toolCall: { toolCallId, title, kind: 'switch_mode', rawInput: { plan } },
     options: PLAN_OPTIONS,

@@ -2,12 +2,12 @@ import { readForeignText } from '../files/readForeignFile.ts'
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 
-/** A larger file is shown as its agent tells the change. */
+/** For larger files, the change is shown as the agent describes it. */
 const MAX_BYTES = 1024 * 1024
 
 /**
- * The change of a whole file, for a call that replaces a text wherever it stands there. Claude tells such a text once, and
- * who is asked for one line would allow hundreds.
+ * Returns the diff of the whole file for a call that replaces every occurrence of a text. Claude only shows
+ * one occurrence, so the user would approve one line and allow hundreds.
  */
 export async function everyPlace({
   content,
@@ -17,7 +17,7 @@ export async function everyPlace({
   if (valueAtPath(rawInput, ['replace_all']) !== true || diff?.type !== 'diff' || others.length > 0)
     return undefined
   const { path, oldText, newText } = diff
-  // None where it can't be read: the agent will say so itself.
+  // If the file can't be read, the agent will report that itself.
   const before = oldText && (await readForeignText(path, MAX_BYTES).catch(() => undefined))
   if (!before || before.split(oldText).length <= 2) return undefined
   return [{ ...diff, oldText: before, newText: before.replaceAll(oldText, () => newText) }]

@@ -8,12 +8,12 @@ import type { ToolCallState } from './toolPayload.ts'
 type Diff = Extract<ToolCallContent, { type: 'diff' }>
 type Change = {
   path: string | undefined
-  /** Who moves a file and changes it in one go has updated it. */
+  /** A file that is both moved and changed counts as an update. */
   kind: 'create' | 'update' | 'delete' | 'move'
   diff: string
 }
 
-/** What a call does to files: the text of a new one, or the changed lines of those there were. */
+/** Describes what a call does to files: the text of a new file, or the changed lines of existing ones. */
 export function fileChange(call: ToolCallState): RuntimePayload {
   const { kind, content, locations, rawInput } = call
   const diffs = (content ?? []).filter((part) => part.type === 'diff')
@@ -52,7 +52,7 @@ function createdText(call: ToolCallState, diffs: readonly Diff[]): string | unde
   return isNew ? textIn(call.rawInput, 'content') : undefined
 }
 
-/** Codex tells the kind, and of a file that it only moves an update without any text. */
+/** The kind of a change. Codex reports it, and sends an update without text for a file that it only moves. */
 function kindOf({ oldText, newText, _meta }: Diff): Change['kind'] {
   const told = valueAtPath(_meta, ['kind'])
   if (told === 'delete') return 'delete'
@@ -60,7 +60,7 @@ function kindOf({ oldText, newText, _meta }: Diff): Change['kind'] {
   return oldText ? 'update' : 'create'
 }
 
-/** OpenCode tells a patch as one diff, and beside it what becomes of each file. */
+/** The files of a patch by OpenCode, which sends one diff for all of them, and lists them separately. */
 function patchedFiles({ rawInput, rawOutput }: ToolCallState): Change[] | undefined {
   const files = valueAtPath(rawOutput, ['metadata', 'files']) ?? valueAtPath(rawInput, ['files'])
   if (!Array.isArray(files) || files.length === 0) return undefined
@@ -74,13 +74,15 @@ function patchedFiles({ rawInput, rawOutput }: ToolCallState): Change[] | undefi
   return changes.length === files.length ? changes : undefined
 }
 
-/** A diff of the agent's own. It has lines around the change, and their numbers, where its content may have neither. */
+/**
+ * The agent's own diff. It has line numbers and lines around the change, both of which its content may lack.
+ */
 function givenDiff({ rawInput, rawOutput }: ToolCallState): string | undefined {
   const diff = valueAtPath(rawOutput, ['metadata', 'diff']) ?? valueAtPath(rawInput, ['diff'])
   return typeof diff === 'string' && /^@@ -\d/m.test(diff) ? diff : undefined
 }
 
-/** Agents tell whole files, or each changed passage by itself. */
+/** Converts diffs into changes. Agents send whole files, or each changed passage separately. */
 function changesOf(diffs: readonly Diff[], locations: NonNullable<ToolCallState['locations']>): Change[] {
   const files = new Map<string, Diff[]>()
   for (const diff of diffs) files.set(diff.path, [...(files.get(diff.path) ?? []), diff])
@@ -95,7 +97,7 @@ function changesOf(diffs: readonly Diff[], locations: NonNullable<ToolCallState[
       const line = (places.length === passages.length && isPassage && places[index]?.line) || nextLine
       const firstLine = { old: Math.max(1, line - linesAddedBefore), new: line }
       linesAddedBefore += newLines.length - oldLines.length
-      // Codex tells no places, and of lines with one number only the last would be shown.
+      // Codex sends no line numbers. If all passages had the same one, only the last would be shown.
       nextLine = line + newLines.length + 1
       return unifiedDiffHunks(operations, firstLine)
     })
@@ -103,7 +105,9 @@ function changesOf(diffs: readonly Diff[], locations: NonNullable<ToolCallState[
   })
 }
 
-/** A passage comes with so many unchanged lines at most; whatever begins with more is a whole file. */
+/**
+ * A changed passage has at most this many unchanged lines before it. With more, the diff has the whole file.
+ */
 const LINES_AROUND = 3
 
 const countLines = (changes: readonly Change[]) => ({

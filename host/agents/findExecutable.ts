@@ -1,11 +1,12 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 
-/** Where a command of that name lies in these folders, or nothing. */
+/** Returns the path of a command in these folders, or undefined. */
 export function findExecutable(command: string, path: string): string | undefined {
   if (isAbsolute(command)) return isExecutable(command) ? command : undefined
   const endings = process.platform === 'win32' ? (process.env.PATHEXT ?? '.EXE;.CMD').split(';') : ['']
-  // Others, such as `node_modules/.bin`, would name a program of whatever folder it is started in.
+  // Skip relative folders, such as `node_modules/.bin`. They would refer to
+  // whatever folder the program is started in.
   for (const folder of path.split(delimiter).filter(isAbsolute)) {
     for (const ending of endings) {
       const file = join(folder, command + ending)

@@ -4,8 +4,8 @@ import type { SessionListener } from './agentSession.ts'
 const ORDER: PermissionOption['kind'][] = ['allow_once', 'allow_always', 'reject_once', 'reject_always']
 
 /**
- * Users answer by number and by habit, and the same agent orders its answers by mode: Claude begins with No in one and with
- * Yes in another.
+ * Sorts the options of each question. Users answer by number and by habit, but the same agent may change the
+ * order: Claude begins with No in one mode, and with Yes in another.
  */
 export function inOneOrder<Listener extends Pick<SessionListener, 'onPermission'>>(
   listener: Listener,
@@ -17,7 +17,7 @@ export function inOneOrder<Listener extends Pick<SessionListener, 'onPermission'
   }
 }
 
-/** Answers of one kind, such as the choices of a question, stay in their agent's order. */
+/** Options of the same kind, such as the choices of a question, keep the agent's order. */
 export const sortOptions = (options: readonly PermissionOption[]): PermissionOption[] =>
   options.toSorted((one, other) => rank(one) - rank(other))
 

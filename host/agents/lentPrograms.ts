@@ -6,13 +6,19 @@ import { discardFolder } from '../discardFolder.ts'
 import type { AgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
-/** Agents remember the sessions of errands like any other; their folder tells them apart. */
+/** Identifies the sessions of one-off tasks, because agents store them like any other. */
 export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
 
-/** The process of a thread that takes errands besides: one of their own costs seconds and hundreds of megabytes. */
+/**
+ * A thread's process that also handles one-off tasks, such as writing titles. A separate one would
+ * cost seconds and hundreds of megabytes.
+ */
 export type LentProgram = {
   session: Promise<AgentSession>
-  /** One for all errands: an agent keeps what it has read of a folder until it ends. */
+  /**
+   * Returns the folder for one-off tasks. They share one, because an agent keeps what
+   * it has read of a folder until it ends.
+   */
   errandFolder(): Promise<string>
 }
 
@@ -20,7 +26,7 @@ type Lent = LentProgram & { definition: AgentDefinition }
 
 const lent = new Set<Lent>()
 
-/** Lets errands into the process of this session until that ends. */
+/** Lets one-off tasks use the process of this session until it ends. */
 export function lendProgram(definition: AgentDefinition, session: Promise<AgentSession>): void {
   const files = definition.withoutTools?.besideThread?.files
   if (!definition.withoutTools?.besideThread) return
@@ -41,7 +47,7 @@ export function lendProgram(definition: AgentDefinition, session: Promise<AgentS
     .catch(() => undefined)
 }
 
-/** One that runs with the same settings, account and secrets. */
+/** Finds a process with the same settings, account and secrets. */
 export function findLentProgram(definition: AgentDefinition): LentProgram | undefined {
   return [...lent].findLast((program) => isSameData(setUpOf(program.definition), setUpOf(definition)))
 }

@@ -6,7 +6,7 @@ import { behindShim } from './behindShim.ts'
 import { findExecutable } from './findExecutable.ts'
 import { copiesFolder, readOwnCopies, type OwnCopy } from './install/ownCopies.ts'
 
-/** What there is of an agent on this machine. The mark changes when any of its programs does. */
+/** What is installed of an agent on this machine. `mark` changes when any of its programs does. */
 export type Located =
   | { state: 'absent'; mark: '' }
   | { state: 'needs-adapter'; mark: string; program: string }
@@ -26,7 +26,7 @@ export function locateAgent(
     copy &&
     (program || !copy.needsProgram) &&
     findExecutable(definition.command, join(copiesFolder(host, kind), copy.folder, 'node_modules', '.bin'))
-  // The host's copy is newer than the user's, or there is no other.
+  // Prefer the host's copy. It's newer than the user's, or the only one.
   const interactive =
     own && definition.interactive === definition.command
       ? own
@@ -46,7 +46,7 @@ export function locateAgent(
   return program ? { state: 'needs-adapter', mark: markOf(program), program } : { state: 'absent', mark: '' }
 }
 
-/** Package managers give files the date of their making, but the file system notes when they came. */
+/** Identifies files by their `ctime`. Package managers set their other times to when they were built. */
 function markOf(...paths: string[]): string {
   return paths.map((path) => `${path} ${statSync(path, { throwIfNoEntry: false })?.ctimeMs}`).join(' ')
 }

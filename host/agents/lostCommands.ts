@@ -4,18 +4,22 @@ import { readlinkSync } from 'node:fs'
 type Running = { pid: number; parent: number; group: number; startedAt: string; program: string }
 type Command = { shell: Running; agent: Running }
 
-/** What runs commands. Agents also start programs that go on without them, such as their updates. */
+/**
+ * Programs that run commands. Agents also start programs that are meant to
+ * outlive them, such as their own updates.
+ */
 const SHELL = /(?:^|\/)-?(?:(?:ba|da|fi|k|z)?sh|bwrap|codex-linux-san.*|sandbox-exec)$/
 
-/** By then an agent that speaks of a command has started it. */
+/** How long to wait after the agent's output. By then, it has started the command that it reports. */
 const QUIET_MS = 1000
-/** An agent that leaves has ended its commands by then, or was ended itself. */
+/** How long to wait after the agent's exit. By then, it has ended its own commands. */
 const LEAVING_MS = 5000
 const POLITE_MS = 2000
 
 /**
- * Agents run their commands in groups of their own and end them when they leave, but not when they are killed. Ends those
- * whose shell still runs while the program that waited for it is gone. What a shell has left behind is meant to go on.
+ * Ends the commands that an agent has left running because it was killed. Agents run commands in process
+ * groups of their own, and usually end them on exit. Only ends those whose shell is still running while the
+ * program that waited for it is gone. What a shell has left in the background is meant to continue.
  */
 export function endLostCommands(agent: ChildProcess): void {
   if (process.platform === 'win32') return
@@ -41,10 +45,12 @@ export function endLostCommands(agent: ChildProcess): void {
   })
 }
 
-/** Whether an agent runs a command now, which it may do in the background. False where the system can't tell. */
+/**
+ * Whether an agent is running a command, also in the background. False if the system doesn't allow to tell.
+ */
 export async function runsCommand(agentPid: number): Promise<boolean> {
   const commands = commandsOf(agentPid, await listRunning())
-  // Codex starts its MCP servers in the same way. To those it also speaks, for as long as it runs.
+  // Codex starts its MCP servers in the same way, but also writes to their input.
   return commands.some(({ shell }) => SHELL.test(shell.program) || !isPiped(shell, INPUT))
 }
 
@@ -59,12 +65,15 @@ function commandsOf(agentPid: number | undefined, running: ReadonlyMap<number, R
 
 const [INPUT, OUTPUT] = [0, 1]
 
-/** A shell makes way for its only command, which no name tells from an update. To that, nobody listens. */
+/**
+ * Whether a stream of the process is a pipe. A shell may be replaced by its only command, whose name doesn't
+ * distinguish it from an update. But nobody reads the output of an update.
+ */
 function isPiped({ pid }: Running, stream: number): boolean {
   try {
     return /^(pipe|socket):/.test(readlinkSync(`/proc/${pid}/fd/${stream}`))
   } catch {
-    // Only Linux tells.
+    // This only works on Linux.
     return false
   }
 }
@@ -74,21 +83,21 @@ function end(group: number): void {
     try {
       process.kill(-group, name)
     } catch {
-      // It is gone.
+      // The group has already ended.
     }
   }
   signal('SIGTERM')
   setTimeout(() => signal('SIGKILL'), POLITE_MS).unref()
 }
 
-/** None where the system can't tell. */
+/** Returns all running processes by their id, or none if the system doesn't list them. */
 function listRunning(): Promise<Map<number, Running>> {
   return new Promise((resolve) => {
     const columns = 'pid=,ppid=,pgid=,lstart=,comm='
     execFile('ps', ['-axo', columns], { env: { ...process.env, LC_ALL: 'C' } }, (_error, stdout) => {
       const all = stdout.split('\n').flatMap((row): [number, Running][] => {
         const [pid = '', parent, group, ...rest] = row.trim().split(/\s+/)
-        // Such as “Tue Dec 29 11:51:54 2026”.
+        // The start time has five words, such as “Tue Dec 29 11:51:54 2026”.
         const [startedAt, program] = [rest.slice(0, 5).join(' '), rest.slice(5).join(' ')]
         if (!pid) return []
         const about = { pid: Number(pid), parent: Number(parent), group: Number(group), startedAt, program }

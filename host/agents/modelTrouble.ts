@@ -5,18 +5,18 @@ import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { CLAUDE_TASKS } from './claudeTasks.ts'
 
 /*
- * What agents tell of trouble with their model's service. The protocol has no words for it, so each has its own. Without
- * them a failure looks like an answer, and minutes of new attempts like work.
+ * Recognizes trouble with the model's service. The protocol has no messages for it, so each agent reports it
+ * in its own way. Without this, a failure would look like an answer, and minutes of retries like work.
  */
 
 export type ModelTrouble =
-  /** The agent asks its service again by itself. */
+  /** The agent tries again by itself. */
   | { kind: 'retry'; message: string }
-  /** The turn has failed, though it will be reported as ended. What the agent says next is why. */
+  /** The turn has failed, though the agent will report a normal end. Its next message says why. */
   | { kind: 'failure' }
   | { kind: 'none' }
 
-/** From Codex, which tells the state of its conversation beside the updates. */
+/** For Codex, which adds the state of its conversation to an update. */
 export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'session_info_update') return undefined
   const error = valueAtPath(update._meta, ['codex', 'error'])
@@ -30,21 +30,21 @@ export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined
 }
 
 /**
- * From Copilot, whose program speaks in the voice of its model, each time in one piece. It says why a turn fails with its
- * last words: the model's own may begin alike.
+ * For Copilot, whose program sends its remarks as messages of the model, each in one piece. Only the last
+ * message of a turn can say why it has failed, because the model's own text may begin alike.
  */
 function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined
   const [, tone, message = ''] = /^(Info|Error): ([\s\S]+)$/.exec(update.content.text) ?? []
   if (tone === 'Error') return { kind: 'failure' }
   if (message.startsWith('Request failed')) return { kind: 'retry', message }
-  // The call that was refused says so.
+  // The refused call already shows this.
   return message === 'Operation cancelled by user' ? { kind: 'none' } : undefined
 }
 
 /**
- * From Pi, whose adapter speaks in the voice of its model, each time in one piece. It begins with what Pi has loaded. Where
- * it can't ask for the version, the list of files comes first.
+ * For Pi, whose adapter sends its remarks as messages of the model, each in one piece. The first one lists
+ * what Pi has loaded, below the version, if the adapter can find that out.
  */
 function remarkOfPi(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined
@@ -62,7 +62,7 @@ const PI_NOTES =
 
 export const REMARKS = { copilot: remarkOfCopilot, pi: remarkOfPi }
 
-/** From Claude, which passes on the messages of its program that are asked for. */
+/** For Claude, whose adapter passes on those messages of its program that the host asks for. */
 export const CLAUDE_MESSAGES = {
   method: '_claude/sdkMessage',
   wanted: [
@@ -81,18 +81,20 @@ export function retryOfClaude(message: Record<string, unknown>): string | undefi
   return `The model's service gave no answer (${cause}). Attempt ${String(attempt)} of ${String(limit)} follows.`
 }
 
-/** Why a turn has failed. Its adapter keeps that of turns which Claude began by itself. */
+/**
+ * Returns why a turn has failed. Claude's adapter doesn't report this for turns that Claude began by itself.
+ */
 export function failureOfClaude(message: Record<string, unknown>): string | undefined {
   const { type, is_error: isError, terminal_reason: end, result, errors } = message
   if (type !== 'result' || isError !== true) return undefined
-  // Someone stopped it, or it went on after an action that was refused.
+  // The user has stopped the turn, or it continued after a refused action.
   if (end === 'completed' || String(end).startsWith('aborted')) return undefined
   return isText(result)
     ? result
     : (Array.isArray(errors) && errors.join('\n')) || 'Claude failed without saying why.'
 }
 
-/** From OpenCode, which says it only on its port. */
+/** For OpenCode, which reports retries only on its port. */
 const RetryEvent = z.object({
   payload: z.object({
     type: z.literal('session.status'),

@@ -1,6 +1,9 @@
 import type { ModelFamily } from '../../renderer/contracts/records/agents/capabilities.ts'
 
-/* Some agents have no choice of effort or speed: they list each model several times, as "gpt-5[low]" or "gpt-5-high-fast". */
+/*
+ * Some agents have no separate choice of effort or speed. They list each model several times,
+ * as "gpt-5[low]" or "gpt-5-high-fast".
+ */
 
 type Listed = { value: string; name: string }
 export type ModelVariant = { base: string; effort?: string; fast: boolean }
@@ -16,7 +19,10 @@ export function readModelVariant(id: string): ModelVariant {
   return base && effort ? { base, effort: effort.toLowerCase(), fast } : { base: plain, fast }
 }
 
-/** By model, in the agent's order, where the ids say so beyond doubt. */
+/**
+ * Returns the efforts of each model in the agent's order. Only reads
+ * those in brackets, which are unambiguous.
+ */
 export function effortsInBrackets(models: readonly { modelId: string }[]): Record<string, string[]> {
   const efforts: Record<string, string[]> = {}
   for (const { modelId } of models) {
@@ -27,8 +33,8 @@ export function effortsInBrackets(models: readonly { modelId: string }[]): Recor
 }
 
 /**
- * The models that are the same one with another effort or speed. A single "-max" is part of a name: only models that come
- * with several efforts are taken for variants.
+ * Groups models that only differ in effort or speed. A single "-max" is part of a name: only models
+ * with several efforts count as variants.
  */
 export function findModelFamilies(models: readonly Listed[]): ModelFamily[] {
   const bases = new Set(models.map(({ value }) => readModelVariant(value).base))
@@ -36,7 +42,8 @@ export function findModelFamilies(models: readonly Listed[]): ModelFamily[] {
   for (const model of models) {
     const { fast, ...read } = readModelVariant(model.value)
     const plain = fast ? model.value.slice(0, -'-fast'.length) : model.value
-    // Beside "codex-max-high", "codex-max" is a model with efforts of its own, and no effort of "codex".
+    // If there is "codex-max-high", "codex-max" is a model with efforts of
+    // its own, and not an effort of "codex".
     const variant = bases.has(plain) ? { base: plain, fast } : { ...read, fast }
     byBase.set(variant.base, [...(byBase.get(variant.base) ?? []), { ...model, ...variant }])
   }
@@ -59,7 +66,7 @@ export function findModelFamilies(models: readonly Listed[]): ModelFamily[] {
   })
 }
 
-/** "GPT-5 High Fast" and "GPT-5 (high)" are both "GPT-5". */
+/** Removes effort and speed from a name: "GPT-5 High Fast" and "GPT-5 (high)" are both "GPT-5". */
 function withoutVariant({ name, effort }: Listed & ModelVariant): string {
   const plain = name.replace(/[\s-]*\(?fast\)?$/i, '')
   const end = effort && new RegExp(`[\\s-]*[([]?${effort.replace('-', '[\\s-]')}[)\\]]?$`, 'i')

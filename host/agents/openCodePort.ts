@@ -4,21 +4,22 @@ import * as z from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 
 /**
- * Whoever reaches OpenCode's port can run commands as the user: other users of the machine, and web pages that send it a
- * plain form or rebind a name to it. It always listens, and by itself it lets everybody in.
+ * The credentials for OpenCode's port. Whoever can use the port can run commands as the user: other users of
+ * the machine, and web pages that send it a plain form or use DNS rebinding. OpenCode always listens there,
+ * and by default it needs no password.
  */
 const [USER, PASSWORD] = ['quorvane', randomBytes(24).toString('base64url')]
 export const PORT_ACCESS = {
   OPENCODE_SERVER_USERNAME: USER,
   OPENCODE_SERVER_PASSWORD: PASSWORD,
-  // Kilo Code is made from it, and knows the same by other names.
+  // Kilo Code is based on OpenCode, and has other names for these variables.
   KILO_SERVER_USERNAME: USER,
   KILO_SERVER_PASSWORD: PASSWORD,
 }
 
 type Call = { query?: Record<string, string>; body?: object; signal: AbortSignal }
 
-/** Asks what it serves to its other clients there. */
+/** Sends a request to the API that OpenCode has for its other clients. */
 export async function askOpenCode(
   port: number,
   path: string,
@@ -34,8 +35,8 @@ export async function askOpenCode(
 }
 
 /**
- * OpenCode starts what it needs for a folder only with the first message that it gets there, which then takes three times
- * as long. Asked for the folder's files, it does so while the user is still writing.
+ * Makes OpenCode start its services for a folder while the user is still writing, by asking for the folder's
+ * files. Otherwise they only start with the first message, which then takes three times as long.
  */
 export function startFolderServices(port: number, directory: string, signal: AbortSignal): void {
   const listed = askOpenCode(port, '/file', { query: { directory, path: '' }, signal })
@@ -44,7 +45,7 @@ export function startFolderServices(port: number, directory: string, signal: Abo
 
 const TELL_LIMIT_MS = 5000
 
-/** Adds to a conversation what its agent is to know, without a turn of its own. The protocol has no such message. */
+/** Adds texts to a conversation without starting a turn. The protocol has no such message. */
 export async function tellOpenCode(
   port: number,
   { sessionId, directory }: { sessionId: string; directory: string },
@@ -98,12 +99,15 @@ const SessionSchema = z.object({
 })
 const COUNT_LIMIT_MS = 10_000
 
-/** What a turn has used up. Its cost is told without that of sub-agents, which have sessions of their own. */
+/**
+ * What a turn has used. OpenCode reports the cost without that of
+ * sub-agents, which have sessions of their own.
+ */
 export type CountedTurn = { usage: Usage; helpersCostUsd: number }
 
 /**
- * Tells at the end of each turn what it has used up. In its answer to a prompt, OpenCode counts only the last time that it
- * asked its model, and an agent at work does so many times.
+ * Returns a function that counts what each turn has used. Call it at the end of the turn. OpenCode's own
+ * answer only counts the last call to the model, and a turn may have many.
  */
 export function countOpenCodeTurns(
   port: number,

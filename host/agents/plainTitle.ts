@@ -1,6 +1,6 @@
 import { plainWords } from '../../renderer/contracts/helpers/plainWords.ts'
 
-/** Models dress up a title that is to be nothing but text: as a heading, in bold or in quotes. */
+/** Removes the formatting that models add to a title, such as headings, bold text or quotes. */
 export function plainTitle(answer: string): string {
   return plainWords(
     answer

@@ -2,16 +2,16 @@ import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 
-/** From here on, Pi tells only the end of what a command has printed, and each time anew. */
+/** For longer outputs, Pi repeatedly sends only the end. */
 const LONG = { bytes: 45_000, lines: 1990 }
 const KEPT_LENGTH = 60_000
 const PROBE_LENGTH = 200
-/** Pi's adapter gives each failure the same code. */
+/** The exit code is only in the output, because Pi's adapter reports the same code for each failure. */
 const END_OF_PI = /\n*Command exited with code (\d+)$/
 
 /**
- * Puts what commands print into the words of agents that tell only what is new: `terminal_output` is a piece from most, and
- * everything from those that know both words.
+ * Turns `terminal_output` into `terminal_output_delta`. Most agents send only the new part of a command's
+ * output in the former. Agents that know both fields use it for the whole output.
  */
 export function trackPrinted(): (update: SessionUpdate) => SessionUpdate {
   const shown = new Map<string, string>()
@@ -41,7 +41,7 @@ function withPiece(update: SessionUpdate, meta: Record<string, unknown>, text: s
   }
 }
 
-/** What comes after `shown`, where `told` begins somewhere within that. */
+/** Returns the new part of a long output. It comes after `shown`, and `told` begins somewhere within that. */
 function newPart(shown: string, told: string): string {
   const isLong = Buffer.byteLength(told) > LONG.bytes || told.split('\n').length > LONG.lines
   if (!isLong) return told

@@ -13,7 +13,7 @@ import { describeSignIn } from './signInMethods.ts'
 /** What a session tells about its agent. */
 export type SessionFacts = Pick<AgentSession, 'about' | 'choices' | 'commands' | 'isAsOffered' | 'signIn'>
 
-/** Some agents remember even a session in which nothing was said. */
+/** Identifies the sessions of probes, because some agents store even an empty one. */
 export const PROBE_FOLDER_PREFIX = 'quorvane-agent-'
 
 const ANSWER_LIMIT_MS = 60_000
@@ -42,7 +42,7 @@ export async function probeAgent(
         onElicitation: () => Promise.resolve({ action: 'cancel' }),
       },
     })
-    // Commands come by themselves, a moment after the session.
+    // The agent sends its commands a moment after it has opened the session.
     for (let waited = 0; session.commands.length === 0 && waited < COMMANDS_LIMIT_MS; waited += 50) {
       await wait(50)
     }
@@ -68,7 +68,8 @@ export function describeAgent(
     executablePath: definition.command,
     ...(about.agentInfo?.version && { version: about.agentInfo.version }),
     ...(definition.version && { version: definition.version }),
-    // Some agents open sessions for everyone and ask for an account with the first message.
+    // An open session doesn't prove that the user is signed in. Some agents only
+    // ask for that with the first message.
     authState: signIn ?? (about.authMethods?.length ? 'unknown' : 'authenticated'),
     acpSessionEstablished: true,
     ...describeSignIn(about.authMethods, definition),
@@ -83,7 +84,10 @@ export function describeAgent(
   }
 }
 
-/** It can be chosen like any other, so that whoever chooses it is offered the adapter. */
+/**
+ * The status of an agent whose adapter is missing. Users can choose it like any
+ * other, and are then offered the adapter.
+ */
 export function agentWithoutAdapter(definition: AgentDefinition, program: string): AgentStatus {
   return {
     ...absentAgent(definition),
@@ -94,7 +98,7 @@ export function agentWithoutAdapter(definition: AgentDefinition, program: string
   }
 }
 
-/** Without `update`: clients would show a command for it, and this host updates copies of its own. */
+/** Has no `update`, because clients would offer that command, and this host updates its own copies. */
 export function absentAgent({ kind, label }: AgentDefinition): AgentStatus {
   return {
     kind,
@@ -112,7 +116,7 @@ const noCapabilities = ProviderCapabilitiesSchema.parse({
   liveInputMode: 'server',
 })
 
-/** In its own interface an agent has its own settings: none is offered that would not reach it. */
+/** What an agent offers in its own terminal interface. No settings, since they wouldn't reach it there. */
 function inTerminalToo(): Partial<AgentStatus['capabilities']> {
   const { models } = describeCapabilities({}, [])
   return {

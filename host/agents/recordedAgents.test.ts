@@ -7,7 +7,7 @@ import { openStore } from '../store/openStore.ts'
 import { toLine } from '../testing/readHistory.ts'
 import { createUpdateMapper } from './updateMapper.ts'
 
-/* What real agents sent, and what becomes of it. `RECORD=1 npm run test:agents` records them anew. */
+/* Replays what real agents have sent. `RECORD=1 npm run test:agents` records it again. */
 
 function replay(recording: string): HostRuntimeItem[] {
   const mapper = createUpdateMapper('t')
@@ -63,7 +63,7 @@ it.each(['claude', 'codex', 'copilot', 'gemini', 'opencode', 'qwen'])(
   (kind) => {
     const [command] = replay(`${kind}Failure`)
     expect(command?.streams.command_output?.trim()).toBe('out\nerr')
-    // Gemini keeps the code to itself.
+    // Gemini doesn't report the exit code.
     if (kind !== 'gemini') expect(command?.payload).toMatchObject({ status: 'error', exitCode: 3 })
   },
 )

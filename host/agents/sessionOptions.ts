@@ -9,13 +9,16 @@ import type { SessionConfigOption } from '../../renderer/contracts/records/threa
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { effortsInBrackets } from './modelVariants.ts'
 
-/** What a choice is about, in the words of our thread configuration. */
+/** What a choice sets, in the words of the thread's config. */
 export type OptionRole = 'model' | 'effort' | 'fast' | 'thinking' | 'workflows' | 'mode' | 'planning'
 
-/** Most agents plan in one of their modes; some in any mode, by a choice of its own. Ids may be addresses. */
+/**
+ * Whether the id stands for planning. For most agents that is a mode, for
+ * some a separate choice. Ids may be URLs.
+ */
 export const isPlanMode = (id: string) => id === 'plan' || id.endsWith('#plan')
 
-/** One choice that an agent's session offers, whichever way it does. */
+/** One choice that an agent's session offers, in whichever way of the protocol. */
 export type SessionChoice = {
   role: OptionRole
   /** How it is changed: as a general option, or through the older calls for modes and models. */
@@ -25,13 +28,16 @@ export type SessionChoice = {
   name?: string
   current: string
   values: { value: string; name: string; description?: string; group?: string }[]
-  /** Whose models they are, from agents that offer those of several makers. */
+  /** The makers of the models, if the agent offers models of several. */
   groups?: { id: string; name: string }[]
-  /** Of each model, from agents that tell them ahead. */
+  /** The efforts of each model, if the agent lists them in advance. */
   efforts?: Record<string, string[]>
 }
 
-/** The session answers that tell choices. Agents of older builds send `models` beside what the protocol has now. */
+/**
+ * The parts of a session's answer that have choices. Older agents send
+ * `models`, which the protocol no longer has.
+ */
 export type SessionAnswer = {
   configOptions?: AcpOption[] | null
   modes?: SessionModeState | null
@@ -41,12 +47,12 @@ export type SessionAnswer = {
   } | null
 }
 
-/** Reads what it can: an agent whose choices make no sense can still work. */
+/** Reads the choices of a session. Skips invalid ones, because the agent can work without them. */
 export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
   const choices = listOf(answer.configOptions).flatMap(readOption)
   const has = (role: OptionRole) => choices.some((choice) => choice.role === role)
   const modes = listOf(answer.modes?.availableModes)
-  // Pi tells its efforts once more as modes, for clients that know no others.
+  // Pi repeats its efforts as modes, for clients that only support modes.
   const efforts = choices.find(({ role }) => role === 'effort')?.values.map(({ value }) => value)
   if (answer.modes && !has('mode') && !modes.every(({ id }) => efforts?.includes(id))) {
     choices.push({
@@ -78,7 +84,7 @@ export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
   )
 }
 
-/** Some agents write the maker before each model: "acme/large" is "Acme/Large". */
+/** Groups models by their maker, for agents that put it before the name: "acme/large" is "Acme/Large". */
 function withGroups(choice: SessionChoice): SessionChoice {
   const isNamed = choice.values.every(({ value, name }) => value.includes('/') && name.includes('/'))
   if (choice.groups || !isNamed || choice.values.length === 0) return choice
@@ -92,7 +98,7 @@ function withGroups(choice: SessionChoice): SessionChoice {
   return { ...choice, values, groups: [...groups].map(([id, name]) => ({ id, name })) }
 }
 
-/** The size of the chosen model's context, from agents that tell it with their models. Else 0. */
+/** Returns the size of the chosen model's context, or 0 if the agent doesn't report it. */
 export function contextLimit(models: SessionAnswer['models'], choices: readonly SessionChoice[]): number {
   const chosen = choices.find(({ role }) => role === 'model')?.current
   const model = listOf(models?.availableModels).find(({ modelId }) => modelId === chosen)
@@ -148,7 +154,7 @@ function roleOf({ category, id }: AcpOption): OptionRole | undefined {
   return id === 'fast' || id === 'thinking' ? id : undefined
 }
 
-/** On or off: a boolean, or from some agents a list of the two. */
+/** Whether the choice is either on or off. Some agents offer it as a list of the two. */
 const isSwitch = (role: OptionRole) => role === 'fast' || role === 'thinking' || role === 'workflows'
 const isOn = (value: string) => value === 'true' || value === 'on'
 
@@ -157,8 +163,8 @@ function described(value: string, name: string, description?: string | null) {
 }
 
 /**
- * What must change for the session to run as the thread is set, the model first: what else can be chosen depends on
- * it. Values the session doesn't know are left alone.
+ * Returns the changes that bring the session to the thread's config. The model is first, because the other
+ * choices depend on it. Values that the session doesn't offer are skipped.
  */
 export function wantedChanges(
   choices: readonly SessionChoice[],
@@ -186,7 +192,7 @@ function wantedValue({ role, current, values }: SessionChoice, config: ThreadCon
       return config[role] === undefined ? undefined : ids.find((id) => isOn(id) === config[role])
     case 'mode':
       if (config.mode === 'plan') return ids.find(isPlanMode) ?? config.approvalPolicy
-      // Planning is over, and nobody said what comes instead.
+      // Planning is over, and the config doesn't say which mode comes next.
       return config.approvalPolicy ?? (isPlanMode(current) ? notPlanning : undefined)
     case 'planning':
       if (config.mode === 'plan') return ids.find(isPlanMode)
@@ -196,7 +202,7 @@ function wantedValue({ role, current, values }: SessionChoice, config: ThreadCon
   }
 }
 
-/** The thread's configuration as the session now has it. */
+/** Returns the thread's config with the choices that the session has now. */
 export function configWithChoices(config: ThreadConfig, choices: readonly SessionChoice[]): ThreadConfig {
   const now: ThreadConfig = { ...config }
   for (const { role, current } of choices) {
@@ -213,7 +219,7 @@ export function configWithChoices(config: ThreadConfig, choices: readonly Sessio
 
 export const isAboutMode = ({ role }: SessionChoice) => role === 'mode' || role === 'planning'
 
-/** The choices as the composer's pickers read them. */
+/** Returns the choices in the form that the composer's pickers need. */
 export function toThreadOptions(choices: readonly SessionChoice[]): SessionConfigOption[] {
   return choices
     .filter((choice) => !isAboutMode(choice))

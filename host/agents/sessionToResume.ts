@@ -1,7 +1,10 @@
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
-/** Nothing when the project or the thread has moved since and the agent would go on in the former folder. */
+/**
+ * Returns undefined if the project or the thread has moved since, and the agent
+ * would continue in the former folder.
+ */
 export function sessionToResume(
   { staysInFolder }: Pick<AgentDefinition, 'staysInFolder'>,
   { sessionRef }: Pick<Thread, 'sessionRef'>,

@@ -6,7 +6,7 @@ import {
 } from '../../renderer/contracts/records/agents/agentStatus.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
-/** How a user signs in to an agent, and the command that does it in a terminal. */
+/** Returns the ways to sign in to an agent, and the command for signing in through a terminal. */
 export function describeSignIn(
   methods: readonly AcpAuthMethod[] | null | undefined,
   {
@@ -18,12 +18,13 @@ export function describeSignIn(
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
   const name = programName(command)
   const authMethods = (methods ?? [])
-    // It shows a code in a conversation, and a sign-in has none.
+    // This method shows a code in a conversation, and there is none during a sign-in.
     .filter(({ id }) => !id.endsWith('device-code'))
-    // The first is what "Sign in" does. This one only reads a key from the agent's environment, where few have one.
+    // The "Sign in" button uses the first method. Those that only read a key from the agent's environment
+    // go last, as few users have one there.
     .toSorted((one, other) => Number(readsKey(one)) - Number(readsKey(other)))
     .map((method) => toAuthMethod(method, name))
-    // An adapter has to find the user's program in a terminal too.
+    // In a terminal, an adapter also needs the variable with the path of the user's program.
     .map((method) => (method.type === 'terminal' ? { ...method, env: { ...env, ...method.env } } : method))
     .map((method) =>
       method.type === 'env_var'
@@ -33,7 +34,8 @@ export function describeSignIn(
   const terminal = authMethods.find((method) => method.type === 'terminal')
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []
-  // The adapter lies where no terminal finds it. It hands what follows to the program that the user knows.
+  // The adapter isn't on the terminal's PATH. It passes the other arguments on to the
+  // program that the user knows, so show that.
   const shown = adapts && args[0] === '--cli' ? [adapts.program, ...args.slice(1)] : [name, ...args]
   return {
     authMethods,
@@ -42,13 +44,16 @@ export function describeSignIn(
   }
 }
 
-/** Whether the host holds a key that the agent signs in with. */
+/** Whether the host has stored a key for signing in to the agent. */
 export const hasStoredKey = ({ authMethods }: Pick<AgentStatus, 'authMethods'>): boolean =>
   authMethods?.some((method) => method.type === 'env_var' && method.vars.some(({ isSet }) => isSet)) === true
 
 const readsKey = ({ _meta }: AcpAuthMethod) => _meta?.['api-key'] !== undefined
 
-/** Agents that were built before the protocol had terminal methods tell them beside it, in one of two ways. */
+/**
+ * Converts a sign-in method. Agents that are older than the protocol's methods for terminals describe
+ * these in `_meta`, in one of two ways.
+ */
 function toAuthMethod({ _meta, ...method }: AcpAuthMethod, ownName: string): AuthMethod {
   const login = (_meta?.['terminal-auth'] ?? {}) as { command?: string; args?: string[] }
   const isOwnLogin = login.command !== undefined && programName(login.command) === ownName
@@ -64,14 +69,17 @@ function toAuthMethod({ _meta, ...method }: AcpAuthMethod, ownName: string): Aut
   return type === 'terminal' ? { ...common, type, ...(args && { args }), ...(env && { env }) } : common
 }
 
-/** As the user calls it, which on Windows is without its ending. */
+/** The name with which the user starts the program. On Windows, that is without its extension. */
 const programName = (command: string) =>
   command
     .split(/[\\/]/)
     .at(-1)!
     .replace(/\.(?:cmd|exe|bat)$/i, '')
 
-/** To be typed into a terminal, which on Windows is PowerShell. There, a quoted program is a text unless it is called. */
+/**
+ * Returns a command as typed into a terminal. On Windows that is PowerShell, where a quoted program
+ * is only text without the operator `&`.
+ */
 export function commandLine(parts: readonly string[], platform = process.platform): string {
   if (platform === 'win32') {
     const words = parts.map((part) =>

@@ -1,19 +1,19 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 
 /**
- * The messages that were handed to a running turn. Its model reads them between two of its steps. An agent that is
- * stopped before has forgotten them, though it had taken them.
+ * Tracks the messages that were handed to a running turn. The model reads them between two of its steps. If
+ * the agent is stopped before that, it drops them, even those that it had accepted.
  */
 export type SteeredMessages = {
-  /** A turn begins, with a message that some agents report like those that are handed over later. */
+  /** Call when a turn begins. Some agents report its first message in the same way as later ones. */
   begin(): void
   hand(onRead?: () => void): Handed
-  /** The agent says whether it has taken the message. Until then nothing shows that it was read. */
+  /** Call when the agent has accepted or refused the message. Before that, nothing shows that it was read. */
   answer(handed: Handed, isTaken: boolean): void
   note(update: SessionUpdate): void
-  /** From agents that tell what becomes of each message. */
+  /** For agents that report what happens to each message. */
   noteFate(messageId: string, fate: string): void
-  /** Nothing that comes now shows that a message was read. */
+  /** Call when the agent is stopped. Later updates don't show that a message was read. */
   stop(): void
   end(wasCutOff: boolean): void
 }
@@ -22,7 +22,10 @@ type Handed = { onRead?: (() => void) | undefined; isTaken: boolean; isStepOver:
 
 export function trackSteeredMessages(): SteeredMessages {
   const unread = new Set<Handed>()
-  /** Agents name a message themselves, and tell the names in the order in which they were given it. */
+  /**
+   * Messages without an id, the oldest first. Agents choose the ids, and report them in the
+   * order in which they got the messages.
+   */
   let unnamed: (Handed | undefined)[] = []
   const named = new Map<string, Handed | undefined>()
   let tellsFates = false

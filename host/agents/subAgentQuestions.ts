@@ -47,7 +47,7 @@ const EndedEvent = z.object({
   }),
 })
 
-/** As OpenCode words them for its own agent. */
+/** Worded like OpenCode's own options. */
 const OPTIONS: PermissionOption[] = [
   { optionId: 'once', kind: 'allow_once', name: 'Allow once' },
   { optionId: 'always', kind: 'allow_always', name: 'Always allow' },
@@ -56,15 +56,16 @@ const OPTIONS: PermissionOption[] = [
 const KINDS = { bash: 'execute', edit: 'edit', read: 'read', webfetch: 'fetch' } as const
 
 /**
- * OpenCode asks by the protocol for a thread's own agent alone. A sub-agent that needs a permission would wait for good,
- * without a word. So its questions are taken from the port on which it serves its other clients, and answered there.
+ * Answers the permission requests of OpenCode's sub-agents. Over the protocol, OpenCode only asks for the
+ * thread's own agent, and a sub-agent would silently wait forever. So the host reads and answers its
+ * questions on the port that OpenCode has for its other clients.
  */
 export function answerSubAgents(port: number, { sessionId, listener }: Thread, signal: AbortSignal): void {
   const asked = new Set<string>()
   const send = (path: string, directory: string, body?: object) =>
     askOpenCode(port, path, { query: { directory }, signal, ...(body && { body }) })
 
-  /** The call by which a session's agent sent off the one that asks. */
+  /** Returns the id of the call with which an agent has started this sub-agent. */
   async function callOf(parentId: string, childId: string, directory: string): Promise<string | undefined> {
     const messages = (await (await send(`/session/${parentId}/message`, directory)).json()) as unknown[]
     const parts = messages.flatMap((message) => (valueAtPath(message, ['parts']) as unknown[]) ?? [])
@@ -100,7 +101,7 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
 
   function hear(event: unknown): void {
     const question = AskedEvent.safeParse(event)
-    // It may have stopped meanwhile, and nobody waits for the answer any more.
+    // A failure doesn't matter: the sub-agent may have stopped in the meantime.
     if (question.success) return ignoreFailure(answer(question.data))
     const retry = retryOfOpenCode(event, sessionId)
     if (retry) return listener.onRetry?.(retry)
@@ -117,13 +118,13 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
       if (line.startsWith('data:')) hear(parseJson(line.slice(5)))
   }
 
-  // With its process the connection ends, too.
+  // The connection fails when OpenCode's process ends.
   ignoreFailure(listen())
 }
 
 /**
- * Some versions of Node's own reader end a line also at Unicode's separators, which stand in JSON as they are: a file
- * that holds one would end the listening.
+ * Splits a stream into lines. In some versions, Node's own reader also splits at Unicode's line separators,
+ * which may occur within JSON and would break the event.
  */
 async function* linesOf(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const decoder = new TextDecoder()

@@ -3,25 +3,30 @@ import type { SessionMessage, SubagentUpdate } from '@agentclientprotocol/sdk/un
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimeEvent, RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
-/** Sub-agents that report under a session of their own. No call announces them, so their rows are made here. */
+/**
+ * Shows the sub-agents that report under a session of their own. No call announces
+ * them, so their items are created here.
+ */
 export type SubAgentSessions = {
-  /** The row under which the steps of that session belong. */
+  /** Returns the item to which the steps of this session belong. */
   itemOf(sessionId: string | undefined): string | undefined
   isRunning(itemId: string | undefined): boolean
   readonly isAnyRunning: boolean
-  /** `shownAs`: the row that it has already. */
+  /** `shownAs`: the item that already shows the sub-agent, if any. */
   change(update: SubagentUpdate, parentItemId: string | undefined, shownAs?: string): RuntimeEvent[]
-  /** What a sub-agent is told is its task, and what it tells back is its result. */
+  /** Shows a message to a sub-agent as its task, and a message from it as its result. */
   message(message: SessionMessage): RuntimeEvent[]
-  /** Those that outlive a turn go on in the background, unless the turn was broken off. */
+  /** Moves running sub-agents to the background, or ends them if the turn didn't complete. */
   endTurn(end: 'completed' | 'cancelled' | 'failed'): RuntimeEvent[]
-  /** The host ends, and they with it. None has failed, and nobody has stopped one. */
+  /**
+   * Call when the host ends. Sub-agents that end with it show as interrupted, and not as failed or stopped.
+   */
   cutOff(): void
 }
 
 type SubAgent = {
   itemId: string
-  /** The row of the sub-agent that it works for, if any. */
+  /** The item of the sub-agent that it works for, if any. */
   parentItemId: string | undefined
   isRunning: boolean
   hasTask: boolean
@@ -29,7 +34,7 @@ type SubAgent = {
 }
 
 const TITLE_LENGTH = 80
-/** Claude tells its model first what the sub-agent used. */
+/** Claude's note to its model about the tools that the sub-agent has used. */
 const TOOLS_USED = /^<tools-used-before-summary>[^<]*<\/tools-used-before-summary>\s*/
 
 const ENDS = {

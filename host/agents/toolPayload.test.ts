@@ -10,7 +10,7 @@ const diff = (oldText: string | null, newText: string) => ({ type: 'diff' as con
 const unified = `--- a\n+++ b\n@@ -40,2 +40,2 @@\n same\n-old\n+new\n`
 const hunk = (place: string) => [`@@ ${place} @@`, ' one', '-two', '+2'].join('\n')
 
-/* As agents report them: each has its own place for the same fact. */
+/* Calls as agents report them. Each agent has another place for the same fact. */
 it.each<[string, ToolCallState, Record<string, unknown>]>([
   [
     'why a change was not made',

@@ -5,10 +5,10 @@ import type { RuntimePayload } from '../../renderer/contracts/records/threads/ru
 import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
 import { fileChange } from './fileChange.ts'
 
-/** Everything an agent has told about one call so far. It often names title, input and result only later. */
+/** Everything known about one call so far. Agents often send its title, input and result only later. */
 export type ToolCallState = Partial<Omit<ToolCall, '_meta'>> & { workflow?: WorkflowStart }
 
-/** Where the run can be followed that a call has started. */
+/** The workflow run that a call has started, and where to find it. */
 type WorkflowStart = { runId: string; transcriptDir: string; summary?: string }
 
 export type ToolItemType = 'command_execution' | 'file_change' | 'mcp_tool_call' | 'web_search' | 'tool_call'
@@ -21,7 +21,7 @@ export function toolItemType({ kind, name }: ToolCallState): ToolItemType {
   return /^(google_)?web_?search$/i.test(name ?? '') ? 'web_search' : 'tool_call'
 }
 
-/** Lays an update over what is known. An absent member and null both mean "no change". */
+/** Merges an update into a call. Both a missing field and null mean "no change". */
 export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | ToolCall): ToolCallState {
   const { _meta, ...news } = update
   const told = Object.entries(news).filter(([, value]) => value !== null && value !== undefined)
@@ -38,10 +38,13 @@ export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | Tool
   return merged.status === 'completed' && wasKilled(merged) ? { ...merged, status: 'failed' } : merged
 }
 
-/** OpenCode calls a command completed that it killed, because the user had stopped it or because it took too long. */
+/**
+ * Whether OpenCode has killed the command, because the user stopped it or because it took too
+ * long. OpenCode reports it as completed.
+ */
 const wasKilled = ({ rawOutput }: ToolCallState) => valueAtPath(rawOutput, ['metadata', 'exit']) === null
 
-/** How it then tells its model why. */
+/** How OpenCode then explains this to its model. */
 const KILL_NOTE = /\n*<shell_metadata>\n([^<]*)\n<\/shell_metadata>\s*$/
 const USER_STOPPED_IT = 'User aborted the command'
 
@@ -50,21 +53,30 @@ export function wasStoppedByUser(call: ToolCallState): boolean {
   return wasKilled(call) && typeof output === 'string' && KILL_NOTE.exec(output)?.[1] === USER_STOPPED_IT
 }
 
-/** Claude reads its plan's file again once the user agrees, who may have edited that since the plan was proposed. */
+/**
+ * Returns the plan that the user has accepted. It may differ from the proposed one, since the user can edit
+ * the plan's file before accepting it.
+ */
 export function acceptedPlan({ _meta }: Pick<ToolCallUpdate, '_meta'>): string | undefined {
   if (valueAtPath(_meta, ['claudeCode', 'toolName']) !== PLAN_PROPOSAL) return undefined
   const plan = valueAtPath(_meta, ['claudeCode', 'toolResponse', 'plan'])
   return typeof plan === 'string' && plan ? plan : undefined
 }
 
-/** Codex calls every MCP tool a command, and names the tool beside what it is given. */
+/**
+ * Returns the actual tool and its input. Codex reports each MCP call as a
+ * command, and names the tool in its input.
+ */
 function unwrapMcpCall(rawInput: unknown): ToolCallState {
   const [server, tool] = ['server', 'tool'].map((name) => valueAtPath(rawInput, [name]))
   if (typeof server !== 'string' || typeof tool !== 'string') return {}
   return { name: `mcp__${server}__${tool}`, rawInput: valueAtPath(rawInput, ['arguments']) }
 }
 
-/** Codex tells of an MCP tool both what it answered and why it failed. One of them is null, as is what an answer lacks. */
+/**
+ * Returns the answer of an MCP tool, or why it failed. Codex sends both, with null for the one that doesn't
+ * apply, and for empty fields of the answer.
+ */
 function mcpResult(rawOutput: unknown): unknown {
   if (!isRecord(rawOutput) || !('result' in rawOutput && 'error' in rawOutput)) return rawOutput
   const { result, error } = rawOutput
@@ -91,7 +103,7 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   }
   if (type === 'command_execution') {
     const code = exitCode(call)
-    // Some agents call a command completed that failed: they have run it.
+    // Some agents report a command as completed even if it has failed.
     const status = common.status === 'success' && code ? 'error' : common.status
     return defined({ ...common, status, command: commandLine(call), exitCode: code })
   }
@@ -101,17 +113,17 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   }
   // The plan has an item of its own.
   if (planSteps(call.rawInput)) return defined(common)
-  // What the call answers is for the model, about files to edit.
+  // The result only tells the model which files it can edit.
   if (call.workflow) return defined({ ...common, args: call.rawInput, workflow: call.workflow })
   const result =
     type === 'mcp_tool_call' ? (mcpResult(call.rawOutput) ?? shownResult(call)) : shownResult(call)
-  // A command's automatic review. Its result names the command, too; its input is for the reviewer, and mostly ids.
+  // For the automatic review of a command. The input is mostly ids, and the result names the command, too.
   if (isReview(call)) return defined({ ...common, result })
   const payload = defined({ ...common, args: call.rawInput, result })
   if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })
   if (!isSubAgentCall(call)) return payload
   const title = valueAtPath(call.rawInput, ['description']) ?? call.title
-  // Claude shows the task until there is an answer. One that was stopped has none.
+  // Claude has the task as the result until there is an answer. A sub-agent that was stopped never gives one.
   const isTask = result !== undefined && result === valueAtPath(call.rawInput, ['prompt'])
   return {
     ...(isTask ? withoutKey(payload, 'result') : payload),
@@ -137,18 +149,20 @@ const subAgentWords = {
 
 export const PLAN_PROPOSAL = 'ExitPlanMode'
 
-/** Clients know some tools by name, however their agents call them. */
+/**
+ * Returns the name of a call's tool. Some tools have names that clients know, whatever the agent calls them.
+ */
 export function toolName({ name, kind, title, rawInput }: ToolCallState): string {
   if (planSteps(rawInput)) return 'TodoWrite'
   if (kind === 'switch_mode' && typeof valueAtPath(rawInput, ['plan']) === 'string') return PLAN_PROPOSAL
-  // Claude and Codex tell no more of it.
+  // Claude and Codex send nothing else by which to recognize this.
   if (!name && kind === 'think' && title === 'Compact conversation') return 'compact'
   return name ?? kind ?? 'tool'
 }
 
 export type PlanStep = { step: string; status: string }
 
-/** Some agents keep their plan by a tool, and tell it no other way. */
+/** Returns the steps of a plan. Some agents only send it as the input of a tool. */
 export function planSteps(rawInput: unknown): PlanStep[] | undefined {
   const todos = valueAtPath(rawInput, ['todos'])
   if (!Array.isArray(todos) || todos.length === 0) return undefined
@@ -172,28 +186,28 @@ function commandLine({ rawInput, title }: ToolCallState): string | undefined {
   return typeof command === 'string' ? command : title
 }
 
-/** The output as a terminal showed it, or nothing yet. */
+/** Returns the output as a terminal would show it, or undefined if there is none yet. */
 export function commandOutput(call: ToolCallState): string | undefined {
   const { rawInput, rawOutput, content } = call
   if (typeof rawOutput === 'string') return rawOutput.replace(EXIT_CODE_LINE, '')
   const output = valueAtPath(rawOutput, ['output'])
   if (typeof output === 'string') {
-    // The row says by itself that the user stopped it.
+    // If the user has stopped the command, the row already says so.
     return wasKilled(call) ? output.replace(KILL_NOTE, wasStoppedByUser(call) ? '\n' : '\n\n$1') : output
   }
   const printed = ['stdout', 'stderr'].map((name) => valueAtPath(rawOutput, [name]))
   const texts = printed.filter((text) => typeof text === 'string')
   if (texts.length > 0) return texts.filter(Boolean).join('\n')
   const text = textOf(content)
-  // Until it runs, some agents show there what the command is for.
+  // Before the command runs, some agents have its description or folder here.
   if (text === valueAtPath(rawInput, ['description']) || text?.startsWith('[current working directory '))
     return undefined
   return text?.replace(SHELL_END, '').replace(/[^\S\n]+$/gm, '')
 }
 
-/** How some agents begin the output of a command that failed. */
+/** How the output of a failed command begins, from some agents. */
 export const EXIT_CODE_LINE = /^Exit code (\d+)(?:\n|$)/
-/** How others end every output. */
+/** How every output ends, from others. */
 const SHELL_END = /\n?<shellId: \w+ completed with exit code (\d+)>\s*$/
 
 function exitCode({ rawOutput, content }: ToolCallState): number | undefined {
@@ -206,12 +220,12 @@ function exitCode({ rawOutput, content }: ToolCallState): number | undefined {
   return written === undefined ? undefined : Number(written)
 }
 
-/** What the agent means to be shown. Its raw output is often written for the model. */
+/** Returns the result that the agent wants to show. Its raw output is often written for the model. */
 function shownResult(call: ToolCallState): unknown {
   const { kind, status, rawOutput, content, locations } = call
   const parts = (content ?? []).flatMap((part) => (part.type === 'content' ? [part.content] : []))
   if (parts.some(({ type }) => type !== 'text')) return { content: parts }
-  // A fence in what a sub-agent answers is its own.
+  // A fence around a sub-agent's answer is part of the answer.
   const isAnswer = status === 'completed' && isSubAgentCall(call)
   const text = textOf(content, isAnswer) ?? valueAtPath(rawOutput, ['output'])
   if (typeof text !== 'string') return valueAtPath(rawOutput, ['error']) ?? rawOutput
@@ -222,7 +236,7 @@ function shownResult(call: ToolCallState): unknown {
 function withoutLineNumbers(text: string): string {
   const lines = text.split('\n')
   const first = Number.parseInt(lines[0]!, 10)
-  // Only a remark on what was left out, at the end, has no number.
+  // Only the last line may have no number, if it says what was left out.
   const isNumbered = lines.every((line, index) =>
     index > 0 && index === lines.length - 1 && line.startsWith('[')
       ? true
@@ -241,7 +255,7 @@ function textOf(content: readonly ToolCallContent[] | undefined, isAnswer = fals
   return wrapped?.[1] ?? (text || undefined)
 }
 
-/** Some agents wrap a result as if it were part of a message, in a fence that is longer than any within. */
+/** Removes the fence in which some agents wrap a result. It is longer than any fence within. */
 function withoutFence(text: string): string {
   const [, fence = '', inner] = /^\s*(`{3,})[^\n`]*\n([\s\S]*?)\n?\1\s*$/.exec(text) ?? []
   const hasOthers = inner?.split('\n').some((line) => line.trim().startsWith(fence))

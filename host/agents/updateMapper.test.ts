@@ -131,7 +131,7 @@ it('hears how a call came out that the end of its turn had closed', () => {
   expect(readTurns([...turns, late])).toEqual(['command error: make > Killed'])
 })
 
-// Some agents call a step completed once they have heard the answer, whatever it was.
+// Some agents report a call as completed after any answer, even a refusal.
 it.each(['failed', 'completed'] as const)('keeps what the user saw of a refused call that %s', (status) => {
   const mapper = createUpdateMapper('t')
   const edit = { path: 'a', oldText: 'old', newText: 'new' }
@@ -193,7 +193,7 @@ it('leaves out of a stopped command what its model is told of that', () => {
   expect(mapper.map(update('1', { _meta: { terminal_output_delta: { data: note } } }))).toEqual([])
 })
 
-// OpenCode calls both completed.
+// OpenCode reports both as completed.
 it.each([
   ['the user stopped', 'User aborted the command', true, 'one\n'],
   ['took too long', 'terminated after 9 ms.', undefined, 'one\n\nterminated after 9 ms.'],
@@ -300,7 +300,7 @@ it('takes what a sub-agent tells its own helper for a task, and what it is told 
     })
   histories.apply('t', [...begins('lead'), ...begins('helper', 'lead')])
   histories.apply('t', tells('t', 'lead', 'Ask'))
-  // Both sides tell of it.
+  // Both agents report the message.
   for (const _side of ['lead', 'helper']) histories.apply('t', tells('lead', 'helper', 'Look'))
   histories.apply(
     't',

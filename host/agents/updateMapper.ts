@@ -33,73 +33,80 @@ import {
 
 /** Turns what an agent reports into the events of a thread's timeline. */
 export type UpdateMapper = {
-  /** The session is named when it is that of a sub-agent. */
+  /** `subSessionId` is only set for updates of a sub-agent. */
   map(update: SessionUpdate, subSessionId?: string): RuntimeEvent[]
-  /** A question to the user often tells more about a call than the call did. */
+  /** Updates a call from the agent's question to the user, which often has more details. */
   mapQuestion(call: ToolCallUpdate, sessionId?: string): RuntimeEvent[]
-  /** A call with all that was told of it before: some agents ask about it by nothing but its id. */
+  /**
+   * Completes a call with everything that is known about it. Some agents only send its id with a question.
+   */
   withKnown(call: ToolCallUpdate): ToolCallUpdate
   /** The item that shows a call. */
   itemOf(toolCallId: string): string | undefined
-  /** The user said no. What the agent reports of the call afterwards is meant for its model. */
+  /**
+   * Call when the user has refused a call. What the agent reports about it afterwards is meant for its model.
+   */
   refuse(toolCallId: string): void
-  /** The agent is told to stop: no call that ends badly from now on has failed by itself. */
+  /** Call when the agent is told to stop. Calls that fail afterwards are shown as stopped. */
   stopping(as: StoppedAs): void
-  /** The agent asks its model's service again. Said in one place, until the model goes on. */
+  /**
+   * Shows that the agent tries to reach its model's service again. There is
+   * one notice, until the model continues.
+   */
   retry(message: string): RuntimeEvent[]
-  /** What a command prints that the host runs for the agent. */
+  /** Shows the output of a command that the host runs for the agent. */
   terminalOutput(terminalId: string, text: string): RuntimeEvent[]
-  /** Whether the session is that of a sub-agent which may outlive the turn. */
+  /** Whether the session is that of a running sub-agent. It may outlive the turn. */
   isSubAgentAtWork(sessionId: string | undefined): boolean
-  /** Whether the agent has begun something that it has not ended. */
+  /** Whether any call or sub-agent is still running. */
   readonly hasOpenCalls: boolean
-  /** Ends what the agent was saying. What it says next answers something else. */
+  /** Ends the agent's current message, because its next words answer another one. */
   endMessage(): RuntimeEvent[]
-  /** Closes what is still open. Calls that never ended did not succeed. */
+  /** Closes everything that is still open. Calls without an end count as failed. */
   endTurn(outcome: Outcome): RuntimeEvent[]
-  /** Closes what an agent still said after its turn was stopped. */
+  /** Closes what the agent has sent after its turn was stopped. */
   endLastWords(): RuntimeEvent[]
 }
 
-/** How Claude tells that its service takes no login. */
+/** How Claude reports that its service has refused the login. */
 const REFUSAL = /^.{0,40}\bAPI Error: /
 
 type Image = { kind: 'image'; mimeType: string; dataUrl: string }
-/** A message that may go on: with the words of a stream, or with more images. */
+/** A message that may continue, with more text or more images. */
 type OpenText = {
   itemId: string
   stream?: RuntimeStream
   images?: Image[]
   messageId: string | undefined
-  /** Its beginning. */
+  /** The beginning of its text. */
   said?: string
 }
-/** The row of the sub-agent that speaks, or nothing for the thread's own agent. */
+/** The item of the sub-agent that speaks. Undefined for the thread's own agent. */
 type Speaker = string | undefined
 type OpenCall = {
   itemId: string
   speaker: Speaker
-  /** How the sub-agent that it started marks its steps. */
+  /** The id with which the call's sub-agent marks its steps. */
   agentId?: string
   type: ToolItemType
   state: ToolCallState
-  /** As it was told last. */
+  /** As last sent to the clients. */
   payload: RuntimePayload
   output: string | undefined
   hasPrinted?: boolean
   isDone: boolean
   isRefused: boolean
-  /** The sub-agent that it started tells the rest itself. */
+  /** The call's sub-agent reports everything else itself. */
   isHandedOver?: boolean
-  /** Its turn has ended. Agents may still tell how a call that they had to stop came out. */
+  /** The call's turn has ended. The agent may still report how a call ended that it had to stop. */
   isPast: boolean
 }
 
 const RETRY = 'retry-'
 const MAX_FAILURE_LENGTH = 10_000
-/** Some commands are never shown. */
+/** Limits the output that is kept for commands without an item. Some never get one. */
 const MAX_EARLY_LENGTH = 100_000
-/** A message is sent whole with each image that joins it, and has to fit a frame. */
+/** Each new image sends the whole message again, which has to fit into a frame. */
 const MAX_JOINED_IMAGES = { count: 24, length: 6_000_000 }
 
 export function createUpdateMapper(threadId: string): UpdateMapper {
@@ -110,7 +117,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   const plans = new Map<Speaker, string>()
   const subAgents = createSubAgentSessions(threadId)
   const calls = new Map<string, OpenCall>()
-  /** By terminal: the call that shows it, or what it printed before any did. */
+  /** By terminal: the item that shows it, or its output until there is one. */
   const terminals = new Map<string, { itemId?: string; early: string }>()
 
   function closeText(speaker: Speaker): RuntimeEvent[] {
@@ -119,7 +126,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return text ? [{ type: 'item.completed', threadId, itemId: text.itemId }] : []
   }
 
-  /** A new item ends the text of the same speaker. */
+  /** Starts an item, which ends the current text of the same speaker. */
   function start(
     speaker: Speaker,
     itemId: string,
@@ -134,7 +141,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const told = subAgents.itemOf(sessionId) ?? calls.get(parentCallId(update) ?? '')?.itemId
     const agentId = valueAtPath(update._meta, ['github.com/copilot', 'agentId'])
     if (told || typeof agentId !== 'string') return told
-    // That id is nowhere tied to a call. Sub-agents begin in the order of their calls.
+    // Nothing connects this id to a call, but sub-agents begin in the order of their calls.
     const delegations = [...calls.values()].filter(({ state, isPast }) => !isPast && isSubAgentCall(state))
     const call =
       delegations.find((known) => known.agentId === agentId) ??
@@ -144,7 +151,9 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return call?.itemId
   }
 
-  /** Text may come unmarked while its agent does nothing but wait for a sub-agent. Then it is the sub-agent's. */
+  /**
+   * Returns the sub-agent that the agent is waiting for. Text without an author is then from the sub-agent.
+   */
   function awaitedSubAgent(): Speaker {
     const isAwaited = ({ state, isDone, isPast }: OpenCall) =>
       !isDone &&
@@ -155,8 +164,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   /**
-   * Claude hides the call that starts a sub-agent, which tells of itself, but not once it had to ask the user for it. Nothing
-   * names the call then but what the sub-agent is called.
+   * Finds the call that has started a sub-agent, so that both share one item. Claude usually hides this call,
+   * but not if it had to ask the user about it. Then only the name of the sub-agent connects the two.
    */
   function handOver(title: string | null | undefined, speaker: Speaker): string | undefined {
     const isItsCall = (call: OpenCall) =>
@@ -178,7 +187,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     if (content.type === 'image') return appendImage(content, messageId ?? undefined, speaker)
     let text = texts.get(speaker)
     const delta = plainText(content)
-    // Agents whose messages have no ids end them so.
+    // Without ids for messages, agents end them with an empty text.
     if (!delta) return text?.stream === stream ? closeText(speaker) : []
     const events: RuntimeEvent[] = []
     if (text?.stream !== stream || text.messageId !== (messageId ?? undefined)) {
@@ -195,8 +204,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   /**
-   * Some agents say what went wrong as if it were their answer, and then fail with the same words, or ask for a login. That
-   * may be lost in the middle of an answer, too, which stays.
+   * Removes a message that only repeats the failure, or asks for a login. Some agents send these as if they
+   * were an answer. If the login was lost in the middle of an answer, the answer stays.
    */
   function takeBack({ told = '', isSignedOut }: Failure): RuntimeEvent[] {
     const { itemId, stream, said = '' } = texts.get(undefined) ?? {}
@@ -205,7 +214,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return [{ type: 'content.delta', threadId, itemId, stream, delta: '', replace: true }]
   }
 
-  /** Images that follow each other are one message, which shows them side by side. */
+  /** Joins consecutive images into one message, which shows them side by side. */
   function appendImage(
     { mimeType, data }: { mimeType: string; data: string },
     messageId: string | undefined,
@@ -228,7 +237,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
 
   function changeCall(update: ToolCallUpdate, speaker: Speaker, isNew = false): RuntimeEvent[] {
     const { toolCallId } = update
-    // Models number their calls anew in each turn, so those ids cannot name items.
+    // Models may use the same ids for calls in each turn, so items need ids of their own.
     const known = calls.get(toolCallId)
     const call = !known || (isNew && known.isPast) ? startCall(update, speaker) : known
     if (call.isHandedOver) return []
@@ -240,7 +249,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const text = printedText(update, call.hasPrinted && !isWhole)
     const printed = call.isRefused || (isStopping && STOP_NOTE.test(text)) ? '' : text
     call.hasPrinted ||= printed !== ''
-    // Commands print into their own stream, others into their result.
+    // The output of commands has its own stream. Other calls have it in their result.
     const isStreamed = call.type === 'command_execution' && printed !== ''
     if (printed && !isStreamed) call.state = withMoreOutput(call.state, printed)
     const { status, content } = call.state
@@ -295,14 +304,14 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const payload = { steps }
     const planId = plans.get(speaker)
     if (planId) return [{ type: 'item.updated', threadId, itemId: planId, payload }]
-    // Without steps it takes back the one of an earlier turn. A sub-agent has none.
+    // An empty plan replaces one from an earlier turn. A sub-agent has no earlier turn.
     if (steps.length === 0 && speaker) return []
     const itemId = randomUUID()
     plans.set(speaker, itemId)
     return start(speaker, itemId, 'plan', payload)
   }
 
-  /** Closes what is open of all who have stopped working. */
+  /** Closes the open items of all speakers that have stopped. */
   function settle(
     hasStopped: (speaker: Speaker) => boolean,
     { subAgentStatus = 'failed', remembersPast = false } = {},
@@ -329,7 +338,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return events
   }
 
-  /** Nobody needs to know of trouble that has passed. */
+  /** Removes the retry notice once the model's service answers again. */
   function endRetry(): RuntimeEvent[] {
     if (!retryId) return []
     const itemId = retryId
@@ -428,9 +437,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     mapQuestion({ rawInput, ...call }, sessionId) {
       const state = calls.get(call.toolCallId)?.state
       const known = state?.rawInput
-      // OpenCode asks for the right to leave the folder in the name of the call that wants to.
+      // If a call wants to leave the folder, OpenCode asks about that under
+      // the call's id, but with another kind.
       const kind = call.kind === 'other' ? (state?.kind ?? call.kind) : call.kind
-      // It may put the input into words of its own; the call's are those that clients read.
+      // The question may have other names for the input's fields. Clients know those of the call.
       const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
       return changeCall({ ...call, ...(kind && { kind }), rawInput: input }, speakerOf(call, sessionId))
     },
@@ -464,7 +474,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     endTurn(outcome) {
       const { kind } = outcome
       const ofAnswer = kind === 'failed' ? takeBack(outcome) : []
-      // Only what a person stopped was cancelled.
+      // Only turns that the user has stopped count as cancelled.
       const end = kind === 'interrupted' ? 'failed' : kind === 'unfinished' ? 'completed' : kind
       isStopping ||= end === 'cancelled'
       const ofSubAgents = subAgents.endTurn(end)
@@ -482,13 +492,13 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 }
 
-/** Whether the agent asked its model's service again here. It stays, without its words, once that is over. */
+/** Whether the item is a retry notice. After the retry, it stays with an empty message. */
 export const isRetryNotice = ({ id, type }: { id: string; type: string }): boolean =>
   type === 'error' && id.startsWith(RETRY)
 
 /**
- * An error in the timeline. It is an item like any other, so that a live client and one that reads the history
- * later hold it under the same id.
+ * Returns an error for the timeline. It's an item like any other, so that live clients and those that load
+ * the history have it under the same id.
  */
 export function errorItem(
   threadId: string,
@@ -502,8 +512,8 @@ export function errorItem(
 }
 
 /**
- * Codex tells as a failed call that it could not start an MCP server, often long after the turn. As work, that would show a
- * thread at work again, and then one that failed as finished.
+ * Whether Codex reports that it couldn't start an MCP server. It does so as a failed call, often long after
+ * the turn. Shown as a call, this would make the thread look busy again, and a failed thread look finished.
  */
 const isServerStart = ({ toolCallId, status }: ToolCallUpdate): boolean =>
   status === 'failed' && toolCallId.startsWith('mcp_startup.')
@@ -513,19 +523,25 @@ function whyNotStarted({ title, content }: ToolCallUpdate): string {
   return told?.replace(/^\[[^\]]*\] /, '') || `${title} failed.`
 }
 
-/** What its model is told is not for the user. Nor was it done, though some agents call it completed. */
+/**
+ * Leaves out the result of a refused call, which is for the model. The call counts as failed,
+ * though some agents report it as completed.
+ */
 function endOfRefused({ toolCallId, status }: ToolCallUpdate): ToolCallUpdate {
   return { toolCallId, status: status === 'completed' ? 'failed' : status }
 }
 
 /**
- * Claude tells the whole output of a command once it has ended, in place of what it told while that ran: the last lines
- * come no other way. In between, it does so where it has missed some.
+ * Whether the update has the whole output of a command, which replaces what came before. Claude sends it at
+ * the end, as the last lines come no other way, and whenever it has missed some.
  */
 const tellsWholeOutput = ({ _meta }: ToolCallUpdate): boolean =>
   typeof valueAtPath(_meta, ['terminal_output', 'data']) === 'string'
 
-/** What a command printed since the last update, or all of it, from agents that run a terminal of their own. */
+/**
+ * Returns what a command has printed since the last update, or all of it, from
+ * agents that run commands themselves.
+ */
 function printedText({ _meta }: ToolCallUpdate, goesOn = false): string {
   const text =
     valueAtPath(_meta, ['terminal_output', 'data']) ?? valueAtPath(_meta, ['terminal_output_delta', 'data'])
@@ -533,10 +549,12 @@ function printedText({ _meta }: ToolCallUpdate, goesOn = false): string {
   return goesOn ? text : text.replace(EXIT_CODE_LINE, '')
 }
 
-/** Claude tells its model that the user has refused or stopped a call as if the call had printed it. */
+/**
+ * Claude's note to its model that the user has refused or stopped a call. It arrives as the call's output.
+ */
 const STOP_NOTE = /^(?:```\n)?The user doesn't want to proceed with this tool use\./
 
-/** Of an earlier session nothing else says so. */
+/** Whether the update shows that the user has refused the call. In a repeated history, nothing else does. */
 function tellsOfRefusal(update: ToolCallUpdate): boolean {
   if (update.status !== 'failed') return false
   const told = update.content?.map((part) => (part.type === 'content' ? plainText(part.content) : '')) ?? []
@@ -555,13 +573,16 @@ function withMoreOutput(state: ToolCallState, text: string): ToolCallState {
   }
 }
 
-/** The call to a sub-agent whose step this is. The protocol has no place for it yet. */
+/**
+ * Returns the id of the call that has started the sub-agent of this step.
+ * The protocol has no field for it yet.
+ */
 function parentCallId({ _meta }: Pick<ToolCallUpdate, '_meta'>): string | undefined {
   const id = valueAtPath(_meta, ['claudeCode', 'parentToolUseId']) ?? valueAtPath(_meta, ['parentToolCallId'])
   return typeof id === 'string' ? id : undefined
 }
 
-/** Questions that a message offers as a form. */
+/** Whether the value is a form with questions, which a message can offer. */
 function isReplyForm(value: unknown): boolean {
   const questions = valueAtPath(value, ['questions'])
   return (
@@ -583,7 +604,7 @@ function plainText(content: ContentBlock): string {
   }
 }
 
-/** A blank or a bracket would end the link within. */
+/** Escapes the address, because a space or a bracket would end the link too early. */
 function markdownLink(label: string, address: string): string {
   const escaped = address.replace(/[ ()<>]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`)
   return `[${label.replace(/[\\[\]]/g, '\\$&')}](${escaped})`

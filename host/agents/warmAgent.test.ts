@@ -64,7 +64,7 @@ it.each<[string, Partial<SessionStart>]>([
   const { warm, started, take } = setUp()
   warm.prepare(IN_SHOP)
   await take(change)
-  // What is chosen before the thread starts is ready when it does.
+  // Changes before the start of the thread are already applied when it starts.
   warm.prepare(IN_SHOP)
   warm.prepare({ ...IN_SHOP, ...change })
   await new Promise((resolve) => setImmediate(resolve))

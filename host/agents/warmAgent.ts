@@ -12,16 +12,23 @@ export type WarmStart = Pick<
   'definition' | 'cwd' | 'mcpServers' | 'userMcpServers' | 'instructions' | 'appVersion'
 >
 
-/** At most one agent that was started ahead, so that the first answer of a new thread doesn't wait for its start. */
+/**
+ * Holds at most one agent that was started in advance, so that the first answer of a new
+ * thread doesn't have to wait for the start.
+ */
 export type WarmAgent = {
   /**
-   * Takes the place of the one before, unless that is the same. Its failure is told by the thread that tries next. `onOptions`:
-   * it tells what it offers here, while nobody has taken it.
+   * Starts an agent in advance. It replaces the waiting one, unless that is the same. A failure isn't
+   * reported, because the next thread will run into it. `onOptions` is called when the agent reports what it
+   * offers here, until a thread takes it.
    */
   prepare(start: WarmStart, onOptions?: (session: AgentSession) => void): void
-  /** Whether `start` would answer the waiting agent. */
+  /** Whether `start` would return the waiting agent. */
   fits(start: SessionStart): boolean
-  /** Like `startAgentSession`, and answers the waiting agent when that is just what would be started. */
+  /**
+   * Like `startAgentSession`, but returns the waiting agent if it is what would be
+   * started, or reuses its process if possible.
+   */
   start(start: SessionStart): Promise<AgentSession>
   close(): Promise<void>
 }
@@ -34,7 +41,10 @@ type Waiting = {
   handOver(listener: SessionListener): void
 }
 
-/** An agent holds hundreds of megabytes, and what it read about the project at its start grows old. */
+/**
+ * How long an agent may wait. It needs hundreds of megabytes, and what it has
+ * read about the project becomes stale.
+ */
 const WAITING_LIMIT_MS = 5 * 60_000
 
 export function createWarmAgent(startSession = startAgentSession): WarmAgent {
@@ -62,7 +72,10 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
   const fits = (start: SessionStart) =>
     start.resume === undefined && waiting !== undefined && keyOf(waiting.start) === keyOf(start)
 
-  /** The user has chosen otherwise since. What only a session is told, another one in the same process can be told. */
+  /**
+   * Opens another session in the same process, after the user has changed
+   * settings that only affect the session.
+   */
   async function replaceSession(earlier: Promise<AgentSession>, start: SessionStart): Promise<AgentSession> {
     const session = await earlier
     const next = await startSession({ ...start, within: { session, replaces: true } })
@@ -102,7 +115,7 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
         ? await taken.session
         : await replaceSession(taken.session, start).catch(() => undefined)
       if (session && session.signIn !== 'missing') return session
-      // The user may have signed in since it looked.
+      // The user may have signed in since the agent was started.
       taken.ending.abort()
       start.signal?.throwIfAborted()
       return launch(start)
@@ -122,7 +135,7 @@ const keyOf = (start: WarmStart) => {
   ])
 }
 
-/** What a process is given with its start, and keeps. */
+/** Identifies everything that a process gets at its start and can't change later. */
 const processKeyOf = ({ definition, cwd, userMcpServers }: WarmStart) =>
   JSON.stringify([
     { ...definition, sessionMeta: undefined },
@@ -131,7 +144,10 @@ const processKeyOf = ({ definition, cwd, userMcpServers }: WarmStart) =>
     definition.prefersOwnServers && userMcpServers?.names,
   ])
 
-/** Some agents share the servers of a folder among its sessions: one that was taken away would still be there. */
+/**
+ * Whether the waiting process can be used for `start`. Some agents share MCP servers among the sessions of a
+ * folder, so one that is no longer wanted would still be there.
+ */
 function canChangeTo(waiting: WarmStart, start: WarmStart): boolean {
   const names = serverNames(start)
   return (
@@ -145,10 +161,10 @@ const serverNames = ({ mcpServers, userMcpServers }: WarmStart) => [
   ...(userMcpServers?.names ?? []),
 ]
 
-/** All but what only an earlier session tells, so that none is forgotten. */
+/** Every callback is required, so that none is forgotten. Only resumed sessions use `onReplay`. */
 type HeldListener = Required<Omit<SessionListener, 'onReplay'>>
 
-/** Keeps what an agent says and asks until it has a thread. */
+/** Keeps the agent's updates and questions until a thread takes the agent. */
 function createHeldListener(onOptions: () => void): Pick<Waiting, 'handOver'> & { listener: HeldListener } {
   let owner: SessionListener | undefined
   const held: ((owner: SessionListener) => void)[] = []

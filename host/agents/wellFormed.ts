@@ -1,8 +1,8 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk/unstable'
 
 /**
- * Without halves of characters, which are left where a long text was cut: some agents can't read a message that has one,
- * and models refuse the whole conversation from then on.
+ * Replaces halves of characters, which are left where a long text was cut. Some agents can't read a message
+ * that has one, and models then refuse the whole conversation.
  */
 export const wellFormed = (text: string): string => text.replace(/\p{Surrogate}/gu, '\uFFFD')
 

@@ -17,11 +17,11 @@ import type { AgentRegistry } from './agentRegistry.ts'
 import { askOnce } from './askOnce.ts'
 import { plainTitle } from './plainTitle.ts'
 
-/** Enough of a change to describe it; models read no more with profit. */
+/** Enough of a change to describe it. More doesn't help a model. */
 const MAX_DIFF_LENGTH = 60_000
 const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--stat', '--patch'] as const
 
-/** Titles, commit messages and summaries that an agent writes. */
+/** Procedures with which an agent writes titles, commit messages and summaries. */
 export function createWritingProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const { appVersion } = host
   let writing = 0
@@ -86,8 +86,8 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       for (const name of [branch, baseBranch]) {
         if (name.startsWith('-')) throw new HostError(400, 'invalid_branch', `"${name}" is no branch.`)
       }
-      // The user's own copy may be weeks old, or missing, and so may that of their fork: what others have merged since would
-      // seem to be part of the change.
+      // Compare with the base branch of the remotes. The user's own copy may be missing or weeks old, and so
+      // may that of their fork. What others have merged since would seem to be part of the change.
       const remoteBases = await findPullRequestBases(folder, baseBranch, branch)
       const bases = remoteBases.length > 0 ? remoteBases : [baseBranch]
       const commits = await git(folder, ['log', '--format=%s%n%b', branch, '--not', ...bases, '--'])
@@ -102,14 +102,20 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
   ]
 }
 
-/** Only of the project's folder: what else is staged in the repository is nobody's business here. */
+/**
+ * Returns the diff to describe. Only covers the project's folder, as other staged changes in the
+ * repository don't belong to the project.
+ */
 async function describeChanges(folder: string, contents: Contents | undefined): Promise<string> {
   if (contents) return git(folder, [...DIFF, contents.base, contents.tree, '--', '.'])
   const staged = await git(folder, [...DIFF, '--cached', '--', '.'])
   return staged || (await git(folder, [...DIFF, '--', '.'])) + (await newFilesDiff(folder))
 }
 
-/** With nothing staged, new files are committed too, though `git diff` knows nothing of them. */
+/**
+ * Returns the diff of new files, which `git diff` leaves out. With
+ * nothing staged, they are committed as well.
+ */
 async function newFilesDiff(folder: string): Promise<string> {
   let diff = ''
   for (const path of await listUntracked(folder)) {

@@ -170,7 +170,7 @@ it('signs in by the agent and by a key, signs out, and tells the key to nobody e
   await thread.until('finished')
   await host.client.call('logoutAcpAgent', { agentKind })
   expect(await authState()).toBe('missing')
-  // Its agent still runs, and would go on with the account that was signed out.
+  // The thread's agent is still running, and must not continue with the account that was signed out.
   await thread.send(script({ say: 'Hello again' }))
   await thread.until('error')
 

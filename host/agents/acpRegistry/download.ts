@@ -5,7 +5,7 @@ type Limits = { maxBytes: number; timeoutMs: number; signal: AbortSignal }
 
 const MAX_REDIRECTS = 5
 
-/** What comes this way decides which programs run, so no step of the way may be open to others. */
+/** Downloads a file. Its content decides which programs run, so every redirect must be secure as well. */
 export async function download(address: string, { maxBytes, timeoutMs, signal }: Limits): Promise<Buffer> {
   const { host } = new URL(address)
   try {

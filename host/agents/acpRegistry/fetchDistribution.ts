@@ -15,18 +15,21 @@ type Launch = Pick<AgentDefinition, 'command' | 'args' | 'env'>
 type Place = { folder: string; signal: AbortSignal }
 type Distribution = Required<ListedAgent['distribution']>
 
-/** A name in the user's own registry, which checks what it hands out. No address, no folder, no option. */
+/**
+ * Only allows names of packages in the user's own registry, which verifies its
+ * downloads. No URL, folder or option.
+ */
 const NPM_PACKAGE = /^((?:@[a-z\d][\w.-]*\/)?[a-z\d][\w.-]*)(?:@(\d+\.\d+\.\d+[\w.+-]*))?$/i
 const PYTHON_PACKAGE = /^[a-z\d][\w.-]*(?:\[[\w,-]+\])?(?:(?:==|@)[\w.+-]+)?$/i
 const ARCHIVE_LIMITS = { maxBytes: 600 * 1024 * 1024, timeoutMs: 600_000 }
 
-/** As the registry names this machine. */
+/** The registry's name for this platform. */
 export const REGISTRY_PLATFORM = [
   process.platform === 'win32' ? 'windows' : process.platform,
   { x64: 'x86_64', arm64: 'aarch64' }[process.arch as string] ?? process.arch,
 ].join('-')
 
-/** Brings a listed agent into an empty folder, and says how it is started. */
+/** Installs a listed agent into an empty folder, and returns how to start it. */
 export async function fetchDistribution(
   host: HostContext,
   agent: ListedAgent,
@@ -60,7 +63,7 @@ async function fromNpm(
   const { bin } = JSON.parse(await readForeignText(join(modules, name, 'package.json'))) as {
     bin?: string | object
   }
-  // Chosen as npx would: the one that is named like the package, else the first.
+  // Like npx, choose the program that is named like the package, or else the first one.
   const ownName = name.split('/').at(-1)!
   const names = typeof bin === 'object' ? Object.keys(bin) : [ownName]
   const command = findExecutable(

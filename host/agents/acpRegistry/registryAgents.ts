@@ -3,7 +3,10 @@ import type { HostContext } from '../../hostContext.ts'
 import { readHostValue, writeHostValue } from '../../store/hostValues.ts'
 import type { AgentDefinition } from '../agentTable.ts'
 
-/** An agent that was installed from the registry, with all that it takes to run it without asking there again. */
+/**
+ * An agent that was installed from the registry, with everything that is
+ * needed to run it without the registry.
+ */
 export type RegistryAgent = Pick<AgentDefinition, 'label' | 'command' | 'args' | 'env'> & {
   version: string
   installedAt: string
@@ -21,7 +24,7 @@ export const registryAgentFolder = ({ dataDir }: HostContext, id: string): strin
   join(dataDir, 'agents', 'registry', id)
 export const credentialsScope = (kind: string): string => `agent-credentials:${kind}`
 
-/** By id. */
+/** Returns the agents that were installed from the registry, by id. */
 export function readRegistryAgents({ store }: Host): Map<string, RegistryAgent> {
   return new Map(readHostValue<[string, RegistryAgent][]>(store, REGISTRY_AGENTS))
 }
@@ -40,7 +43,7 @@ export function defineRegistryAgent(
   return { kind: registryAgentKind(id), label, command, args, env, version }
 }
 
-/** The table joined by what was installed from the registry, which takes the place of a row of its kind. */
+/** Adds the agents that were installed from the registry. They replace rows of the same kind. */
 export function withRegistryAgents(host: Host, table: readonly AgentDefinition[]): AgentDefinition[] {
   const installed = [...readRegistryAgents(host)].map(([id, agent]) => defineRegistryAgent(id, agent))
   const rows = [...table.filter((row) => !installed.some(({ kind }) => kind === row.kind)), ...installed]

@@ -13,7 +13,7 @@ const link = z
   .catch(undefined)
 const archive = distribution.shape.binary.unwrap().valueType.extend({ sha256: z.string().optional() })
 
-/** Id and version become the names of folders. */
+/** Ids and versions are restricted, because they become names of folders. */
 const ListedAgentSchema = AcpRegistryAgentSchema.extend({
   id: z.string().regex(/^[a-z\d][a-z\d._-]{0,63}$/),
   version: z.string().regex(/^\w[\w.+-]{0,63}$/),
@@ -29,7 +29,7 @@ const IndexSchema = z.object({ version: z.string().min(1), agents: z.array(z.unk
 const LAST_GOOD = 'acp-registry-index'
 const LIMITS = { maxBytes: 8 * 1024 * 1024, timeoutMs: 15_000 }
 
-/** The protocol's public list of agents. While it can't be had, the last good copy stands in. */
+/** Reads the protocol's public list of agents. Falls back to the last good copy if the list can't be read. */
 export async function readRegistryIndex(
   { settings, store }: HostContext,
   signal: AbortSignal,

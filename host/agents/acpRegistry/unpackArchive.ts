@@ -5,7 +5,7 @@ import { HostError } from '../../http/hostError.ts'
 
 type Target = { name: string; folder: string; command: string }
 
-/** By the ending of its name. A download without a known one is the program itself. */
+/** Unpacks a download by its file extension. Without a known one, the download is the program itself. */
 export async function unpackArchive(bytes: Buffer, { name, folder, command }: Target): Promise<void> {
   try {
     if (/\.zip$/i.test(name)) await unpackZip(bytes, folder)
@@ -34,12 +34,12 @@ async function unpackTar(bytes: Buffer, folder: string): Promise<void> {
   const { extract } = await import('tar')
   const file = join(folder, '.download')
   await writeFile(file, bytes)
-  // Being strict turns an entry or link that leads out of the folder from a warning into a failure.
+  // With `strict`, an entry or link that leads out of the folder is an error instead of a warning.
   await extract({ file, cwd: folder, strict: true, preserveOwner: false })
   await rm(file)
 }
 
-/** Zip files don't say which of their files are programs. */
+/** Makes each file executable, since zip files don't say which ones are programs. */
 async function writeProgram(path: string, content: Uint8Array): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   await writeFile(path, content, { mode: 0o755 })

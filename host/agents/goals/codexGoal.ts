@@ -25,7 +25,10 @@ type Row = {
   updated_at_ms: number
 }
 
-/** Its adapter takes a goal's changes and tells of none, so they are read where Codex writes them. */
+/**
+ * Reads the goal of a session from Codex's own database, because its adapter accepts
+ * changes of a goal, but reports none.
+ */
 export async function readCodexGoal(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
   sessionId: string,
@@ -56,13 +59,16 @@ export async function readCodexGoal(
   }
 }
 
-/** Codex goes on with a goal by itself, and tells of that only when its model has said something. */
+/**
+ * Whether Codex is in a turn, according to its records. It continues with a goal by itself, and only
+ * reports that when its model has answered.
+ */
 export async function isCodexAtWork(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
   sessionId: string,
 ): Promise<boolean> {
   const lines = await readEndOfCodexRecord(definition, sessionId)
   const edge = lines.findLast((line) => /"type":"(task_started|task_complete|turn_aborted)"/.test(line))
-  // The beginning of a long turn is out of reach.
+  // In a long turn, its beginning is too far back to be among these lines.
   return edge ? edge.includes('"type":"task_started"') : lines.length > 0
 }

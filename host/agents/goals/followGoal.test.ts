@@ -31,7 +31,7 @@ it('shows the present goal once, whoever looks, and none that is gone', async ()
   const first = shown()
   expect(first?.payload).toMatchObject({ objective: 'Bake', availableActions: ['edit', 'pause', 'clear'] })
   goal = { ...goal!, status: 'paused' }
-  // After a restart of the host, somebody new looks.
+  // As after a restart of the host.
   await follow().refresh()
   expect(shown()).toMatchObject({
     id: first?.id,
@@ -66,7 +66,7 @@ it('rests once the user stops the agent, which would go on after the next messag
     goal = { ...goal!, status: 'paused' }
   })
   expect(await goals.isActive()).toBe(true)
-  // The end of the turn looks as well, and may have read before the pause.
+  // The end of the turn also reads the goal, perhaps before the pause.
   void goals.refresh()
   await goals.rest()
   expect([told, shown()?.payload.status]).toEqual([[{ action: 'pause' }], 'paused'])

@@ -10,26 +10,29 @@ import type { AgentGoal } from './codexGoal.ts'
 
 export type GoalChange = ProcedurePayload<'controlThreadGoal'>
 
-/** What a thread's agent works towards, as an item of its timeline. */
+/** Keeps the timeline's goal item up to date with the agent's goal. */
 export type FollowedGoal = {
-  /** Looks whether there is news. Never fails. */
+  /** Reads the goal again. Never fails. */
   refresh(): Promise<void>
   change(wanted: GoalChange): Promise<void>
-  /** Whether the agent means to go on with it by itself. Never fails. */
+  /** Whether the agent will continue with the goal by itself. Never fails. */
   isActive(): Promise<boolean>
-  /** Whether it works now, for the goal or with a late answer. Never fails. */
+  /** Whether the agent is working now, for the goal or with a late answer. Never fails. */
   isPursued(): Promise<boolean>
-  /** For whoever stops the agent: it would take the goal up again after the next message. Never fails. */
+  /**
+   * Pauses the goal. Call when the agent is stopped, since it would resume the goal
+   * after the next message. Never fails.
+   */
   rest(): Promise<void>
 }
 
 type Options = {
   threadId: string
-  /** As the agent keeps it. */
+  /** The goal, as the agent has stored it. */
   read(): Promise<AgentGoal | undefined>
-  /** As the thread shows it. */
+  /** The goal's item in the timeline. */
   shown(): HostRuntimeItem | undefined
-  /** Answers only once the turn has ended that the change may start. */
+  /** Sends a change to the agent. Resolves only after the turn that this may start. */
   tell(params: { action: string; objective?: string }): Promise<unknown>
   record(events: RuntimeEvent[]): void
   isAtWork(): Promise<boolean>
@@ -63,7 +66,7 @@ export function followGoal({ threadId, read, shown, tell, record, isAtWork }: Op
       record([{ type: 'item.updated', threadId, itemId, payload }])
   }
 
-  /** After one that has begun already, which may have read too early. */
+  /** Runs after any refresh in progress, which may have read the goal too early. */
   const refresh = () => (looking = looking.then(look).catch(() => undefined))
   const isActive = () =>
     read().then(

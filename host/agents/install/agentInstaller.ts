@@ -26,10 +26,10 @@ export type Installable = AgentDefinition & { npm: string }
 
 /** Installs agents into the host's data folder. What the user installed is never touched. */
 export type AgentInstaller = {
-  /** The newest version of an agent of the table. */
+  /** Installs the newest version of an agent from the built-in table. */
   install(definition: Installable): Promise<void>
   remove(definition: Installable): Promise<void>
-  /** The version that the registry lists. */
+  /** Installs the version that the registry lists. */
   installListed(agent: ListedAgent): Promise<void>
   removeListed(agentId: string): Promise<void>
   close(): Promise<void>
@@ -57,7 +57,8 @@ export function createAgentInstaller(host: HostContext): AgentInstaller {
 
     await addCopy(copiesFolder(host, kind), version, before?.folder, async (folder) => {
       const copy = { version, needsProgram, folder: basename(folder), installedAt: new Date().toISOString() }
-      // An adapter's optional packages are a second copy of the program, four times its own size.
+      // An adapter's optional packages contain another copy of the agent's
+      // program, four times the adapter's size.
       await installPackage({ name, version, omitOptional: needsProgram }, { folder, signal })
       await tryOut(`${name} ${version}`, runnableIn(definition, copy), folder)
       switchToCopy(host, kind, copy)
@@ -122,7 +123,7 @@ export function createAgentInstaller(host: HostContext): AgentInstaller {
   }
 }
 
-/** Beside the copy in use, which `fill` gives up only when the new one has answered. */
+/** Adds a copy beside the one in use. `fill` switches to the new one only once it works. */
 async function addCopy(
   copies: string,
   version: string,
@@ -137,7 +138,7 @@ async function addCopy(
     await discardFolder(folder)
     throw error
   }
-  // Threads may still run on any of them, and others are about to start on the one before.
+  // Threads may still use any of the older copies, or be about to start the previous one.
   const older = (await readdir(copies))
     .filter((entry) => entry !== basename(folder) && entry !== inUse)
     .map((entry) => join(copies, entry))

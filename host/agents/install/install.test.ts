@@ -104,7 +104,7 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   const copies = join(host.dataDir, 'agents', 'claude')
   expect((await readdir(copies, { recursive: true })).join()).not.toContain('second-program')
 
-  // Left to itself, npm would stay with the version that fits this Node.
+  // By default, npm would stay with the version that supports this Node.js.
   publishAdapter('2.0.0', { engines: { node: '>=999' } }, noteStart)
   expect(await host.client.call('getLatestAgentVersion', { agentKind: 'claude' })).toEqual({
     version: '2.0.0',
@@ -119,7 +119,7 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   const versions = async () => (await readdir(copies)).map((name) => name.split('-')[0]).toSorted()
   expect(await versions()).toEqual(['1.0.0', '2.0.0'])
 
-  // The agents of the threads above still run.
+  // The agents of the threads above are still running.
   publishAdapter('4.0.0')
   expect(await update()).toEqual({ ok: true })
   expect(await versions()).toEqual(['1.0.0', '2.0.0', '4.0.0'])

@@ -12,7 +12,10 @@ export const INSTALLABLE = AGENTS.filter(
   (agent: AgentDefinition): agent is Installable => agent.npm !== undefined,
 )
 
-/** The row of an agent or of one of its profiles. Only what the table names is installed, whatever a client asks for. */
+/**
+ * Returns the built-in definition of an agent or of its profile, if the host can install it.
+ * Clients can't choose any other package.
+ */
 export const installable = (agentKind: string) =>
   INSTALLABLE.find(({ kind }) => `${agentKind}:`.startsWith(`${kind}:`))
 
@@ -30,7 +33,7 @@ export function createAdapters(
 ): Adapters {
   const running = new Map<string, Promise<void>>()
 
-  /** Resolves before clients know what the agent offers: finding that out takes some seconds more. */
+  /** Resolves when the adapter is installed. Finding out what the agent offers takes some seconds more. */
   function install(definition: Installable): Promise<void> {
     const { kind } = definition
     const installed = installer.install(definition).finally(() => running.delete(kind))
@@ -55,7 +58,10 @@ export function createAdapters(
   }
 }
 
-/** Windows on this machine read the list in the settings, also when another client changed it. */
+/**
+ * Stores the list of installed agents in the settings, where windows on this machine read it,
+ * also if another client has changed it.
+ */
 export async function noteInstalled(host: HostContext, agents: AgentRegistry, kind: string) {
   const installed = listInstalled(host)
   const acpRegistryInstalledAgents = Object.fromEntries(installed.map((agent) => [agent.id, agent]))

@@ -66,7 +66,7 @@ export function createInstallProcedures(
       const kind = registryAgentKind(agentId)
       const { label } = agents.require(kind)
       const methods = agents.report().windows.find((status) => status.kind === kind)?.authMethods ?? []
-      // Any other variable could change which program runs.
+      // Only accept variables that the agent asks for. Any other could change which program runs.
       const taken = methods.flatMap((method) =>
         method.type === 'env_var' ? method.vars.map(({ name }) => name) : [],
       )
@@ -94,7 +94,8 @@ export function createInstallProcedures(
           source: 'npm' as const,
         }
       } catch (error) {
-        // Clients ask this in passing, for many agents at once. Without a network there is simply no offer.
+        // Clients check many agents at once in the background. Without a
+        // network, there is just no update to offer.
         if (error instanceof HostError) return { source: 'unknown' as const }
         throw error
       }

@@ -9,13 +9,19 @@ const VIEW_LIMIT_MS = 30_000
 const INSTALL_LIMIT_MS = 600_000
 const KEPT_OUTPUT_LENGTH = 2000
 
-/** Four tries in 13 seconds. By itself npm waits for over a minute, also where no try helps, as with an untrusted certificate. */
+/**
+ * Four attempts in 13 seconds. By default, npm retries for over a minute, even if no attempt can
+ * help, as with an untrusted certificate.
+ */
 const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-factor=3']
 
-/** It becomes the name of a folder. */
+/** Versions are restricted, because they become names of folders. */
 const VERSION = /^\d+\.\d+\.\d+(?:[-+][\w.+-]+)?$/
 
-/** Where packages come from is the user's choice, however the host was started. */
+/**
+ * Settings of where packages come from, which are the user's choice. Always passed on, though
+ * `userEnvironment` removes all settings that `npm start` may have added.
+ */
 const SOURCE_SETTING = /^npm_config_(registry|userconfig|cache)$/i
 
 const UNREACHABLE = /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|EHOSTUNREACH|ETIMEDOUT)\b/
@@ -28,7 +34,10 @@ export async function latestVersion(name: string, place: Place): Promise<string>
   throw new HostError(502, 'npm_failed', `npm named no version of ${name}.`)
 }
 
-/** Without a version npm takes the last one whose `engines` fit, which may be years old. */
+/**
+ * Installs a package. The version is required, as npm would otherwise take the last one that supports
+ * this Node.js, which may be years old.
+ */
 export async function installPackage(
   { name, version, omitOptional }: { name: string; version: string; omitOptional: boolean },
   place: Place,
@@ -65,7 +74,7 @@ async function npm(args: string[], { folder, signal }: Place, limitMs: number): 
     const code = await new Promise((resolve, reject) => child.once('close', resolve).once('error', reject))
     if (code === 0) return output
     const isLate = code === null
-    // Some firewalls let a question go unanswered.
+    // Some firewalls silently drop requests, so a timeout also means that the registry can't be reached.
     if ((isLate && args[0] === 'view') || UNREACHABLE.test(complaint)) {
       const sentence = "npm can't reach its registry. Check this machine's connection to the internet."
       throw new HostError(502, 'npm_failed', sentence)

@@ -8,7 +8,7 @@ export type OwnCopy = {
   installedAt: string
   /** The name of its folder, beside those of other copies of the agent. */
   folder: string
-  /** It is an adapter that came without a program of its own. */
+  /** Whether the copy is an adapter that was installed without the agent's program. */
   needsProgram: boolean
 }
 
@@ -25,6 +25,6 @@ export function switchToCopy(host: Host, kind: string, copy: OwnCopy | undefined
 }
 
 export function copiesFolder({ dataDir }: Host, kind: string): string {
-  // Windows has no colons in names.
+  // Windows doesn't allow colons in names.
   return join(dataDir, 'agents', kind.replace(':', '-'))
 }

@@ -14,7 +14,7 @@ import {
 
 const MAX_BYTES = 1024 * 1024
 
-/** Where Codex's own configuration has what its page here can set. */
+/** Where Codex's own configuration has the values that the app's settings for Codex can change. */
 const PLACES = {
   [CODEX_PARENT_MODEL_KEY]: ['model'],
   [CODEX_PARENT_EFFORT_KEY]: ['model_reasoning_effort'],
@@ -24,7 +24,7 @@ const PLACES = {
   [CODEX_MAX_SUBAGENTS_KEY]: ['agents', 'max_concurrent_threads_per_session'],
 }
 
-/** Nothing for a file that is missing or broken: Codex says so itself. */
+/** Returns nothing for a missing or broken file, since Codex reports that itself. */
 export async function readCodexDefaults(home: string): Promise<Record<string, string>> {
   const text = await readForeignText(join(home, 'config.toml')).catch(() => '')
   const config = text.length <= MAX_BYTES ? parseToml(text) : {}

@@ -5,11 +5,11 @@ import { codexHome } from '../setup/codexHome.ts'
 
 const DAY_MS = 86_400_000
 const TAIL_BYTES = 65_536
-/** Enough for what a record begins with: which session it is, and where. */
+/** Enough for the beginning of a record, which has the session's id and folder. */
 const HEAD_BYTES = 4096
 const SESSION_ID = /([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/
 
-/** The last lines of what Codex writes down of a session. None when there is no such record. */
+/** Returns the last lines of Codex's record of a session, or none if there is no record. */
 export async function readEndOfCodexRecord(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
   sessionId: string,
@@ -21,8 +21,8 @@ export async function readEndOfCodexRecord(
 type Begun = { cwd: string; since: number; taken: ReadonlySet<string>; writtenSince?: number }
 
 /**
- * The session that its own interface is in after a turn that began at `turnAt`. After `/clear`, `/new` or `/resume`, the turns
- * stand no longer in the record of the known one.
+ * Returns the session that Codex's own interface is in after a turn that began at `turnAt`. After `/clear`,
+ * `/new` or `/resume`, new turns are no longer in the record of the known session.
  */
 export async function followCodexSession(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
@@ -39,7 +39,10 @@ export async function followCodexSession(
   return (await findCodexSession(definition, { ...begun, writtenSince: turnAt })) ?? known
 }
 
-/** The session that its own interface has begun in this folder since then, unless it is known as another's. */
+/**
+ * Finds the session that Codex's own interface has begun in this folder since then.
+ * Sessions of other threads don't count.
+ */
 export async function findCodexSession(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
   { cwd, since, taken, writtenSince = since }: Begun,
@@ -53,21 +56,21 @@ export async function findCodexSession(
   return undefined
 }
 
-/** What a record begins with, if it is of this folder and was written since then. */
+/** Returns the beginning of a record, if it belongs to this folder and was written since then. */
 async function headOfRecord(
   path: string,
   { cwd, writtenSince }: { cwd: string; writtenSince: number },
 ): Promise<string | undefined> {
   if ((await stat(path)).mtimeMs < writtenSince) return undefined
   const head = await readPart(path, 0, HEAD_BYTES)
-  // It follows symbolic links.
+  // Codex resolves symbolic links.
   const folders = [cwd, await realpath(cwd).catch(() => cwd)]
   return folders.some((folder) => head.includes(`"cwd":${JSON.stringify(folder)}`)) ? head : undefined
 }
 
 /**
- * The sessions in which somebody wrote last to one of its interfaces, the newest first. One that was taken up again may be
- * years old, or from a chat. Users can switch this history off.
+ * Returns the sessions to which the user wrote last in any interface of Codex, the newest first. A resumed
+ * one may be years old, or from a chat. Empty if the user has switched this history off.
  */
 async function lastSpokenTo(home: string): Promise<string[]> {
   const lines = await readLastLines(join(home, 'history.jsonl')).catch(() => [])
@@ -82,7 +85,10 @@ async function findRecord(root: string, sessionId: string): Promise<string | und
 
 const begunAt = (sessionId: string) => Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
 
-/** There is a folder for each day on which sessions began, told in whichever zone. */
+/**
+ * Returns the records of sessions that began on this day. Also looks at the days before and after, because
+ * the time zone of the folders' names is unknown.
+ */
 async function recordsOfDay(root: string, time: number): Promise<string[]> {
   if (Number.isNaN(new Date(time).getTime())) return []
   const folders = [0, -DAY_MS, DAY_MS].map((shift) =>
@@ -97,7 +103,7 @@ async function recordsOfDay(root: string, time: number): Promise<string[]> {
 export async function readLastLines(path: string): Promise<string[]> {
   const start = Math.max((await stat(path)).size - TAIL_BYTES, 0)
   const lines = (await readPart(path, start, TAIL_BYTES)).split('\n')
-  // The first one may lack its beginning.
+  // The first line may be incomplete.
   return start > 0 ? lines.slice(1) : lines
 }
 

@@ -7,7 +7,10 @@ import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import { type InterfaceNote, SESSION_FILE_VARIABLE } from '../../../renderer/contracts/wire/interfaceNote.ts'
 import { ownProgram } from '../../ownProgram.ts'
 
-/** Not at each start, since its helpers get the same settings and sessions of their own. */
+/**
+ * Makes Claude write down its session. Not at each start, because its helpers have the same
+ * settings, but sessions of their own.
+ */
 const CLAUDE_SETTINGS = {
   hooks: {
     SessionStart: [
@@ -24,17 +27,20 @@ const LOOK_MS = 1000
 type Environment = Readonly<Record<string, string | undefined>>
 type Follower = { args: string[]; env: Record<string, string> }
 
-/** How an agent's own interface is brought to write down its session, in a folder of its own. */
+/** Prepare a folder in which an agent's own interface writes down its session. */
 const FOLLOWERS = {
-  /** After `/clear`, `/resume` and some plans, Claude goes on in another session. It tells that to hooks alone. */
+  /**
+   * After `/clear`, `/resume` and some plans, Claude continues in another
+   * session. It only reports that to hooks.
+   */
   hook(folder: string): Follower {
     const settings = join(folder, 'settings.json')
     writeFileSync(settings, JSON.stringify(CLAUDE_SETTINGS))
     return { args: ['--settings', settings], env: {} }
   },
-  /** OpenCode tells its terminal nothing, and all to its plugins. */
+  /** OpenCode reports nothing to its terminal, but everything to its plugins. */
   plugin(folder: string, { OPENCODE_TUI_CONFIG }: Environment): Follower | undefined {
-    // It reads one such file only, and the user's own matters more.
+    // OpenCode reads only one such file, and the user's own is more important.
     if (OPENCODE_TUI_CONFIG) return undefined
     const settings = join(folder, 'tui.json')
     const module = ownProgram('openCodeNotes', '../main/openCodeNotes.ts').args.at(-1)!
@@ -46,10 +52,10 @@ const FOLLOWERS = {
 export function createInterfaceFollower(dataDir: string) {
   const base = join(dataDir, 'agents', 'followed')
   try {
-    // The programs ended with the last host.
+    // These folders are from programs that ended with the host's last run.
     rmSync(base, { recursive: true, force: true })
   } catch {
-    // The next host tries again.
+    // The next start of the host tries again.
   }
   return (by: keyof typeof FOLLOWERS, environment: Environment) => {
     try {
@@ -67,13 +73,13 @@ export function createInterfaceFollower(dataDir: string) {
         args,
         env: { ...env, [SESSION_FILE_VARIABLE]: path },
         readId: async () => (await read())?.session_id,
-        /** For those that tell their states there, too. */
+        /** Watches the state of agents that write it down as well. */
         watch(onState: (state: NonNullable<InterfaceNote['state']>) => void): () => void {
           let last = ''
           async function tell() {
             const note = await read()
             const told = JSON.stringify(note)
-            // It may tell twice of one change.
+            // The same change may be reported twice.
             if (!note?.state || told === last) return
             last = told
             onState(note.state)
@@ -83,14 +89,14 @@ export function createInterfaceFollower(dataDir: string) {
             watcher.on('error', () => watcher.close())
             return () => watcher.close()
           } catch {
-            // Large projects use up what Linux lets a user watch.
+            // Linux limits how many files a user can watch, and large projects may reach that.
             const looking = setInterval(tell, LOOK_MS).unref()
             return () => clearInterval(looking)
           }
         },
       }
     } catch {
-      // On a full disk, it runs all the same.
+      // On a full disk, the agent runs without this.
       return undefined
     }
   }

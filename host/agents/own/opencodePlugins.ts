@@ -8,7 +8,7 @@ import type { AgentPluginPackage } from '../../../renderer/contracts/records/ext
 import { replaceContents } from '../../files/replaceContents.ts'
 import { HostError } from '../../http/hostError.ts'
 
-/** Where OpenCode's own configuration lists its plugins: those of its server, and those of its terminal. */
+/** The files in which OpenCode's own configuration lists the plugins of its server and of its terminal. */
 const FILES = {
   server: ['opencode.jsonc', 'opencode.json', 'config.json'],
   terminal: ['tui.jsonc', 'tui.json'],
@@ -33,13 +33,16 @@ export async function listOpencodePlugins(): Promise<AgentPluginPackage[]> {
   return [...packages.values()]
 }
 
-/** A package's name, and the version to which it is held. */
+/** Splits a package into its name and the version that it's pinned to, if any. */
 export function splitTarget(target: string): { name: string; version?: string } {
   const at = target.lastIndexOf('@')
   return at > 0 ? { name: target.slice(0, at), version: target.slice(at + 1) } : { name: target }
 }
 
-/** OpenCode has no command for it. What else stands in its configuration, comments included, stays. */
+/**
+ * Removes a plugin from OpenCode's configuration, since OpenCode has no command for that. Everything else in
+ * the files stays, including comments.
+ */
 export async function removeOpencodePlugin(target: string): Promise<void> {
   for (const config of await readConfigs([...FILES.server, ...FILES.terminal])) {
     const plugin = listOf(config.value.plugin)
@@ -77,12 +80,12 @@ async function readConfigs(names: readonly string[]): Promise<Config[]> {
 
 const STRING = String.raw`("(?:[^"\\]|\\.)*")`
 
-/** JSON with comments and with commas behind the last entry. */
+/** Parses JSON with comments and trailing commas. */
 function parseJsonc(text: string): unknown {
   const bare = text.replace(new RegExp(String.raw`${STRING}|//.*|/\*[^]*?\*/`, 'g'), '$1')
   return parseJson(bare.replace(new RegExp(String.raw`${STRING}|,(?=\s*[}\]])`, 'g'), '$1'))
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-/** With settings, an entry is a list that begins with its name. */
+/** An entry is the plugin's name, or a list that begins with it, if the plugin has settings. */
 const nameOf = (entry: unknown) => [entry].flat().find((name) => typeof name === 'string')

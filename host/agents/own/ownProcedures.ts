@@ -11,11 +11,11 @@ import { runAgentCommand } from './runAgentCommand.ts'
 
 const VERSION = /^\d+\.\d+\.\d+/
 
-/** What agents keep for themselves: their configuration, their sign-ins and their plugins. */
+/** Procedures for what agents store themselves: their configuration, their sign-ins and their plugins. */
 export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegistry): Procedure[] {
   function requireOpencode(agentKind: string, target: string) {
     if (agentKind !== 'opencode') throw notFound('This host does not manage this of the agent.')
-    // It would be an option.
+    // The command would take it for an option.
     if (/^-|\s/.test(target)) throw new HostError(400, 'invalid_request', `"${target}" is no name for this.`)
     return agents.require(agentKind)
   }
@@ -25,7 +25,7 @@ export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegis
       const isCodex = agentKind === 'codex' || agentKind.startsWith('codex:')
       if (!isCodex) throw notFound('This host does not read the configuration of this agent.')
       const agent = agents.find(agentKind)
-      // The configuration of another account says nothing about a profile.
+      // The user's own configuration doesn't apply to a profile, which has another account.
       if (!agent && agentKind !== 'codex') return { defaults: {} }
       const home = agent?.home?.path
       return {
@@ -57,7 +57,7 @@ export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegis
       return {
         packages: await Promise.all(
           packages.map(async (found) => {
-            // One without a version is always the newest.
+            // A plugin without a version is always the newest.
             if (!VERSION.test(found.version ?? '')) return found
             const latest = await newest(found.target).catch(() => undefined)
             return latest ? { ...found, latestVersion: latest, outdated: latest !== found.version } : found

@@ -6,8 +6,8 @@ import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 import { readLastLines } from './codexRecord.ts'
 
 /**
- * Why a turn of Pi has failed that began then. Its adapter calls it ended without a word, but Pi writes it down. Nothing when
- * the model has answered, or there is no record.
+ * Returns why a turn of Pi has failed that began at `since`. Pi's adapter reports a normal end, but Pi
+ * records the reason. Undefined if the model has answered, or if there is no record.
  */
 export async function readFailureOfPi(sessionId: string, since: number): Promise<string | undefined> {
   const known = await readForeignText(join(homedir(), '.pi', 'pi-acp', 'session-map.json')).catch(() => '')
@@ -19,12 +19,12 @@ export async function readFailureOfPi(sessionId: string, since: number): Promise
   const [at, end, reason] = ['timestamp', 'stopReason', 'errorMessage'].map((name) =>
     valueAtPath(last, [name]),
   )
-  // A command of the adapter asks no model: the last word is that of an earlier turn.
+  // The adapter's own commands don't ask the model, so the last entry may be from an earlier turn.
   if (end !== 'error' || !(Number(at) >= since)) return undefined
   return typeof reason === 'string' && reason ? plainReason(reason) : 'Pi failed without saying why.'
 }
 
-/** What the model's service answered may stand there as it came, behind the status. */
+/** Returns the message in a reason that is just the response of the model's service, behind its status. */
 function plainReason(reason: string): string {
   const answer = parseJson(/^\d{3}: (\{[\s\S]*)$/.exec(reason)?.[1] ?? '')
   const message = valueAtPath(answer, ['error', 'message']) ?? valueAtPath(answer, ['message'])

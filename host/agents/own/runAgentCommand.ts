@@ -9,12 +9,15 @@ import type { AgentDefinition } from '../agentTable.ts'
 const LIMIT_MS = 5 * 60_000
 const KEPT_OUTPUT_LENGTH = 4000
 
-/** Runs one of an agent's own commands, such as a sign-out. What it prints is the reason when it fails. */
+/**
+ * Runs one of an agent's own commands, such as a sign-out. If it fails, throws
+ * with the reason that it has printed.
+ */
 export async function runAgentCommand(
   { label, command, env }: AgentDefinition,
   args: readonly string[],
   gone: AbortSignal,
-  /** What other users of the machine must not see, as they do a command's arguments. */
+  /** Secrets, which go to the command's input. Other users of the machine can see its arguments. */
   input?: string,
 ): Promise<void> {
   const signal = AbortSignal.any([gone, AbortSignal.timeout(LIMIT_MS)])
@@ -43,7 +46,7 @@ export async function runAgentCommand(
   }
 }
 
-/** The last thing that it says, without the frames and turning wheels around it. */
+/** Returns the last line of text, without the frames and spinners around it. */
 function reasonOf(printed: string): string | undefined {
   return stripVTControlCharacters(printed)
     .split(/[\r\n]+/)

@@ -14,7 +14,10 @@ const METHODS: AuthMethod[] = [
   },
 ]
 
-/** To practise every way of signing in: where `PRACTICE_ACCOUNT` names a file, being signed in means that it exists. */
+/**
+ * For trying out every way of signing in. If `PRACTICE_ACCOUNT` names a file, the user
+ * is signed in while that file exists.
+ */
 export const account = file
   ? {
       methods: METHODS,

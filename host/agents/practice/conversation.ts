@@ -37,19 +37,19 @@ import type { Turn } from './turn.ts'
 type Skill = {
   name: string
   description: string
-  /** What may follow the name. */
+  /** What the user can write after the name. */
   hint?: string
-  /** How that must begin. Whatever else follows is a sentence that happens to begin with the name. */
+  /** What must follow the name. Anything else is a sentence that happens to begin with the name. */
   takes?: RegExp
-  /** Other words that ask for it. */
+  /** Other words with which the user can ask for this. */
   words?: RegExp
-  /** It changes the project, so in plan mode it only proposes. */
+  /** This changes the project. In plan mode, the agent only proposes a plan. */
   acts?: true
   answer(turn: Turn, rest: string): Promise<unknown>
 }
 
 const NUMBER = /^\d/
-/** A name, quoted or not. “Add a test for the parser” names no file: that is work for a real agent. */
+/** The name of a file, quoted or not. “Add a test for the parser” has none: a real agent must do that. */
 const FILE = /^(?:(["'`]).*\1|\S+|.*\.\w+)$/
 const COMMAND = /^(?!(the|all|an?|my|our|this|of|for|is)\b)/i
 
@@ -176,7 +176,7 @@ export const COMMANDS: readonly AvailableCommand[] = [
   { name: '$tour', description: 'Get to know a project' },
 ]
 
-/** There is no model behind the practice agent, so it looks for a few plain words. */
+/** Answers a prompt. There is no model behind the practice agent, so it looks for a few plain words. */
 export async function answer(turn: Turn, prompt: string): Promise<void> {
   const text = prompt.trim()
   const [, sign = '', word = '', rest = ''] = /^([/$]?)(\w*)\s*(.*)$/s.exec(text)!
@@ -193,7 +193,10 @@ function canTake({ hint, takes }: Skill, rest: string): boolean {
   return hint !== undefined && (takes?.test(rest) ?? true)
 }
 
-/** Most who come here want real work done, and had better hear at once that this is the wrong agent. */
+/**
+ * Answers any other prompt. Most users want real work done, and should learn
+ * at once that this is the wrong agent.
+ */
 const introduce = (turn: Turn) =>
   turn.say(
     `I am the practice agent: I have no model, so I can't do this. \`help\` shows what I can do.\n\n${WAY_ON}`,

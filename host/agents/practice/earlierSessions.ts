@@ -3,7 +3,7 @@ import type { SessionInfo, SessionUpdate } from '@agentclientprotocol/sdk/unstab
 
 export type EarlierSession = SessionInfo & { updates: (SessionUpdate & { bySubAgent?: string })[] }
 
-/** It keeps nothing from one process to the next. Whoever wants it to have a past names a file with one. */
+/** Reads earlier sessions from the file in `PRACTICE_SESSIONS`. The practice agent itself stores none. */
 export function readEarlierSessions(): EarlierSession[] {
   const file = process.env.PRACTICE_SESSIONS
   return file && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as EarlierSession[]) : []

@@ -3,7 +3,10 @@ import type { Turn } from './turn.ts'
 
 type Run = { run_id: string; role?: string; status: string; result?: string }
 
-/** Hands a task to the role that it begins with, else to the first role, else to whoever the host picks. */
+/**
+ * Delegates a task to the role that it begins with, or else to the first role.
+ * Without roles, the host chooses an agent.
+ */
 export async function leadCrew(turn: Turn, rest: string): Promise<void> {
   if (!findCrossagents(turn))
     return turn.say('I have nobody to hand work to. Pick a crew in the model menu of a new thread.')
@@ -18,7 +21,7 @@ export async function leadCrew(turn: Turn, rest: string): Promise<void> {
   )
 }
 
-/** Calls a tool of the host's crossagents server, as any agent would. */
+/** Calls a tool of the host's crossagents server, like any agent does. */
 export function callCrossagents<Result>(
   turn: Turn,
   name: string,
@@ -28,7 +31,7 @@ export function callCrossagents<Result>(
   return turn.call(call, async (toolCallId) => {
     const server = findCrossagents(turn)
     if (!server) throw new Error('I was given no crossagents.')
-    // As Claude does, whatever the server says of its tool.
+    // Claude asks for permission here, whatever the server says about its tool.
     if (name === 'wait_for_agent') await turn.ask(toolCallId, name, call.kind, input)
     const { Client, StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client')
     const client = new Client({ name: 'practice', version: '1.0.0' })

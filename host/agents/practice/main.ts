@@ -23,7 +23,7 @@ import { Turn, TurnCancelled, type PracticeSession } from './turn.ts'
 type Session = PracticeSession & { running?: AbortController }
 
 const sessions = new Map<string, Session>()
-/** It has no model; its context fills all the same, so that there is something to watch. */
+/** How much each turn fills the context. There is no model, but this lets users see it fill up. */
 const TOKENS_PER_TURN = 3000
 const USAGE_PER_TURN = { inputTokens: 2400, outputTokens: 600, totalTokens: TOKENS_PER_TURN }
 
@@ -127,7 +127,7 @@ const app = agent({ name: 'practice' })
       paceMs: PACE_MS[session.model] ?? 0,
     })
     try {
-      // Nobody spoke: the host brings what was handed out and not waited for.
+      // Without a message from the user, the prompt has the results of delegated work.
       if (params.prompt.every(({ _meta }) => _meta?.background))
         return await play(turn, [{ echo: true }], told)
       const script = readScript(prompt)
@@ -149,7 +149,10 @@ function textOf(part: ContentBlock): string {
   return part.type === 'text' ? part.text : ''
 }
 
-/** After the answer that tells the session's id: before it, nobody knows whose commands these are. */
+/**
+ * Sends the list of commands once the client has the session's id. Before that, it
+ * couldn't tell whose commands these are.
+ */
 function offerCommands(client: Parameters<typeof sendCommands>[0], sessionId: string): void {
   setTimeout(() => sendCommands(client, sessionId).catch(() => undefined), 10)
 }
@@ -172,7 +175,7 @@ const connection = app.connect(
     Readable.toWeb(process.stdin) as unknown as ReadableStream<Uint8Array>,
   ),
 )
-// Its client is gone: there is nobody left to work for.
+// End with the client's connection.
 connection.closed.then(
   () => process.exit(0),
   () => process.exit(1),

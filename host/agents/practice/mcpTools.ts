@@ -2,13 +2,13 @@ import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import type { CallToolResult, Client } from '@modelcontextprotocol/client'
 import type { Turn } from './turn.ts'
 
-/** Says what tools a server offers to it. */
+/** Says which tools a server offers. */
 export async function tellMcpTools(turn: Turn, serverName: string): Promise<void> {
   const tools = await withServer(turn, serverName, async (client) => (await client.listTools()).tools)
   await turn.say(`${serverName} offers ${tools.map(({ name }) => name).join(', ') || 'nothing'}.`)
 }
 
-/** Calls a tool of one of the user's servers, as any agent would, and says what came of it. */
+/** Calls a tool of one of the user's servers, like any agent does, and says the result. */
 export async function callMcpTool(
   turn: Turn,
   serverName: string,

@@ -6,7 +6,7 @@ import { Refused, type Turn } from './turn.ts'
 
 /* What the practice agent really does in the project. */
 
-/** Some have a real agent and have yet to sign in to it. */
+/** Mentions signing in, because some users have a real agent, but no sign-in yet. */
 export const WAY_ON = 'For real work, install another agent or sign in to it in Settings, Agents.'
 
 export async function listFiles(turn: Turn): Promise<string[]> {

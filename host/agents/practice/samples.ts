@@ -1,6 +1,6 @@
-/* The texts that the practice agent knows by heart. */
+/* The prepared texts of the practice agent. */
 
-/** The fence is longer than any that the body holds. */
+/** Puts a text into a code fence, which is longer than any fence within. */
 export function fenced(info: string, body: string): string {
   const fence = '`'.repeat(Math.max(2, ...(body.match(/`+/g) ?? []).map(({ length }) => length)) + 1)
   return `${fence}${info}\n${body.trim()}\n${fence}`

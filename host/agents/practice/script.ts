@@ -11,46 +11,49 @@ import { tellMcpTools, callMcpTool } from './mcpTools.ts'
 import type { Turn } from './turn.ts'
 
 /**
- * Steps that a test gives in a prompt, as a last line `script [{"say": "Hello"}]`, to see how the rest of the system deals with
- * an agent that floods, fails, falls silent or dies.
+ * A step that a test gives to the agent. Steps are the last line of a prompt, such as `script [{"say":
+ * "Hello"}]`, and simulate agents that flood, fail, fall silent or die.
  */
 export type ScriptStep =
   | { say: string }
   | { think: string }
   | { run: string }
   | { ask: string }
-  /** Reports these as they stand, such as what another agent once reported. */
+  /** Sends these updates unchanged, for instance some that another agent once sent. */
   | { updates: SessionUpdate[] }
-  /** So many chunks as fast as they go. */
+  /** Sends this many chunks as fast as possible. */
   | { flood: number; text?: string }
-  /** So many words, each the time at which it was said: `t1700000000000.0`. */
+  /** Says this many words. Each is the time at which it was said, such as `t1700000000000.0`. */
   | { clock: number; everyMs: number }
-  /** Says everything that it was told. */
+  /** Repeats everything in the prompt. */
   | { echo: true }
-  /** Says these variables of its process, as JSON. */
+  /** Says the values of these environment variables, as JSON. */
   | { variables: string[] }
   | { wait: number }
-  /** Takes messages meanwhile, and repeats them afterwards. */
+  /** Accepts steering messages for this long, and then repeats them. */
   | { listen: number }
-  /** Says this by itself, if anything, once the turn has ended, and takes steps. It may then die, or not tell of an end. */
+  /**
+   * After the end of the turn, says this by itself, if it isn't empty, and takes the steps. Then exits with
+   * the code `crash`, or reports the end of its work, unless `goesOn` is set.
+   */
   | { afterwards: string; steps?: ScriptStep[]; crash?: number; goesOn?: true }
-  /** A sub-agent takes these steps. */
+  /** Lets a sub-agent take these steps. */
   | { delegate: string; steps: ScriptStep[] }
-  /** Calls a tool of the crossagents server and says what came of it. */
+  /** Calls a tool of the crossagents server, and says the result. */
   | { crossagents: string; input?: Record<string, unknown> }
-  /** Says which tools a server of the user's offers, or calls one of them. */
+  /** Says which tools one of the user's MCP servers has, or calls one of them. */
   | { mcp: string; tool?: string; input?: Record<string, unknown> }
-  /** What the session has cost so far, in dollars. */
+  /** Reports what the session has cost so far, in dollars. */
   | { cost: number }
   | { stop: StopReason; usage?: Usage }
   | { fail: string }
   | { signIn: true }
   | { crash: number }
-  /** However it is asked to end, it first takes so long to save its session. */
+  /** Takes this long to save its session before it ends, however it's asked to. */
   | { saves: number }
-  /** Its program ends, and its adapter goes on without the conversation. */
+  /** Simulates an adapter whose program has ended, and the conversation with it. */
   | { lose: string }
-  /** Answers nothing any more, not even when it is asked to stop. */
+  /** Never answers again, not even a request to stop. */
   | { silence: true }
 
 const SCRIPT = /(?:^|\n)script\s+(\[.*\])\s*$/s
@@ -60,7 +63,7 @@ export function readScript(prompt: string): ScriptStep[] | undefined {
   return steps === undefined ? preparedScripts()[prompt.trim()] : (JSON.parse(steps) as ScriptStep[])
 }
 
-/** By prompt: for conversations in which users say only what a user would. */
+/** Scripts by prompt, for conversations in which the prompts must look like those of a user. */
 function preparedScripts(): Record<string, ScriptStep[] | undefined> {
   const file = process.env.PRACTICE_SCRIPTS
   return file ? (JSON.parse(readFileSync(file, 'utf8')) as Record<string, ScriptStep[]>) : {}
@@ -122,7 +125,7 @@ async function playStep(
   if ('clock' in step) return tellTimes(turn, step.clock, step.everyMs)
   if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {
-    // By then the host no longer takes its death for the cause of a failed turn.
+    // By then, the host no longer connects the agent's end with the turn.
     setTimeout(() => void speakUnasked(turn, step).catch(() => undefined), 800)
     return
   }

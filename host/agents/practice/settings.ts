@@ -3,7 +3,7 @@ import type { PracticeSession } from './turn.ts'
 
 export const CONTEXT_SIZE = 200_000
 
-/** Between two words, by model. */
+/** The pause between two words, by model. */
 export const PACE_MS: Readonly<Record<string, number>> = { steady: 12, quick: 0 }
 
 export function newSession(cwd: string): PracticeSession {

@@ -6,7 +6,7 @@ import { longSection, SOURCE_AFTER, SOURCE_BEFORE } from './samples.ts'
 import { CONTEXT_SIZE } from './settings.ts'
 import type { Turn } from './turn.ts'
 
-/* Turns that are there to be watched. None of them changes the project. */
+/* Turns that only show something. None of them changes the project. */
 
 export async function showImages(turn: Turn): Promise<void> {
   const screenshot = { content: [{ type: 'content' as const, content: drawPicture(960, 540, 210) }] }
@@ -141,7 +141,7 @@ export async function writeAtLength(turn: Turn, rest: string): Promise<void> {
   await turn.say('That is the end of the long answer.')
 }
 
-/** Messages and commands in turn, so that no rows fold into a group. */
+/** Alternates messages and commands, so that clients don't fold rows into groups. */
 export async function makeManyItems(turn: Turn, rest: string): Promise<void> {
   const count = amount(rest, 200, 50_000)
   for (let row = 1; row <= count; row += 1) {

@@ -22,14 +22,14 @@ export class Refused extends Error {
   override message = 'You said no.'
 }
 
-/** What a conversation is set to, and what it has used up. */
+/** The settings of a conversation, and what it has used. */
 export type PracticeSession = {
   cwd: string
   model: string
   effort: string
   mode: string
   usedTokens: number
-  /** What the user has said meanwhile. There only during work that looks at it. */
+  /** The user's steering messages. Only defined during work that accepts them. */
   heard?: string[]
   isLost?: boolean
   mcpServers: readonly McpServer[]
@@ -42,7 +42,7 @@ type Options = {
   /** Everything that came with the message. */
   prompt: readonly ContentBlock[]
   signal: AbortSignal
-  /** Between two words. */
+  /** The pause between two words. */
   paceMs: number
 }
 
@@ -54,7 +54,7 @@ type PermissionOptions = {
   kind: 'allow_once' | 'allow_always' | 'reject_once'
 }[]
 
-/** One turn of the practice agent: what it can do, each step visible in the client. */
+/** One turn of the practice agent, with everything that it can do. Clients show each step. */
 export class Turn {
   readonly #options: Options
 
@@ -118,7 +118,7 @@ export class Turn {
     })
   }
 
-  /** Shows a call, does the work and shows what came of it. */
+  /** Shows a call, does the work, and shows the result. */
   async call<T>(call: Call, work: (toolCallId: string) => Promise<Outcome<T>>): Promise<T> {
     const toolCallId = randomUUID()
     await this.update({
@@ -155,7 +155,7 @@ export class Turn {
     }
   }
 
-  /** Shows a call that is only there to be looked at. */
+  /** Shows a call without doing any work. */
   show(call: Call, outcome: Omit<Outcome<void>, 'result'>, milliseconds = 0): Promise<void> {
     return this.call(call, async () => {
       if (milliseconds > 0) await this.pause(milliseconds)
@@ -163,7 +163,7 @@ export class Turn {
     })
   }
 
-  /** Whether the user lets a step happen. */
+  /** Asks for permission. Returns whether the user allows the step. */
   async ask(toolCallId: string, title: string, kind: ToolKind, input: unknown): Promise<boolean> {
     if (this.session.mode === 'bypass') return true
     const { optionId } = await this.offer({ toolCallId, title, kind, rawInput: input }, [
@@ -173,7 +173,7 @@ export class Turn {
     return optionId === 'allow'
   }
 
-  /** The option that the user chose, and whatever came with it. */
+  /** Offers the user some options. Returns the chosen one, and whatever came with it. */
   async offer(
     toolCall: { toolCallId: string; title: string; kind: ToolKind; rawInput: unknown },
     options: PermissionOptions,
@@ -191,13 +191,13 @@ export class Turn {
     return { ...beside, optionId: outcome.optionId }
   }
 
-  /** Has the user fill in a form or visit a page. */
+  /** Asks the user to fill in a form or visit a page. */
   elicit(request: object): Promise<{ action: string; content?: Record<string, unknown> | null }> {
     const { client, sessionId } = this.#options
     return client.request(methods.client.elicitation.create as string, { sessionId, ...request })
   }
 
-  /** Runs a command where the client shows its output as it comes. */
+  /** Runs a command, whose output the client shows as it comes. */
   run(command: string): Promise<void> {
     const { signal } = this.#options
     return this.#command(command, async (terminal) => {
@@ -216,7 +216,7 @@ export class Turn {
       terminal
         .waitForExit()
         .then(() => terminal.release())
-        // The client is gone, and the command with it.
+        // The client has disconnected, and has ended the command.
         .catch(() => undefined)
       return Promise.resolve(undefined)
     })

@@ -28,7 +28,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     const config = { model: (await machine.status()).capabilities.models[0]!.id, ...agent.config, ...more }
     const thread = await startConversation(client, { projectId, agentKind: agent.kind, config, prompt })
     let questions = 0
-    /** Answers every request for permission in one way until the condition holds. */
+    /** Gives the same answer to every request for permission, until the condition holds. */
     async function answering(kind: string, isReached: () => boolean | Promise<boolean>): Promise<void> {
       await vi.waitUntil(async () => {
         const asked = (await thread.request())?.payload.payload as
@@ -50,7 +50,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       answering,
       finish,
       questions: () => questions,
-      /** As clients send to a thread whose agent may have ended. */
+      /** Sends a message like a client does when the thread's agent may have ended. */
       goOn: (text: string) =>
         client.call('startThread', {
           threadId: thread.threadId,
@@ -217,7 +217,8 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
           agentKind: agent.kind,
           model: (await machine.status()).capabilities.models[0]!.id,
         }
-        // The stand-in follows the last cue it reads, so the member's reaches it by its role and not through the lead.
+        // The stand-in follows the last cue that it reads. The member gets its cue with its role, because in
+        // the prompt the lead would follow it.
         const brief = model.cue('member', agent.run('touch by-member'))
         const input = { role: 'Builder', prompt: 'Do your job.' }
         const crew = {
@@ -238,7 +239,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       const thread = await start(machine.model.cue('toolong', refusal))
       await vi.waitUntil(async () => (await thread.status()) === 'error', PATIENCE)
       expect((await thread.history()).thread.errorMessage).toMatch(/refuses this/)
-      // Some agents also say it as their answer.
+      // Some agents also send the failure as an answer, which must not be shown.
       expect((await thread.lines()).filter((line) => /^agent: .*refuses this/.test(line))).toEqual([])
       await thread.goOn('cue-shorter')
       await thread.finish()
@@ -264,7 +265,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     it.runIf(agent.kind === 'codex')('lets a goal rest in which it was stopped', async ({ expect }) => {
       const thread = await start('/goal Polish the stairs. cue-stairs')
       const answers = async () => (await thread.lines()).filter((line) => line.startsWith('agent: ')).length
-      // The first is that of the message. The others it gives by itself.
+      // The first answer is to the message. The agent gives the others by itself.
       await vi.waitUntil(async () => (await answers()) > 2, PATIENCE)
       await thread.post('interrupt')
       await vi.waitUntil(async () => (await thread.status()) === 'finished', PATIENCE)
@@ -378,7 +379,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
         const thread = await start(model.cue('page', ...moves), { browserMcp: true })
         await thread.finish()
         site.close().closeAllConnections()
-        // Claude also has its model name the conversation, without tools.
+        // Claude also lets its model name the conversation, without any tools.
         const seen = model.requests('page').findLast(({ tools }) => tools.length > 0)!.conversation
         expect(seen).toMatch(/Rye bread NaN.*Rye bread 4\.20/s)
         expect((await thread.lines()).at(-1)).toBe('agent: Done with page.')
@@ -427,7 +428,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    // The last one: it ends the host.
+    // Must be the last test, because it ends the host.
     it('takes its session up again, and each turn is counted once', async ({ expect }) => {
       const thread = await start('Remember the walnut. cue-first')
       await thread.finish()
@@ -447,7 +448,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
       const turns = await machine.turnsOf(thread.threadId)
       expect(turns).toMatchObject(Array.from({ length: 3 }, () => ({ tokens: TOKENS })))
-      // Claude has its model name the conversation, which counts to some turns and not to others.
+      // Claude lets its model name the conversation, and only some turns include the cost of that.
       const costs = turns.flatMap(({ costUsd }) => costUsd ?? [])
       expect(Math.max(0, ...costs)).toBeLessThanOrEqual(2.01 * Math.min(1, ...costs))
     })

@@ -8,7 +8,7 @@ import type { RealAgent } from './realAgents.ts'
 
 const DOWNLOADS = fileURLToPath(new URL('../../../.cache/agents', import.meta.url))
 
-/** For hosts on a machine whose home is made up: adapters are installed from where we install, too. */
+/** The developer's own npm settings, for hosts that run with a temporary home folder and install adapters. */
 export const npmSettings = () => ({
   npm_config_userconfig: process.env.npm_config_userconfig ?? join(homedir(), '.npmrc'),
   npm_config_cache: process.env.npm_config_cache ?? join(homedir(), '.npm'),
@@ -16,7 +16,10 @@ export const npmSettings = () => ({
   NODE_EXTRA_CA_CERTS: process.env.NODE_EXTRA_CA_CERTS,
 })
 
-/** Puts an agent into a folder of programs and its settings into a home. It asks the model at `address`. */
+/**
+ * Installs an agent into a folder of programs, and its settings into a home folder.
+ * The agent uses the model at `address`.
+ */
 export async function layAgent(
   agent: RealAgent,
   { home, programs, address }: { home: string; programs: string; address: string },

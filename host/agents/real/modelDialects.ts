@@ -5,7 +5,7 @@ export type Move = Answer | Trouble
 
 export type Answer = { text: string } | { tool: string; input: object; namespace?: string }
 
-/** What a service does that gives no answer: it refuses, or keeps everybody waiting. */
+/** How a service fails: with an error, or by never answering. */
 export type Trouble = { status: number; error: string } | 'silence'
 
 /** How one kind of model service streams an answer. */
@@ -16,7 +16,7 @@ export type Dialect = {
   headers?: Record<string, string>
 }
 
-/** What every answer is said to have used. */
+/** The tokens that every answer reports. */
 export const TOKENS = { input: 1000, output: 20 }
 
 const newId = (prefix: string) => `${prefix}_${randomUUID().replaceAll('-', '').slice(0, 20)}`

@@ -4,12 +4,18 @@ import { text } from 'node:stream/consumers'
 import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { DIALECTS, type Move } from './modelDialects.ts'
 
-/** A model service on loopback. It does what the newest cue in the conversation says, then says that it did. */
+/**
+ * A fake model service on localhost. It makes the moves of the latest cue in the
+ * conversation, and then says that it's done.
+ */
 export type ModelStandIn = {
   address: string
-  /** A word for a prompt, on which the model makes these moves. It does so even when it was offered no such tool. */
+  /**
+   * Returns a word for a prompt that triggers these moves. The model makes them
+   * even if it wasn't offered such a tool.
+   */
   cue(name: string, ...moves: Move[]): string
-  /** What it was asked on a cue, oldest first. */
+  /** Returns the requests for a cue, the oldest first. */
   requests(name: string): { conversation: string; tools: string[] }[]
   close(): void
 }

@@ -1,20 +1,20 @@
 import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
 import type { Move } from './modelDialects.ts'
 
-/** How a real agent is pointed at the stand-in, and what its tools are called. */
+/** How to make a real agent use the stand-in for its model, and what its tools are called. */
 export type RealAgent = {
   kind: string
-  /** What a user installs. Where there is an adapter, the host installs that. */
+  /** The package that a user installs. If the agent needs an adapter, the host installs that. */
   npm: string
   version: string
   setUp(address: string): { env?: Record<string, string>; files?: Record<string, string | object> }
-  /** A mode in which it asks before it changes anything. */
+  /** A config with which the agent asks before it changes anything. */
   config: Partial<ThreadConfig>
   run(command: string): Move
   write(path: string, content: string): Move
   /**
-   * Calls `spawn_agent` of the host's crossagents server. Gemini starts no MCP server in a folder that it doesn't trust,
-   * and Qwen's model must search for such a tool first: the stand-in can do neither.
+   * Calls `spawn_agent` of the host's crossagents server. Gemini starts no MCP server in an untrusted folder,
+   * and Qwen's model must search for such a tool first. The stand-in supports neither.
    */
   spawn?(input: object): Move
   /** Calls a tool of the host's browser server. */
@@ -24,9 +24,9 @@ export type RealAgent = {
   ask?(input: object): Move
   /** Starts a script that sets further agents to work. */
   workflow?(script: string): Move
-  /** It takes messages while it works, and runs the program of its maker behind an adapter. */
+  /** The agent accepts messages while it works, and its maker's program runs behind an adapter. */
   steers?: true
-  /** Settings with which a user lets it run commands unasked. */
+  /** Settings with which the agent may run commands without asking. */
   trusting?: Record<string, string | object>
 }
 
@@ -57,7 +57,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
         CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       },
     }),
-    // In its automatic mode it asks the model whether a call is safe.
+    // In its automatic mode, Claude asks the model whether a call is safe.
     config: { approvalPolicy: 'default' },
     spawn: (input) => ({ tool: 'mcp__crossagents__spawn_agent', input }),
     browse: (tool, input) => ({ tool: `mcp__browser__${tool}`, input }),

@@ -1,10 +1,13 @@
 import { writeFile } from 'node:fs/promises'
 import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 
-/** They are long, and say nothing about a turn. */
+/** Not recorded, because these updates are long and say nothing about a turn. */
 const ABOUT_THE_SESSION = /^(available_commands|config_option|current_mode|session_info)_update$|^notice$/
 
-/** Keeps what an agent reported and asked in a turn for `recordedAgents.test.ts`, without this machine's folders. */
+/**
+ * Saves what an agent has reported and asked in a turn, for `recordedAgents.test.ts`.
+ * Replaces the temporary folder in all paths.
+ */
 export async function saveRecording(name: string, wire: string, root: string): Promise<void> {
   const lines = wire
     .replaceAll(root, '/home/user')

@@ -18,7 +18,7 @@ import { saveRecording } from './saveRecording.ts'
 
 export const PATIENCE = { timeout: 90_000, interval: 200 }
 
-/** A host on a machine that has this one agent, a fresh home and no account anywhere. */
+/** Starts a host that only has this agent, with a new home folder and without any account. */
 export async function startRealAgent(agent: RealAgent) {
   const root = await realpath(await mkdtemp(join(tmpdir(), `quorvane-${agent.kind}-`)))
   const [home, project, wire] = [join(root, 'home'), join(root, 'project'), join(root, 'wire.jsonl')]
@@ -57,22 +57,25 @@ export async function startRealAgent(agent: RealAgent) {
         try {
           if (name === agent.kind) process.kill(pid, 'SIGKILL')
         } catch {
-          // It ended with the one above it.
+          // The process has ended with its parent.
         }
       }
     },
-    /** What the agent itself serves on this machine. */
+    /** Returns the local addresses on which the agent listens. */
     async addresses() {
       const pids = new Set(processesBelow(host.pid!).map(({ pid }) => pid))
       const ports = (await listListeningPorts()).filter(({ pid }) => pid && pids.has(pid))
       return ports.map(({ port }) => `http://127.0.0.1:${port}`)
     },
     forgetWire: () => writeFile(wire, ''),
-    /** Keeps what the agent has sent since, when that is asked for. */
+    /** Saves what the agent has sent since `forgetWire`, if `RECORD` is set. */
     async record(name: string) {
       if (process.env.RECORD) await saveRecording(agent.kind + name, await readFile(wire, 'utf8'), root)
     },
-    /** Ends the host, which shares its store with nobody. */
+    /**
+     * Reads what the thread's turns have used. Ends the host first, because
+     * only one process can open the store.
+     */
     async turnsOf(threadId: string) {
       await host.kill()
       const store = openStore(join(root, 'data', 'quorvane.sqlite'))
@@ -96,7 +99,7 @@ function processesBelow(root: number): { pid: number; name: string }[] {
   return below(`${root}`).map(([pid, , name]) => ({ pid: Number(pid), name }))
 }
 
-/** Replaces the link to a program by a script that also writes down what the program says. */
+/** Replaces the link to a program with a script that also records the program's output. */
 async function tap(link: string, file: string): Promise<void> {
   const program = await realpath(link)
   await rm(link)

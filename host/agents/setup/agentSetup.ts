@@ -15,18 +15,18 @@ export type Chosen = {
   settings: AgentSettings
   secretSettings: Readonly<Record<string, string>>
   profile?: AgentProfile
-  /** Of the thread for which it starts. */
+  /** The config of the thread for which the agent is started. */
   config?: Partial<ThreadConfig>
-  /** A folder of the host's for this kind alone. */
+  /** A folder in the host's data, for this agent kind alone. */
   ownFolder: string
 }
 
-/** How those choices reach the agent's process. Making one throws for a profile that can't be read. */
+/** How these choices reach the agent's process. Creating this throws if the profile is invalid. */
 export type AgentSetup = Pick<
   AgentDefinition,
   'env' | 'secretEnv' | 'sessionMeta' | 'interactiveArgs' | 'withoutTools' | 'home'
 > & {
-  /** What threads are offered, from what the agent tells. */
+  /** Returns what threads are offered, based on what the agent reports. */
   offer?: (told: ProviderCapabilities) => ProviderCapabilities
   unusedSettings?: string[]
   hasLocalModel?: boolean
@@ -34,7 +34,10 @@ export type AgentSetup = Pick<
 
 const OWN_SIZE = { id: 'auto', label: 'Auto' }
 
-/** Agents take the size at their start only. The first choice leaves it to them. */
+/**
+ * Offers a choice of context sizes. Agents only read the size at their start. The
+ * first choice leaves it to the agent.
+ */
 export function offerContextWindows(
   told: ProviderCapabilities,
   { settings }: Chosen,
@@ -57,7 +60,9 @@ export function chosenContextTokens({ config }: Chosen, rules: ContextWindowRule
   return parseContextWindow(config?.contextSize ?? '', rules)?.tokens
 }
 
-/** A server that runs one model: the agent's own list would name models that aren't there. */
+/**
+ * Offers a single model, for a server that runs no other. The agent's own list has models that aren't there.
+ */
 export function offerOnly(told: ProviderCapabilities, id: string, label = id): ProviderCapabilities {
   return { ...told, models: [{ id, label }] }
 }

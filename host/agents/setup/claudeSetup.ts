@@ -35,7 +35,7 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
     sessionMeta: {
       claudeCode: {
         emitRawSDKMessages: CLAUDE_MESSAGES.wanted,
-        // Untouched, the switch leaves it to what the user has told the agent itself.
+        // If the user has never changed this setting, Claude's own applies.
         ...(chromeIntegration !== undefined && { options: { extraArgs: { [chrome]: null } } }),
       },
     },
@@ -47,18 +47,18 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
   }
 }
 
-/** Its list has room for one model of ours, so each thread's process is told its own. */
+/** Claude's list has room for only one additional model, so each thread's process gets its own. */
 const modelVariables = (model: string) => ({ ANTHROPIC_CUSTOM_MODEL_OPTION: model, ANTHROPIC_MODEL: model })
 
 function routeVariables({ endpoint, model }: LocalModelRoute): Record<string, string> {
   return {
     ...modelVariables(model),
-    // It adds the version itself.
+    // Claude adds the version itself.
     ANTHROPIC_BASE_URL: endpoint.replace(/\/v1\/?$/, ''),
-    // It wants a token, and must not send the user's real key there.
+    // Claude requires a token, and must not send the user's real key to this server.
     ANTHROPIC_AUTH_TOKEN: 'local',
     ANTHROPIC_API_KEY: '',
-    // Set in the user's shell, each of these would send everything to a cloud instead.
+    // If the user's shell sets one of these, everything would go to a cloud instead.
     CLAUDE_CODE_USE_BEDROCK: '',
     CLAUDE_CODE_USE_VERTEX: '',
     CLAUDE_CODE_USE_FOUNDRY: '',

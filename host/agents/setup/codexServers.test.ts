@@ -5,7 +5,7 @@ import { testFolder } from '../../git/testRepository.ts'
 import type { OfferedMcpServers } from '../../mcp/offerServers.ts'
 import { startAgentSession } from '../agentSession.ts'
 
-/** Calls its session what it was told. */
+/** An agent that answers with its MCP servers and settings as the session's id. */
 const TELLS = `
   require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
     const { id, method, params } = JSON.parse(line)

@@ -7,14 +7,18 @@ import { userEnvironment } from '../../terminals/userEnvironment.ts'
 import type { AgentDefinition } from '../agentTable.ts'
 import { codexHome } from './codexHome.ts'
 
-/** What a process of Codex is told of servers that it has itself, and how ours are called there, by their own names. */
+/**
+ * The environment that disables some of Codex's own MCP servers, and the names that the
+ * host's servers get instead of their own.
+ */
 export type ReplacedServers = { env: Record<string, string>; aliases: ReadonlyMap<string, string> }
 
 /**
- * Of two MCP servers with one name Codex takes that of its own settings, whatever has changed in ours since, and reports the
- * other as failed. So its own is switched off for this process. It would still be mixed with one of the same name, so that ours
- * gets one that reads the same: with its first letter in the other case. Beside the servers that come with the host, its own go
- * on: the user has put none in their place.
+ * Makes a process of Codex use the MCP servers that the user has set up in the host, if Codex's own settings
+ * have some of the same names. Codex would prefer its own, even if they are outdated, and report the others
+ * as failed. So they are disabled for this process. Codex would still merge two servers of one name, so the
+ * host's gets a name that reads the same: the first letter has the other case. The host's built-in servers
+ * disable none of Codex's, as the user hasn't replaced those.
  */
 export async function replaceCodexServers(
   definition: AgentDefinition,
@@ -35,7 +39,8 @@ export async function replaceCodexServers(
     if (!(isRecord(entry) || hasTwin) || alias === name || own[alias]) continue
     aliases.set(name, alias)
     if (!isRecord(entry) || index >= wanted.length) continue
-    // With a place of its own, as the user may take the entry out of the file meanwhile: Codex refuses one without.
+    // Has a command or URL, because the user may remove the entry from the file in the meantime,
+    // and Codex rejects servers without one.
     off[name] = {
       ...(entry.url === undefined ? { command: 'none' } : { url: 'http://localhost' }),
       enabled: false,
@@ -51,13 +56,13 @@ export async function replaceCodexServers(
   }
 }
 
-/** To its model "a.b" and "a_b" are one name. */
+/** To Codex's model, "a.b" and "a_b" are the same name. */
 const asCalled = (name: string) => name.replaceAll('.', '_')
 
 const inOtherCase = (name: string) =>
   name.replace(/[a-z]/i, (letter) => (letter < 'a' ? letter.toLowerCase() : letter.toUpperCase()))
 
-/** None for a file that isn't there or can't be understood: Codex tells of that better. */
+/** Returns nothing for a missing or invalid file, which Codex reports better. */
 async function readServers(path: string): Promise<Fields> {
   try {
     const { mcp_servers: servers } = parseToml(await readForeignText(path))

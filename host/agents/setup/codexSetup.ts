@@ -33,13 +33,13 @@ export function codexSetup(chosen: Chosen): AgentSetup {
     'agents.default_subagent_reasoning_effort': openAiOnly(CODEX_SUBAGENT_EFFORT_KEY),
     'agents.max_concurrent_threads_per_session': parseMaxSubagents(text(CODEX_MAX_SUBAGENTS_KEY) ?? ''),
   }
-  // Its adapter lays this over the user's own configuration.
+  // Codex's adapter merges this into the user's own configuration.
   const config = JSON.stringify(settings)
   return {
     home,
     hasLocalModel: local !== undefined,
     env: { ...(home && { CODEX_HOME: home.path }), ...(config !== '{}' && { CODEX_CONFIG: config }) },
-    // Without quotes, which Windows' scripts would garble: Codex takes a bare word for a text.
+    // No quotes, because scripts on Windows would garble them. Codex reads a bare word as text.
     interactiveArgs: Object.entries(settings).flatMap(([key, value]) =>
       value === undefined ? [] : ['-c', `${key}=${value}`],
     ),
@@ -50,7 +50,10 @@ export function codexSetup(chosen: Chosen): AgentSetup {
   }
 }
 
-/** In its file, since it asks for a sign-in before it looks at what a session is told. */
+/**
+ * The configuration for a local model. It must be in Codex's own file, because Codex asks for a sign-in
+ * before it reads the settings of a session.
+ */
 const routeConfig = ({ endpoint, model, contextLength }: LocalModelRoute) => ({
   model,
   model_provider: 'local',

@@ -5,19 +5,28 @@ import { parse, stringify } from 'smol-toml'
 import { readForeignTextSync } from '../../files/readForeignFile.ts'
 import type { AgentDefinition } from '../agentTable.ts'
 
-/** As a user types it: with `~`, or seen from the home folder. Never from the project in which the agent starts. */
+/**
+ * Resolves a path as a user types it: with `~`, or relative to the home folder. It's never relative to
+ * the project in which the agent starts.
+ */
 export function resolveFromHome(path: string): string {
   return resolve(homedir(), path.replace(/^~(?=$|[\\/])/, '.'))
 }
 
-/** Some agents refuse to start where their folder is missing. It will hold a sign-in. */
+/**
+ * Creates the agent's settings folder, because some agents don't start without it. Only the user can
+ * read it, as it will contain a sign-in.
+ */
 export function prepareHome({ home }: Pick<AgentDefinition, 'home'>): void {
   if (!home) return
   mkdirSync(home.path, { recursive: true, mode: 0o700 })
   if (home.config) setConfig(join(home.path, 'config.toml'), home.config)
 }
 
-/** The rest is the agent's, which notes there what folders the user trusts, and the user's, who may add servers. */
+/**
+ * Sets these values in a config file, and keeps everything else. The agent stores there which folders the
+ * user trusts, and the user may add servers.
+ */
 function setConfig(path: string, config: Readonly<Record<string, unknown>>): void {
   const before = readConfig(path)
   const after: Record<string, unknown> = { ...before }
@@ -25,7 +34,8 @@ function setConfig(path: string, config: Readonly<Record<string, unknown>>): voi
     after[key] = isTable(value) && isTable(after[key]) ? { ...after[key], ...value } : value
   const text = stringify(after)
   if (before && text === stringify(before)) return
-  // The agent would go without it, and send to its maker what was meant to stay here.
+  // With an invalid file, the agent would ignore these settings, and send data to its
+  // maker that must stay on this machine.
   if (!before && existsSync(path)) renameSync(path, `${path}.unreadable`)
   writeFileSync(`${path}.new`, text)
   renameSync(`${path}.new`, path)

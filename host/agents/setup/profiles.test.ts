@@ -18,7 +18,7 @@ beforeAll(async () => {
   const { command, args } = practiceAgent()
   const script = `#!/bin/sh\nexec ${[command, ...args].map((word) => `'${word}'`).join(' ')}\n`
   host = await startTestHost({ agentPath: folder })
-  // Only now, so that the start doesn't wait for all of them.
+  // Install the agents only now, so that the start doesn't wait for all of them.
   await host.client.call('refreshAgentStatuses', { wslDistros: [] })
   for (const name of ['gemini', 'codex-acp', 'claude-agent-acp', 'cursor-agent', 'opencode'])
     await writeFile(join(folder, name), script, { mode: 0o755 })
@@ -195,7 +195,7 @@ describe('profiles', () => {
     expect(await readdir((await variablesOf('codex:close', ['CODEX_HOME'])).CODEX_HOME!)).toEqual([
       'config.toml',
     ])
-    // Clients must know whose prompts are for nobody else.
+    // Clients must know which agents only use a model on this machine.
     const { windows } = await host.client.call<AgentStatuses>('refreshAgentStatuses', {
       wslDistros: [],
       scope: { agentKinds: ['claude:near', 'codex:close'] },
@@ -279,7 +279,7 @@ describe('while the key store is locked', () => {
     expect((await refused.history()).thread.errorMessage).toContain('Unlock it')
 
     isLocked = false
-    // This try finds the store open, for the next one.
+    // This attempt still fails, but finds the key store unlocked for the next one.
     await (await begin()).until('error')
     expect(await told(await begin())).toEqual({ [name]: 'hush' })
   })

@@ -29,7 +29,7 @@ const SETUPS: Record<string, (chosen: Chosen, definition: AgentDefinition) => Ag
     const path = resolveFromHome(parseGeminiProfileConfig(profile.config).homeDir)
     return { home: { path }, env: { GEMINI_CLI_HOME: path } }
   },
-  // This host drives the agent's program, never its SDK. The program takes the same key.
+  // The host runs Cursor's program, and never uses its SDK. Both take the same key.
   cursor: ({ secretSettings: { sdkApiKey } }) => ({
     ...(sdkApiKey && { secretEnv: { CURSOR_API_KEY: sdkApiKey } }),
     unusedSettings: ['structuredRuntime'],
@@ -37,7 +37,7 @@ const SETUPS: Record<string, (chosen: Chosen, definition: AgentDefinition) => Ag
   deepseek: () => ({ unusedSettings: [...DEEPSEEK_SETTING_KEYS, MODEL_PROVIDERS_KEY] }),
 }
 
-/** A row for each profile that is switched on, behind those of the agents. */
+/** Adds a definition for each enabled profile, behind those of the agents. */
 export function withProfiles({ settings }: Host, agents: readonly AgentDefinition[]): AgentDefinition[] {
   const profiles = Object.values(settings.read().agentInstances).flatMap((profile) => {
     const driver = agents.find(({ kind }) => kind === profile.driver)
@@ -48,7 +48,10 @@ export function withProfiles({ settings }: Host, agents: readonly AgentDefinitio
   return [...agents, ...profiles]
 }
 
-/** Like `locateAgent`, for the agent as it is set up. The mark also changes with a profile, and ends with its account. */
+/**
+ * Like `locateAgent`, but with the user's settings. The mark also changes with the
+ * profile, and has its account at the end.
+ */
 export function locateSetUp(
   host: HostContext,
   definition: AgentDefinition,
@@ -62,20 +65,23 @@ export function locateSetUp(
   return { ...located, mark: `${located.mark} ${JSON.stringify(profile.config)} ${accountOf(setUp)}` }
 }
 
-/** Whether the user gave the agent a key or another secret. The document has a mask in its place. */
+/**
+ * Whether the user has given the agent a key or another secret. The settings only have a mask in its place.
+ */
 export function hasSecrets({ settings }: Host, { kind, profile }: AgentDefinition): boolean {
   const variables = Object.values(profile?.environment ?? {}).map(({ value }) => value)
   return [...Object.values(settings.read().agentSettings[kind] ?? {}), ...variables].includes(SECRET_MASK)
 }
 
-/** Where the sign-in of a profile lies, as far as the host can tell. */
+/** Identifies the account of a profile, as far as the host can tell. */
 export function accountOf({ home, profile }: AgentDefinition): string {
   return profile ? JSON.stringify([home?.path, profile.environment]) : ''
 }
 
 /**
- * The agent with the user's settings and its profile's variables. Nothing for a profile that can't be read: run
- * without it, the agent would use another account, or send to its maker what was meant to stay here.
+ * Returns the agent with the user's settings and its profile's variables. Undefined if the
+ * profile is invalid: without it, the agent would use another account, or send data to its
+ * maker that must stay on this machine.
  */
 export function setUpAgent(
   host: Host,
@@ -85,7 +91,7 @@ export function setUpAgent(
   const setup = readSetup(host, definition, config)
   if (!setup) return undefined
   const { profile } = definition
-  // An empty value is no secret, and some providers ask for it in place of a key.
+  // An empty value is no secret. Some providers need one in place of a key.
   const open = Object.entries(profile?.environment ?? {}).filter(
     ([, { value, sensitive }]) => !sensitive || value === '',
   )
@@ -108,7 +114,10 @@ export function setUpAgent(
   }
 }
 
-/** The status as clients get it. What is stored stays as the agent told it, so a changed setting needs no new look. */
+/**
+ * Returns the status for clients, with the user's settings applied. The stored status is without them, so
+ * that a changed setting needs no new probe.
+ */
 export function offerAgent(host: Host, definition: AgentDefinition, status: AgentStatus): AgentStatus {
   const { offer, unusedSettings, hasLocalModel } = readSetup(host, definition) ?? {}
   return {
@@ -127,7 +136,7 @@ function readSetup(
 ): AgentSetup | undefined {
   const { kind, profile } = definition
   const chosen = {
-    // The pages of Codex's profiles offer no settings: they share those of the agent.
+    // Profiles of Codex have no settings of their own. They share those of the agent.
     settings: host.settings.read().agentSettings[profile?.driver === 'codex' ? 'codex' : kind] ?? {},
     secretSettings: host.secrets.read(settingsSecretScope(kind)),
     profile,
@@ -137,7 +146,7 @@ function readSetup(
   try {
     return SETUPS[profile?.driver ?? kind]?.(chosen, definition) ?? {}
   } catch {
-    // The profile's page says what is wrong with it.
+    // The profile's page in the settings shows what is wrong.
     return undefined
   }
 }

@@ -24,15 +24,16 @@ type Sum = Record<
 >
 
 /**
- * Tells what a sub-agent of Codex has used up each time that it comes to rest. Codex tells of the context alone, and writes
- * the rest into the record of the sub-agent's session. What stood there at first was used by others, or long ago.
+ * Returns a function that counts what a sub-agent of Codex has used, each time that it comes to rest. Codex
+ * itself only reports the size of the context, and records the rest in the sub-agent's session. The first
+ * count found there isn't included: it is from the conversation that started the sub-agent, or from long ago.
  */
 export function countCodexSubAgents(definition: Pick<AgentDefinition, 'home' | 'env'>) {
   const counted = new Map<string, Promise<Sum>>()
   return async (sessionId: string, isAtRest: boolean): Promise<Usage | undefined> => {
     const known = counted.get(sessionId)
     if (known && !isAtRest) return undefined
-    // The protocol's id names the session that sent it off, too.
+    // The protocol's id also contains the session that has started the sub-agent.
     const sum = readSum(definition, sessionId.slice(sessionId.lastIndexOf(':') + 1))
     counted.set(sessionId, sum)
     const [before, now] = [await known, await sum]

@@ -7,15 +7,15 @@ import { publishProviderUsage, readProviderUsage } from './providerUsage.ts'
 const MINUTE_MS = 60_000
 
 /**
- * Tells clients each provider's usage again, as often as the user wants: turns leave the last 30 days without anything
- * happening. Returns the end of that.
+ * Sends the usage of each provider to the clients, as often as the user wants. It changes even without new
+ * turns, as old ones leave the last 30 days. Returns a function that stops this.
  */
 export function keepUsageFresh(host: Pick<HostContext, 'store' | 'settings' | 'events'>): () => void {
   const toldAt = new Map<string, number>()
   let lookedAt = Date.now()
   const timer = setInterval(() => {
     const now = Date.now()
-    // However seldom the user wants news: a limit that is free again must not go on as used up.
+    // Regardless of the user's interval, a limit that was reset must not show as used up.
     for (const provider of providersWithReset(host.store, lookedAt, now)) publishProviderUsage(host, provider)
     lookedAt = now
     const { usage } = host.settings.read()
@@ -31,7 +31,7 @@ export function keepUsageFresh(host: Pick<HostContext, 'store' | 'settings' | 'e
   return () => clearInterval(timer)
 }
 
-/** In minutes. */
+/** Returns the interval of a provider in minutes. */
 function intervalOf(providerId: string, usage: UsageSettings): number {
   const least = findUsageProvider(providerId)?.refreshPolicy?.defaultIntervalMinutes ?? 0
   return usage.providerRefreshIntervals[providerId] ?? Math.max(usage.refreshIntervalMinutes, least)

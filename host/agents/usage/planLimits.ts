@@ -6,37 +6,46 @@ import type { Store } from '../../store/openStore.ts'
 import type { AgentDefinition } from '../agentTable.ts'
 import { readEndOfCodexRecord } from '../own/codexRecord.ts'
 
-/* What an account's plan still allows, as agents tell it. Nothing is asked of their makers, and nothing is guessed. */
+/*
+ * The limits of an account's plan, as agents report them. The host never asks
+ * the agents' makers, and never guesses.
+ */
 
 const NAME = 'planLimits'
 
 type Limits = Record<string, readonly UsageWindow[] | undefined>
-/** When the agent said so, by provider. */
+/** When the agents have reported their limits, by provider. */
 const TIMES = 'planLimitTimes'
 
 const readAll = (store: Store) => readHostValue<Limits>(store, NAME) ?? {}
 const readTimes = (store: Store) => readHostValue<Record<string, number>>(store, TIMES) ?? {}
 
-/** A window that has begun anew since says nothing of the present one. */
+/** Returns the known limits, without those whose window has been reset since. */
 export const readPlanLimits = (store: Store, provider: string, now = Date.now()): UsageWindow[] =>
   (readAll(store)[provider] ?? []).filter(({ resetsAt = now + 1 }) => resetsAt > now)
 
-/** Whose windows have begun anew after `since`. */
+/** Returns the providers that had a window reset after `since`. */
 export const providersWithReset = (store: Store, since: number, now: number): string[] =>
   Object.entries(readAll(store)).flatMap(([provider, windows = []]) =>
     windows.some(({ resetsAt = 0 }) => resetsAt > since && resetsAt <= now) ? provider : [],
   )
 
-/** The user goes by these before long work, and may have used the account elsewhere since. */
+/**
+ * Returns when the limits were reported. Users rely on them before long work, and may
+ * have used the account elsewhere since.
+ */
 export const planLimitsToldAt = (store: Store, provider: string): number | undefined =>
   readTimes(store)[provider]
 
 const WHOLE_PLAN = ['session-5h', 'weekly', 'monthly']
-/** Not all agents tell of their windows, and some do so only after the turn that was refused. */
+/**
+ * Recognizes the error of a used-up plan. Not all agents report their limits, and
+ * some only do so after the refused turn.
+ */
 const REFUSAL =
   /\b(usage|session|weekly|plan|rate)[ -]limit|\bhit your (\w+ )?limit|\bquota exceeded|\bout of (extra )?usage/i
 
-/** Whether an agent failed with this because its account may do no more for now, which passes by itself. */
+/** Whether the error means that the account has reached a limit, which passes by itself. */
 export const isPlanUsedUp = (store: Store, provider: string, error: string): boolean =>
   REFUSAL.test(error) ||
   readPlanLimits(store, provider).some(
@@ -78,7 +87,7 @@ const KNOWN_METERS: Record<string, string> = {
   monthly_cap: 'extra-usage',
 }
 
-/** From the protocol's account quota. A pool beside the plan's own is that of one model. */
+/** Converts the account's quota from the protocol. Any other pool than the plan's own is for one model. */
 export function windowsOfQuota(quota: unknown): UsageWindow[] {
   const pools = QuotaSchema.safeParse(quota).data?.pools ?? []
   return pools.flatMap(({ poolId, label: pool, meters }) =>
@@ -107,8 +116,8 @@ const CodexLineSchema = z.object({
 })
 
 /**
- * Codex keeps the limits to itself, but writes them into the record of each session. What it wrote before `since` may be
- * days old: a turn that ends before the model answers adds nothing.
+ * Reads the limits from the record of a Codex session, since Codex doesn't report them. Ignores those from
+ * before `since`, which may be days old: a turn that ends before the model answers adds none.
  */
 export async function readCodexLimits(
   definition: AgentDefinition,
@@ -130,7 +139,7 @@ export async function readCodexLimits(
   })
 }
 
-/** Codex rounds these minutes itself: some of its versions tell of 299. */
+/** Rounds to hours, because some versions of Codex report 299 minutes. */
 function nameCodexWindow(minutes: number): Pick<UsageWindow, 'id' | 'label'> {
   const hours = Math.max(1, Math.round(minutes / 60))
   if (hours === 5) return { id: 'session-5h', label: 'Session (5h)' }

@@ -6,8 +6,8 @@ import { planLimitsToldAt, readPlanLimits } from './planLimits.ts'
 const DAY_MS = 86_400_000
 
 /**
- * What each agent used up in the last 30 days, from the rows of its turns. What their plans still allow comes
- * from the agents that tell it. One agent alone when `provider` is given.
+ * Returns what each agent has used in the last 30 days, and the limits of its plan, if the agent reports
+ * them. Only for one agent if `provider` is given.
  */
 export function readProviderUsage(store: Store, provider?: string): ProviderUsageSnapshot[] {
   const now = Date.now()
@@ -22,7 +22,7 @@ export function readProviderUsage(store: Store, provider?: string): ProviderUsag
         status: 'ok',
         windows,
         ...(tokens.total > 0 && { tokens: { ...tokens, period: '30d' } }),
-        // Agents work it out from prices; whoever has a plan pays something else.
+        // Agents calculate this from list prices. Users with a plan pay something else.
         ...(costUsd !== null && {
           cost: { currency: 'USD', amount: costUsd, period: '30d', estimated: true },
         }),
@@ -31,7 +31,7 @@ export function readProviderUsage(store: Store, provider?: string): ProviderUsag
     })
 }
 
-/** Clients that show the agent's usage see what its turn has added. */
+/** Sends the current usage of a provider to the clients, for instance after a turn. */
 export function publishProviderUsage(
   { store, settings, events }: Pick<HostContext, 'store' | 'settings' | 'events'>,
   provider: string,

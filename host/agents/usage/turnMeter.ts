@@ -5,22 +5,22 @@ import type { AgentDefinition } from '../agentTable.ts'
 
 export type Tokens = { input: number; output: number; cacheRead: number; cacheWrite: number }
 
-/** What a turn used up, as far as its agent tells. */
+/** What a turn has used, as far as its agent reports it. */
 export type Spent = {
   tokens: Tokens | undefined
   sessionCostUsd: number | undefined
-  /** What sub-agents cost in this turn, where the session's cost is told without them. */
+  /** The cost of sub-agents in this turn, if the session's cost doesn't include it. */
   helpersCostUsd?: number | undefined
 }
 
-/** Gathers what an agent says of tokens and cost, wherever it does. */
+/** Collects what an agent reports about tokens and cost, in whichever place. */
 export type TurnMeter = {
   note(update: SessionUpdate): void
-  /** Most agents count tokens in their answer to the prompt. */
+  /** Counts the tokens in the answer to a prompt, where most agents report them. */
   noteAnswer(usage: Usage, helpersCostUsd?: number): void
-  /** What a sub-agent used up, where the answer is without that. */
+  /** Counts what a sub-agent has used, if the answer doesn't include it. */
   noteSubAgent(usage: Usage): void
-  /** Reads the meter and sets it back. */
+  /** Returns the counts and resets them. */
   take(): Spent
 }
 
@@ -55,7 +55,9 @@ export function createTurnMeter({ sumsTokens }: Pick<AgentDefinition, 'sumsToken
   }
 }
 
-/** Some agents count only beside an empty piece of text, once for each time that they asked their model. */
+/**
+ * Returns the tokens of one call to the model. Some agents only report these, together with an empty text.
+ */
 export function usageOfModelCall(update: SessionUpdate): Usage | undefined {
   const usage = update.sessionUpdate === 'agent_message_chunk' ? update._meta?.usage : undefined
   return typeof valueAtPath(usage, ['totalTokens']) === 'number' ? (usage as Usage) : undefined
@@ -80,7 +82,7 @@ const AllModelsSchema = z.object({
   }),
 })
 
-/** What sub-agents used up as well, which Claude tells beside its answer, by model. */
+/** Returns the tokens of a turn including its sub-agents, which Claude adds to its answer by model. */
 export function usageOfAllModels(meta: unknown): Usage | undefined {
   const rows = AllModelsSchema.safeParse(meta).data?.quota.model_usage.map((row) => row.token_count)
   const sumOf = (name: keyof NonNullable<typeof rows>[number]) =>
@@ -109,7 +111,10 @@ export function addTokens(a: Tokens, b: Tokens | undefined, times = 1): Tokens {
 export const totalOf = ({ input, output, cacheRead, cacheWrite }: Tokens) =>
   input + output + cacheRead + cacheWrite
 
-/** Agents differ on whether cached tokens are part of the input, and thoughts part of the output. Their total tells. */
+/**
+ * Converts an agent's counts. Agents differ on whether the input includes cached tokens, and the output
+ * thoughts. The total shows which is the case.
+ */
 function toTokens(usage: Usage): Tokens {
   const count = (value: unknown) => (Number.isSafeInteger(value) ? Math.max(0, value as number) : 0)
   const [input, output, total] = [

@@ -60,7 +60,7 @@ it("counts what Codex's sub-agents add to the records of their sessions", async 
   const count = countCodexSubAgents({ home })
   const session = `01a2c817-1426-7600-b969-e32d148277fa:subagent:${id}`
   const meter = createTurnMeter({})
-  used(100, 0) // What it has from the conversation that sent it off.
+  used(100, 0) // From the conversation that started it.
   expect(await count(session, false)).toBeUndefined()
   used(1100, 400)
   expect(await count(session, false)).toBeUndefined()

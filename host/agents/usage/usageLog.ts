@@ -16,22 +16,22 @@ export type TurnUsage = {
 
 export type SpentInTurn = Spent & {
   threadId: string
-  /** `helper`, or `role:` and the id of a crew's role. None: the thread's own agent. */
+  /** `helper`, or `role:` and the id of a crew's role. Undefined for the thread's own agent. */
   member?: string
   provider: string
   model: string | undefined
-  /** Agents tell the cost of the whole session, also of one that they took up again. */
+  /** Needed because agents report the cost of the whole session, also of a resumed one. */
   sessionId: string
-  /** The session has a past, which may have cost something elsewhere. */
+  /** Whether the session has a history, which may have had a cost elsewhere. */
   isResumed?: boolean
-  /** Of the whole turn, told once it is over. */
+  /** The duration of the whole turn. Only its last record has it. */
   durationMs?: number | undefined
 }
 
-/** What was used up, a row for each turn, and what clients count. The rows outlive their threads. */
+/** Stores what each turn has used, and what clients count. The rows outlive their threads. */
 export type UsageLog = {
   recordTurn(turn: SpentInTurn): void
-  /** What the account's plan allows, as its agent has just told. */
+  /** Stores the limits of the account's plan, as the agent has just reported them. */
   recordLimits(provider: string, windows: readonly UsageWindow[]): void
   append(events: readonly UsageEvent[]): void
   turnsOf(threadId: string): TurnUsage[]
@@ -48,10 +48,11 @@ export function createUsageLog(store: Store, onTurn?: (provider: string) => void
   return {
     recordTurn({ threadId, isResumed = false, helpersCostUsd = 0, ...turn }) {
       const { sessionCostUsd: sum, sessionId } = turn
-      // What an imported session cost before can't be told from its first turn here.
+      // The first turn of an imported session has no known cost, because
+      // the sum includes everything before it.
       const before = lastSum.get<{ sum: number }>(threadId, sessionId)?.sum ?? (isResumed ? undefined : 0)
       const isKnown = sum !== undefined && before !== undefined
-      // A sum that shrank has begun anew, as after a command that clears the conversation.
+      // A lower sum has begun at zero again, for instance after a command that clears the conversation.
       const costUsd = isKnown ? (sum < before ? sum : sum - before) + helpersCostUsd : undefined
       writeIfRoom(() => insert.run(Date.now(), 'turn', threadId, JSON.stringify({ ...turn, costUsd })))
       if (onTurn) store.afterCommit(() => onTurn(turn.provider))

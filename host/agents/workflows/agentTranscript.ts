@@ -5,7 +5,7 @@ import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimeEvent } from '../../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createUpdateMapper } from '../updateMapper.ts'
 
-/** What one agent of a workflow did, a line for each message. Claude adds to the file while the agent works. */
+/** One message in the transcript of a workflow's agent. Claude appends to the file while the agent works. */
 export type TranscriptLine = {
   at: number
   role: 'user' | 'assistant'
@@ -15,7 +15,7 @@ export type TranscriptLine = {
   contextTokens?: number
 }
 
-/** Nothing when the agent has written none yet. */
+/** Returns an empty list if there is no transcript yet. */
 export async function readTranscript(file: string): Promise<TranscriptLine[]> {
   return (await readJsonLines(file)).flatMap((line): TranscriptLine[] => {
     const { type, message, timestamp, isMeta } = line
@@ -39,7 +39,7 @@ export async function readTranscript(file: string): Promise<TranscriptLine[]> {
 
 const MAX_TRANSCRIPT_BYTES = 200 * 1024 * 1024
 
-/** The last line may be half written. */
+/** Skips invalid lines, since the last one may be incomplete. */
 export async function readJsonLines(file: string): Promise<Record<string, unknown>[]> {
   const text = await readForeignText(file, MAX_TRANSCRIPT_BYTES).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return ''
@@ -55,7 +55,10 @@ export async function readJsonLines(file: string): Promise<Record<string, unknow
   })
 }
 
-/** The task that the script gave the agent: it comes indented below words for the model. */
+/**
+ * Returns the task that the script gave the agent. In the transcript, it's
+ * indented below a note for the model.
+ */
 export function taskOf(lines: readonly TranscriptLine[]): string | undefined {
   const texts = lines.flatMap(({ role, text }) => (role === 'user' && text ? [text] : []))
   const task = texts.find(
@@ -67,7 +70,10 @@ export function taskOf(lines: readonly TranscriptLine[]): string | undefined {
 
 const HARNESS = '[Workflow harness'
 
-/** The same items under the same ids each time it is read, so that a view which follows it keeps its place. */
+/**
+ * Converts a transcript into events. The items have the same ids each time, so that a view that
+ * follows the agent keeps its position.
+ */
 export function transcriptEvents(threadId: string, lines: readonly TranscriptLine[]): RuntimeEvent[] {
   const mapper = createUpdateMapper(threadId)
   const task = taskOf(lines)
@@ -86,7 +92,7 @@ export function transcriptEvents(threadId: string, lines: readonly TranscriptLin
   })
 }
 
-/** The newest. All of it goes to each window every few seconds. */
+/** The number of latest items to send. Each window gets all of them every few seconds. */
 const MOST_ITEMS = 300
 
 function toUpdates({ content, role }: TranscriptLine, line: number): SessionUpdate[] {
@@ -122,7 +128,7 @@ function toUpdates({ content, role }: TranscriptLine, line: number): SessionUpda
         toolCallId: String(block.tool_use_id),
         status: isFailed ? 'failed' : 'completed',
         rawOutput: output,
-        // What a call changed is shown, not that it did.
+        // For a changed file, show the change and not the confirmation.
         ...((isFailed || !output.startsWith('The file ')) && {
           content: [{ type: 'content', content: text(output) }],
         }),

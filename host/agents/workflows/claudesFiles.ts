@@ -9,8 +9,9 @@ import { userEnvironment } from '../../terminals/userEnvironment.ts'
 import { resolveFromHome } from '../setup/homeFolder.ts'
 
 /**
- * Where a path leads that should be of Claude's records. Clients name it, and only those who may open any folder get what
- * lies elsewhere. Merely to look at another machine of the network signs in to it.
+ * Resolves a path that a client has named, and throws if it leads outside of Claude's records. Only clients
+ * that may open any folder can read elsewhere. Network paths are refused without a look at them, since that
+ * alone would sign in to the other machine.
  */
 export async function requireClaudesFile(host: HostContext, session: Session, path: string): Promise<string> {
   const place = resolve(path)
@@ -31,7 +32,7 @@ function claudesHomes({ settings }: HostContext): string[] {
     try {
       return resolveFromHome(parseClaudeProfileConfig(config).configDir)
     } catch {
-      return [] // It can't have run.
+      return [] // Claude can't have run with an invalid profile.
     }
   })
   return [userEnvironment().CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), ...folders]

@@ -4,7 +4,7 @@ import { requireClaudesFile } from './claudesFiles.ts'
 import { readTranscript, transcriptEvents } from './agentTranscript.ts'
 import { readWorkflowRun, transcriptPath } from './workflowRuns.ts'
 
-/** What agents that work by a script are doing, read from what their leader writes down. */
+/** Procedures that show the workflows of Claude and their agents, from Claude's own records. */
 export function createWorkflowProcedures(
   host: HostContext,
   isLive: (threadId: string) => boolean,

@@ -11,15 +11,18 @@ import { HostError } from '../../http/hostError.ts'
 import { readJsonLines, readTranscript, taskOf, type TranscriptLine } from './agentTranscript.ts'
 
 /*
- * What Claude writes down of its workflows: a folder with a journal and a transcript for each agent while one runs, and a
- * manifest with all of it at the end.
+ * Reads the records of Claude's workflows. While a workflow runs, there is a folder with a journal and a
+ * transcript of each agent. At its end, Claude writes a manifest with everything.
  */
 
 const MANIFEST = /[/\\]projects[/\\][^/\\]+[/\\]([0-9a-f-]{36})[/\\]workflows[/\\]([\w-]+)\.json$/
 const FOLDER = /[/\\]projects[/\\][^/\\]+[/\\][0-9a-f-]{36}[/\\]subagents[/\\]workflows[/\\][\w-]+[/\\]?$/
 const PREVIEW_LENGTH = 2000
 
-/** `livesSince` tells since when the session that started the run is at work, or nothing when it has ended. */
+/**
+ * `livesSince` returns since when the session that has started the run is
+ * active, or undefined if it has ended.
+ */
 export async function readWorkflowRun(
   manifestPath: string,
   livesSince: (sessionId: string) => number | undefined,
@@ -86,7 +89,7 @@ const ENDS: Record<string, 'completed' | 'failed' | 'cancelled'> = {
   skipped: 'cancelled',
 }
 
-/** Null before the first agent has begun. */
+/** Returns null if no agent has begun yet. */
 async function runOfFolder(
   manifestPath: string,
   runId: string,
@@ -114,7 +117,8 @@ async function runOfFolder(
   )
   const startTime = Math.min(...agents.flatMap(({ startedAt }) => startedAt ?? []))
   const last = Math.max(0, ...agents.flatMap(({ lastProgressAt }) => lastProgressAt ?? []))
-  // It ends with its session, and can write nothing then. One that was taken up again goes on without it.
+  // A run ends with its session, which then can't record the end. A
+  // resumed session continues without the run.
   const isLive = livesSince !== undefined && livesSince <= Math.max(last, startTime)
   const stopped = agents.map((agent) => (agent.state === 'done' ? agent : { ...agent, state: 'cancelled' }))
   return {
@@ -128,7 +132,10 @@ async function runOfFolder(
   }
 }
 
-/** Clients ask every few seconds, and there may be hundreds of long transcripts. */
+/**
+ * Caches the agents that have finished, by file. Clients ask every few seconds, and there
+ * may be hundreds of long transcripts.
+ */
 const ended = new Map<string, WorkflowRunAgent>()
 const MOST_REMEMBERED = 2000
 
@@ -200,7 +207,7 @@ function numbers<Name extends string>(fields: { [name in Name]?: unknown }, ...n
   return pick(fields, names, (value): value is number => typeof value === 'number' && Number.isFinite(value))
 }
 
-/** Those of the named members, or of all, that hold what they should. */
+/** Returns those of the named fields, or of all, whose values have the wanted type. */
 function pick<Name extends string, Value>(
   fields: { [name in Name]?: unknown },
   names: readonly Name[],
