@@ -25,8 +25,8 @@ export type HostModule = {
   snapshot?: () => Record<string, unknown>
   socketClosed?: (socket: HostSocket) => void
   /**
-   * Called when the first socket of a session opens, or one reconnects. `isAwake` checks whether any of its
-   * pages is still active.
+   * Called when the first socket of a session opens, or one reconnects. `isAwake` checks whether any
+   * of its pages is still active.
    */
   sessionConnected?: (sessionId: string, isAwake: () => Promise<boolean>) => void
   /** Called when the last socket of a session closes. Release what was kept for its windows. */

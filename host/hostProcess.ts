@@ -29,15 +29,15 @@ export async function runProgram(start: () => Promise<void>): Promise<void> {
     neverWaitForTerminal()
   } catch (error) {
     console.error(error instanceof StartError ? error.message : describeUnforeseen(error))
-    // Exit explicitly: whatever has started already would otherwise keep the process alive and the data
-    // folder locked.
+    // Exit explicitly: whatever has started already would otherwise keep the process
+    // alive and the data folder locked.
     process.exit(1)
   }
 }
 
 /**
- * Describes an unexpected error to the user, and writes the stack trace to a file that can be attached to a
- * report.
+ * Describes an unexpected error to the user, and writes the stack trace to a file that
+ * can be attached to a report.
  */
 function describeUnforeseen(error: unknown): string {
   const { message, stack } = error instanceof Error ? error : new Error(String(error))
@@ -61,8 +61,8 @@ function neverWaitForTerminal(): void {
   if (process.platform === 'win32') return
   for (const stream of [process.stdout, process.stderr]) {
     if (!stream.isTTY) continue
-    // A write stream uses a worker thread. Node can't make a terminal non-blocking that belongs to another
-    // account, as after `su`.
+    // A write stream uses a worker thread. Node can't make a terminal non-blocking that belongs to
+    // another account, as after `su`.
     const aside = createWriteStream('', { fd: stream.fd, autoClose: false }).on('error', () => undefined)
     stream._write = (chunk, encoding, done) => {
       aside.write(chunk, encoding)
@@ -95,8 +95,8 @@ export async function offerToBrowser(
   { openBrowser, dataDir }: { openBrowser: boolean; dataDir: string },
 ): Promise<void> {
   if (openBrowser) openInBrowser(await pairingLink(), dataDir)
-  // Print the link even if a browser was opened: a sandboxed one may be unable to read the page that
-  // redirects to it.
+  // Print the link even if a browser was opened: a sandboxed one may be unable to read
+  // the page that redirects to it.
   console.log(`Open this link to connect a browser: ${await pairingLink()}`)
 }
 
@@ -164,8 +164,8 @@ export async function openToNetwork(host: RunningHost): Promise<() => string> {
 }
 
 /**
- * Prints a new pairing link whenever the user presses Enter, since each works only once and for a few
- * minutes.
+ * Prints a new pairing link whenever the user presses Enter, since each works
+ * only once and for a few minutes.
  */
 export function offerNewLinks(pairingLink: () => string): void {
   if (!process.stdin.isTTY) return
@@ -180,8 +180,8 @@ export function offerNewLinks(pairingLink: () => string): void {
 }
 
 /**
- * Whether the process is in the terminal's foreground, unlike after `&` or `bg`. Assumes so if `ps` can't
- * tell.
+ * Whether the process is in the terminal's foreground, unlike after `&` or `bg`.
+ * Assumes so if `ps` can't tell.
  */
 function isInForeground(): boolean {
   const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(process.pid)], { encoding: 'utf8' })

@@ -33,8 +33,8 @@ export type EndedTurn = {
 
 export type HostSignals = {
   /**
-   * Sent after an agent's turn, or after the host itself has written to the folder. Git status and file trees
-   * may be outdated.
+   * Sent after an agent's turn, or after the host itself has written to the folder. Git status
+   * and file trees may be outdated.
    */
   filesChanged(location: ProjectLocation): void
   onFilesChanged(listener: (location: ProjectLocation) => void): () => void

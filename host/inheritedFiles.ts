@@ -3,8 +3,8 @@ import { openSync } from 'node:fs'
 import { devNull } from 'node:os'
 
 /**
- * File descriptors that child processes would inherit, but must not. Some libraries don't open their files
- * with close-on-exec.
+ * File descriptors that child processes would inherit, but must not. Some libraries don't open
+ * their files with close-on-exec.
  */
 const inherited = new Set<number>()
 let nothing: number | undefined

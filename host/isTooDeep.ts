@@ -4,8 +4,8 @@
 const MAX_DEPTH = 200
 
 /**
- * Whether a value is nested too deeply to be validated, stored or forwarded. `JSON.parse` itself has no
- * limit.
+ * Whether a value is nested too deeply to be validated, stored or forwarded.
+ * `JSON.parse` itself has no limit.
  */
 export function isTooDeep(value: unknown, depth = 0): boolean {
   if (typeof value !== 'object' || value === null) return false

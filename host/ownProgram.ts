@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 /**
- * Returns the command that starts a program shipped with the host. `source` is its path relative to this
- * file.
+ * Returns the command that starts a program shipped with the host. `source` is
+ * its path relative to this file.
  */
 export function ownProgram(name: string, source: string): { command: string; args: string[] } {
-  // Built programs are next to the host's own, or in the folder that a test run sets. From the sources, they
-  // need the `tsx` loader.
+  // Built programs are next to the host's own, or in the folder that a test run sets. From the
+  // sources, they need the `tsx` loader.
   const folder = process.env.QUORVANE_PROGRAMS ?? fileURLToPath(new URL('.', import.meta.url))
   const built = join(folder, `${name}.js`)
   const args = existsSync(built)

@@ -5,22 +5,22 @@ import { programPath } from './programPath.ts'
 import { startSurvivingShell } from './survivingShell.ts'
 
 /**
- * Options for `spawn` that put the program into its own process group, so that all its child processes can be
- * ended with it.
+ * Options for `spawn` that put the program into its own process group, so that all its child
+ * processes can be ended with it.
  */
 export const OWN_GROUP = { detached: process.platform !== 'win32' } as const
 
 const groups = new Set<ChildProcess>()
 
 /**
- * Ends the program's group together with the host, unless `endGroup` is called before. The system wouldn't do
- * that.
+ * Ends the program's group together with the host, unless `endGroup` is called before.
+ * The system wouldn't do that.
  */
 export function endWithHost(child: ChildProcess): void {
   if (groups.size === 0) process.once('exit', endAllGroups)
   groups.add(child)
-  // The system reuses process ids, so forget the group once it is empty. Another program could have its id
-  // when the host ends.
+  // The system reuses process ids, so forget the group once it is empty. Another program could
+  // have its id when the host ends.
   child.once('exit', () => {
     if (!isGroupAlive(child)) forgetGroup(child)
   })
@@ -79,8 +79,8 @@ function startWatchdog(): Socket | undefined {
 }
 
 /**
- * Waits until the program and all its child processes have ended. Returns false if the time limit is reached
- * first.
+ * Waits until the program and all its child processes have ended. Returns false if the
+ * time limit is reached first.
  */
 export async function groupEnds(child: ChildProcess, limitMs: number): Promise<boolean> {
   const end = Date.now() + limitMs

@@ -3,8 +3,8 @@ import { sep } from 'node:path'
 const running = new Set<{ file: string }>()
 
 /**
- * Registers a running program, so that the host doesn't delete its files. Call the returned function when the
- * program has ended.
+ * Registers a running program, so that the host doesn't delete its files. Call the returned
+ * function when the program has ended.
  */
 export function noteRunning(file: string): () => void {
   const program = { file }

@@ -63,8 +63,8 @@ export type RunningHost = {
    */
   pairingLink(invitation?: Partial<Invitation>): string
   /**
-   * Allows other devices to connect until the host ends. Returns a function that creates pairing links for
-   * them.
+   * Allows other devices to connect until the host ends. Returns a function that
+   * creates pairing links for them.
    */
   openToNetwork(): Promise<() => string>
   /** All procedures, including those without a remote route, for the desktop shell in the same process. */
@@ -140,8 +140,8 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
 
   function serve(server: Server | SecureServer) {
     server.on('request', answer).on('upgrade', sockets.upgrade)
-    // With Node's default of 5 seconds, a busy client may reuse a connection just as it closes, which fails
-    // the request.
+    // With Node's default of 5 seconds, a busy client may reuse a connection just as it
+    // closes, which fails the request.
     server.keepAliveTimeout = 65_000
     server.headersTimeout = 10_000
     // Node's default of 5 minutes would interrupt large uploads over slow connections.
@@ -177,8 +177,8 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
 }
 
 /**
- * Creates the folder level by level. Node's `recursive` option never returns on file systems that report
- * ENOENT for new folders.
+ * Creates the folder level by level. Node's `recursive` option never returns on file systems that
+ * report ENOENT for new folders.
  */
 function makeFolder(path: string): void {
   if (existsSync(path)) return

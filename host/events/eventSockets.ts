@@ -49,8 +49,8 @@ export type EventSockets = {
 }
 
 /**
- * Serves the event socket. Every window gets all events in order, and can choose the threads whose details it
- * follows.
+ * Serves the event socket. Every window gets all events in order, and can choose the
+ * threads whose details it follows.
  */
 export function serveEventSockets(options: Options): EventSockets {
   const { tickets, names, sessions } = options
@@ -221,8 +221,8 @@ function connect(
 }
 
 /**
- * Returns the events since the client's last one, or undefined if they can't be determined and the client
- * must read a new snapshot.
+ * Returns the events since the client's last one, or undefined if they can't be determined and the
+ * client must read a new snapshot.
  */
 function missedEvents(events: EventHub, query: URLSearchParams) {
   if (query.has(SOCKET_QUERY.desktopInternal)) return []

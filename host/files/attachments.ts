@@ -14,8 +14,8 @@ const MAX_NAME_BYTES = 200
 export const attachmentsFolder = (dataDir: string) => join(dataDir, '.quorvane', 'attachments')
 
 /**
- * Whether the path is an attachment, which everyone who may read conversations may open. Expects a resolved
- * path without links.
+ * Whether the path is an attachment, which everyone who may read conversations may open. Expects a
+ * resolved path without links.
  */
 export async function isAttachment(dataDir: string, place: string): Promise<boolean> {
   const folder = await realpath(attachmentsFolder(dataDir)).catch(() => undefined)

@@ -13,8 +13,8 @@ const MAX_ENTRIES = 2_000
 type Entry = HostDirectoryListing['entries'][number]
 
 /**
- * Lists a folder on this machine, so that the user can choose a project's location. An empty path means the
- * home folder.
+ * Lists a folder on this machine, so that the user can choose a project's location. An
+ * empty path means the home folder.
  */
 export async function browseDirectory(path: string): Promise<HostDirectoryListing> {
   const homePath = homedir()

@@ -1,8 +1,8 @@
 import { HostError } from '../http/hostError.ts'
 
 /**
- * Turns a file system error into a readable one. Clients rely on the code `ENOENT` to treat a missing file as
- * deleted.
+ * Turns a file system error into a readable one. Clients rely on the code `ENOENT` to
+ * treat a missing file as deleted.
  */
 export function fileError(error: unknown, path: string): Error {
   const { code } = error as NodeJS.ErrnoException

@@ -509,8 +509,8 @@ it("guards a project's notes against writers who saw an older state", async () =
   const { result } = await save(null, 'one', { id: 'phone', save: 3 })
   expect(result).toMatchObject({ status: 'saved', notes: { projectId: project.id, doc: 'one' } })
   expect(await save(null, 'two')).toEqual({ result: { status: 'conflict', notes: result.notes } })
-  // A window that closed before the answer can see from `writers` that its save arrived, even after later
-  // saves by others.
+  // A window that closed before the answer can see from `writers` that its save arrived, even
+  // after later saves by others.
   const { result: next } = await save(result.notes.revision, 'three', { id: 'desk', save: 1 })
   expect(next).toMatchObject({ status: 'saved', notes: { writers: { phone: 3, desk: 1 } } })
   await expect(host().client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })

@@ -1,8 +1,8 @@
 import { HostError } from '../http/hostError.ts'
 
 /**
- * A state of the pattern automaton. With `takes` it consumes one matching character; without it, `next` is
- * reached immediately.
+ * A state of the pattern automaton. With `takes` it consumes one matching character; without it,
+ * `next` is reached immediately.
  */
 type Step = { id: number; takes?: (character: string) => boolean; next: Step[] }
 
@@ -17,8 +17,8 @@ const MAX_REMEMBERED = 5_000
  * name, `**` across folders, `[a-z]` and `[!a]` for character classes, `{a,b}` for alternatives. A pattern
  * that matches a folder also matches everything inside it.
  *
- * Simulates all alternatives in parallel. A backtracking regular expression could take years for some
- * patterns.
+ * Simulates all alternatives in parallel. A backtracking regular expression could
+ * take years for some patterns.
  */
 export function globPattern(patterns: readonly string[]): (path: string) => boolean {
   if (patterns.join().length > MAX_LENGTH) {

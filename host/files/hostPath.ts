@@ -13,8 +13,8 @@ export function expandHome(path: string): string {
 export const expandHomeBelowRoot = (path: string): string => expandHome(path.replace(/^[\\/](?=~[\\/])/, ''))
 
 /**
- * Whether two spellings name the same path. On Windows, Git prints slashes instead of backslashes, and case
- * doesn't matter.
+ * Whether two spellings name the same path. On Windows, Git prints slashes instead of
+ * backslashes, and case doesn't matter.
  */
 export function isSamePath(one: string, other: string, platform: PlatformPath = nodePath): boolean {
   return platform.relative(one, other) === ''
@@ -33,8 +33,8 @@ function realPathOf(path: string): string {
 }
 
 /**
- * Returns a key that is equal for all spellings of a path. Many file systems ignore case and the Unicode form
- * of accented letters.
+ * Returns a key that is equal for all spellings of a path. Many file systems ignore case and the
+ * Unicode form of accented letters.
  */
 export const foldPath = (path: string): string => path.normalize().toLowerCase()
 

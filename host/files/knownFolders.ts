@@ -42,8 +42,8 @@ async function isKnownFolder(host: HostContext, path: string): Promise<boolean> 
   for (const folder of projects) {
     const known = await findRepository(folder)
     if (!known || !isSamePath(known.commonDir, repository.commonDir)) continue
-    // A project may be a subfolder of its repository. Then only the same subfolder of each worktree belongs
-    // to it.
+    // A project may be a subfolder of its repository. Then only the same subfolder of
+    // each worktree belongs to it.
     if ((await listWorktrees(folder)).some(({ root }) => isInside(join(root, known.prefix), real)))
       return true
   }

@@ -15,8 +15,8 @@ type Options = {
 const MAX_FILES = 200_000
 
 /**
- * Lists all files below a folder. Uses `git ls-files` for repositories, which is much faster than reading the
- * folders.
+ * Lists all files below a folder. Uses `git ls-files` for repositories, which is much
+ * faster than reading the folders.
  */
 export async function listFiles(folder: string, options: Options): Promise<string[]> {
   const files: string[] = []

@@ -38,8 +38,8 @@ export async function listTree(
 }
 
 /**
- * Whether the entry links to a folder within the project. Links that lead outside can't be opened, so they
- * are shown as files.
+ * Whether the entry links to a folder within the project. Links that lead outside can't be
+ * opened, so they are shown as files.
  */
 async function isLinkedFolder(entry: Dirent, place: string, root: string): Promise<boolean> {
   if (!entry.isSymbolicLink()) return false

@@ -4,8 +4,8 @@ import { locationHostPath, type ProjectLocation } from '../../renderer/contracts
 import { HostError, notFound } from '../http/hostError.ts'
 
 /**
- * Resolves a path within a project, following links, and throws if it leads outside. The file itself needn't
- * exist yet.
+ * Resolves a path within a project, following links, and throws if it leads outside. The
+ * file itself needn't exist yet.
  */
 export async function resolveProjectPath(location: ProjectLocation, path: string): Promise<string> {
   const { root, place } = await locate(location, path)

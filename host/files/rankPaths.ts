@@ -51,9 +51,9 @@ function fold(text: string): string {
 }
 
 /**
- * Scores a query of one or several words. Several words match as one name with blanks, or as parts of the
- * path in any order. Scattered letters only match a single word, since a long path contains nearly any twenty
- * letters somewhere.
+ * Scores a query of one or several words. Several words match as one name with blanks, or as parts of
+ * the path in any order. Scattered letters only match a single word, since a long path contains nearly
+ * any twenty letters somewhere.
  */
 function scoreWords(path: string, words: readonly string[]): number | undefined {
   const together = words.join('')
@@ -66,8 +66,8 @@ function scoreWords(path: string, words: readonly string[]): number | undefined 
 }
 
 /**
- * Scores a path that contains the query as typed; otherwise returns undefined. Matches in the file name rank
- * above those in its folders.
+ * Scores a path that contains the query as typed; otherwise returns undefined. Matches in the file name
+ * rank above those in its folders.
  */
 function scorePath(path: string, wanted: string): number | undefined {
   const nameStart = path.lastIndexOf('/') + 1

@@ -10,8 +10,8 @@ const PATIENCE_MS = 15_000
 const READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
 /**
- * Files whose disk doesn't respond. Each pending read blocks one of Node's few file system threads, so don't
- * start another.
+ * Files whose disk doesn't respond. Each pending read blocks one of Node's few file system
+ * threads, so don't start another.
  */
 const silent = new Set<string>()
 

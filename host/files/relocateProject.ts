@@ -36,8 +36,8 @@ export async function relocateProject(
 
   const location: ProjectLocation = { kind: process.platform === 'win32' ? 'windows' : 'posix', path }
   const moved = { ...project, location }
-  // The project may be a subfolder of its repository, while worktrees are located relative to the
-  // repository's root.
+  // The project may be a subfolder of its repository, while worktrees are located
+  // relative to the repository's root.
   const repository = (await findRepository(path)) ?? { prefix: '' }
   const placeNow = followFolder(
     rootOf(projectLocationPath(project.location), repository),
@@ -51,8 +51,8 @@ export async function relocateProject(
     }
     new FileCheckpoints(store).followProject(projectId, placeNow)
   })
-  // Worktrees and the main checkout store each other's absolute paths, so both need repair. Does nothing if
-  // there are no worktrees.
+  // Worktrees and the main checkout store each other's absolute paths, so both need repair. Does
+  // nothing if there are no worktrees.
   const { output } = await runGit(path, ['worktree', 'list', '--porcelain'])
   const listed = [...output.toString().matchAll(/^worktree (.+)$/gm)].flatMap(([, place]) => place ?? [])
   const worktrees = listed.flatMap((place) => placeNow(place) ?? [])

@@ -15,9 +15,9 @@ import {
 import { dirname, join } from 'node:path'
 
 /**
- * Replaces the contents of one of the user's files. A full disk leaves the old text intact, and links stay
- * links. Writing takes a while, so `mayReplace` is called right before the replacement, and can throw to
- * prevent it.
+ * Replaces the contents of one of the user's files. A full disk leaves the old text intact, and
+ * links stay links. Writing takes a while, so `mayReplace` is called right before the replacement,
+ * and can throw to prevent it.
  */
 export async function replaceContents(
   path: string,
@@ -37,9 +37,9 @@ export async function replaceContents(
 }
 
 /**
- * Errors after which the file is overwritten instead of replaced: another program has it open, it is a mount
- * point, its folder isn't writable, or a new file can't get the same owner (which may not even exist in a
- * container).
+ * Errors after which the file is overwritten instead of replaced: another program has it open, it
+ * is a mount point, its folder isn't writable, or a new file can't get the same owner (which may
+ * not even exist in a container).
  */
 const STAYS_IN_PLACE = new Set<string | undefined>(['EACCES', 'EBUSY', 'EINVAL', 'ENOSYS', 'EPERM'])
 

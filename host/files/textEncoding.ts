@@ -12,8 +12,8 @@ export const UTF_8: Encoding = {
 }
 
 /**
- * Windows-1252, used by older Western files. Every byte maps to one character, so decoding and encoding loses
- * nothing.
+ * Windows-1252, used by older Western files. Every byte maps to one character, so
+ * decoding and encoding loses nothing.
  */
 const WESTERN: Encoding = {
   // Node decodes this encoding as Latin-1, which differs in the range 0x80–0x9f.

@@ -72,8 +72,8 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
   await replaceContents(place, text, mayReplace).catch((error: unknown) => {
     throw fileError(error, place)
   })
-  // On disks with coarse timestamps, the time may not have changed. Advance it, or another save based on the
-  // old text would be accepted.
+  // On disks with coarse timestamps, the time may not have changed. Advance it, or another save based on
+  // the old text would be accepted.
   if ((await stat(place)).mtimeMs === baseModifiedAtMs) {
     await utimes(place, found.atime, new Date(baseModifiedAtMs + 2000))
   }

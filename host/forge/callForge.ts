@@ -50,8 +50,8 @@ const repositoryHidden = () =>
   )
 
 /**
- * Whether the repository may exist, but is hidden from this account. For REST paths, the forge only answers
- * 404.
+ * Whether the repository may exist, but is hidden from this account. For REST
+ * paths, the forge only answers 404.
  */
 export const mayBeHidden = (error: unknown): boolean =>
   error instanceof HostError && [HIDDEN, 'forge_http_404'].includes(error.code)
@@ -71,8 +71,8 @@ export function callForge(program: string, env: Record<string, string>, isPatien
       if (error && (error.type?.startsWith('RATE_LIMIT') || LIMITED.test(error.message)))
         throw forgeRefusal('limited')
       const checked = schema.safeParse(data)
-      // For tokens with few permissions, the forge omits what they may not read, such as checks, and returns
-      // the rest.
+      // For tokens with few permissions, the forge omits what they may not read, such as
+      // checks, and returns the rest.
       const isReadInPart =
         checked.success && !query.startsWith('mutation') && errors.every(({ type }) => type === 'FORBIDDEN')
       if (error?.type === 'NOT_FOUND' && error.path?.join() === 'repository') throw repositoryHidden()

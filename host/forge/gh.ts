@@ -146,8 +146,8 @@ export async function chosenAccount(
 }
 
 /**
- * Returns the environment in which `gh` acts as this account, without switching the account in the user's
- * terminal.
+ * Returns the environment in which `gh` acts as this account, without switching the
+ * account in the user's terminal.
  */
 export async function accountEnvironment(
   program: string,
@@ -161,8 +161,8 @@ export async function accountEnvironment(
     'forge_account_unknown',
     `${login} is not signed in to ${host}. Run gh auth login.`,
   )
-  // Without a connection, `gh` lists no accounts. Let the request itself fail then: the user isn't signed
-  // out.
+  // Without a connection, `gh` lists no accounts. Let the request itself fail
+  // then: the user isn't signed out.
   if (!account && accounts.length > 0) throw signedOut
   if (account?.active) return { GH_HOST: host }
   const { succeeded, output } = await runGh(program, ['auth', 'token', '--hostname', host, '--user', login])
@@ -185,8 +185,8 @@ export function onlyHelper(program: string, hostname: string, command: string): 
   return {
     QUORVANE_GH: program,
     GIT_CONFIG_COUNT: String(start + 2),
-    // The empty entry disables the user's own helpers, which could answer with another account or store this
-    // one's token.
+    // The empty entry disables the user's own helpers, which could answer with another
+    // account or store this one's token.
     [`GIT_CONFIG_KEY_${start}`]: helper,
     [`GIT_CONFIG_VALUE_${start}`]: '',
     [`GIT_CONFIG_KEY_${start + 1}`]: helper,

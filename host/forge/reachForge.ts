@@ -14,8 +14,8 @@ import { accountEnvironment, activeLogin, findGh, forgetLogins, listAccounts, re
 export type ForgeRequest = {
   projectLocation: ProjectLocation
   /**
-   * The repository and account in the `source` of a pull request. If omitted, they are determined by the
-   * project's remotes.
+   * The repository and account in the `source` of a pull request. If omitted, they are
+   * determined by the project's remotes.
    */
   forgeRepository?: string | undefined
   forgeAccount?: { host: string; login: string } | undefined
@@ -40,15 +40,15 @@ export type ForgeReach = ForgeCall & {
   repository: string
   account: PrAccount
   /**
-   * Returns the repository that this one was forked from, unless the user has already chosen one for pull
-   * requests.
+   * Returns the repository that this one was forked from, unless the user has already
+   * chosen one for pull requests.
    */
   findParent(): Promise<ForgeReach | undefined>
 }
 
 /**
- * Finds the project's repository on its forge. Set `isPatient` for background requests, which let all others
- * go first.
+ * Finds the project's repository on its forge. Set `isPatient` for background requests,
+ * which let all others go first.
  */
 export async function reachForge(
   host: HostContext,
@@ -134,8 +134,8 @@ export async function reachForge(
 }
 
 /**
- * Returns the account that the user chose for the project. Compares repositories instead of folders, since
- * worktrees are elsewhere.
+ * Returns the account that the user chose for the project. Compares repositories instead of folders,
+ * since worktrees are elsewhere.
  */
 export async function accountOfProject({ catalog }: HostContext, folder: string, hostname: string) {
   const { commonDir } = await requireRepository(folder)
@@ -323,8 +323,8 @@ async function namesOf({ hostname, owner, name }: Found, { query }: ForgeCall): 
 const missedAt = new Map<string, number>()
 
 /**
- * Returns the repository with its current name. Remotes keep the name from the time of cloning, which the
- * forge redirects.
+ * Returns the repository with its current name. Remotes keep the name from the time of
+ * cloning, which the forge redirects.
  */
 async function underPresentName(one: Found, call: ForgeCall): Promise<Found> {
   const key = `${one.hostname}/${one.owner}/${one.name}`

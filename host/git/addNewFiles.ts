@@ -27,8 +27,8 @@ const underWay = new Map<string, Promise<unknown>>()
  */
 export async function addNewFiles(...[folder, files, env]: Parameters<typeof add>): Promise<void> {
   if (files.size === 0) return
-  // Run one at a time, so that later calls can use the results of the first. In parallel, each would take
-  // twice as long.
+  // Run one at a time, so that later calls can use the results of the first. In parallel,
+  // each would take twice as long.
   const own = (underWay.get(folder) ?? Promise.resolve()).then(() => add(folder, files, env))
   const ended = own.catch(() => undefined)
   underWay.set(folder, ended)
@@ -78,8 +78,8 @@ async function add(
 }
 
 /**
- * Clears the cache, and returns whether there was one. Call when Git may have deleted the cached objects,
- * which nothing refers to.
+ * Clears the cache, and returns whether there was one. Call when Git may have deleted the cached
+ * objects, which nothing refers to.
  */
 export const forgetNewFiles = (folder: string): boolean => knownFiles.delete(folder)
 

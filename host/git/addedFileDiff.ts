@@ -7,8 +7,8 @@ import { decodeLines } from '../files/textEncoding.ts'
 const MAX_SHOWN_BYTES = 5 * 1024 * 1024
 
 /**
- * Returns the diff of an untracked file, as if it had been added. Git itself could only diff one such file
- * per command.
+ * Returns the diff of an untracked file, as if it had been added. Git itself could only
+ * diff one such file per command.
  */
 export async function addedFileDiff(folder: string, path: string, maxBytes = Infinity): Promise<string> {
   const place = join(folder, path)

@@ -127,8 +127,8 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
     const fetchedFor = await fetchForPull(mine.path, undefined)
     rmSync(remote.path, { recursive: true })
-    // The pull must not fetch from the repository itself either, which Git refuses if it belongs to another
-    // user.
+    // The pull must not fetch from the repository itself either, which Git refuses
+    // if it belongs to another user.
     mine.git('config', 'protocol.file.allow', 'never')
     await pull(mine.path, { rebase, fetchedFor })
     expect(mine.read('b')).toBe('1')
@@ -1039,8 +1039,8 @@ describe('worktrees', () => {
 
     for (const name of ['edited', 'generated', 'stashed', 'tagged'])
       rmSync(join(worktree.path, name), { recursive: true })
-    // Git only commits a link to the repository, and lists none of its files even after its .git folder is
-    // gone.
+    // Git only commits a link to the repository, and lists none of its files even
+    // after its .git folder is gone.
     worktree.git('add', 'committed')
     worktree.git(...IDENTITY, 'commit', '--quiet', '--message=x')
     expect(await merge()).toMatchObject(refused('committed'))

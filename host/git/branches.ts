@@ -73,9 +73,9 @@ export async function findRemoteBranch(folder: string, branch: string): Promise<
 }
 
 /**
- * Runs a command that needs a branch, even if only remotes have it. A branch created from `upstream` tracks
- * the copy in the user's fork instead: a push to the original would be refused, or mix with the work of
- * others.
+ * Runs a command that needs a branch, even if only remotes have it. A branch created from
+ * `upstream` tracks the copy in the user's fork instead: a push to the original would be refused,
+ * or mix with the work of others.
  */
 export async function takeWithRemotes(
   folder: string,

@@ -18,9 +18,9 @@ export async function stageFile(folder: string, path: string): Promise<void> {
 }
 
 /**
- * Stages all changes, or only the files in `shown`: an agent may be writing others at the same moment, which
- * the user hasn't seen. Nested repositories are left out, because Git would only commit links to them that
- * nobody else could follow.
+ * Stages all changes, or only the files in `shown`: an agent may be writing others at the same moment,
+ * which the user hasn't seen. Nested repositories are left out, because Git would only commit links to them
+ * that nobody else could follow.
  */
 export async function stageAll(
   folder: string,
@@ -101,14 +101,14 @@ export const leftAlone = (path: string) =>
   `"${path}" is ignored or a repository of its own, so it was left alone.`
 
 /**
- * Discards all unstaged changes, or only those of the files in `shown`. Others must stay, since discarded
- * changes can't be recovered.
+ * Discards all unstaged changes, or only those of the files in `shown`. Others must stay, since
+ * discarded changes can't be recovered.
  */
 export async function revertAll(folder: string, shown?: readonly string[]): Promise<void> {
   const among = shown && new Set(shown)
   const isMeant = (path: string) => path !== '' && (!among || among.has(path))
-  // List new files before restoring any: a restored ignore file could turn further files into new ones that
-  // the user didn't see.
+  // List new files before restoring any: a restored ignore file could turn further files into new
+  // ones that the user didn't see.
   const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
   const announced = await forgetAnnounced(folder, '.')
   // Paths of nested repositories end with a slash.
@@ -142,8 +142,8 @@ async function restore(folder: string, paths: readonly string[]): Promise<void> 
 }
 
 /**
- * Throws if the path is outside the folder. Git accepts any path in the repository, of which the project may
- * be only a part.
+ * Throws if the path is outside the folder. Git accepts any path in the repository, of which
+ * the project may be only a part.
  */
 function checkPath(folder: string, path: string): string {
   requireInside(folder, resolve(folder, path))

@@ -1,8 +1,8 @@
 import { HostError } from '../http/hostError.ts'
 
 /*
- * Validates names from clients that become arguments of Git. A leading hyphen would turn them into options,
- * and some URLs run commands.
+ * Validates names from clients that become arguments of Git. A leading hyphen would turn them into
+ * options, and some URLs run commands.
  */
 
 /** Checks the name of a branch, tag or commit. Git validates the rest itself. */
@@ -20,8 +20,8 @@ export function checkRemote(name: string): string {
 /** Checks a repository's URL. Allows network URLs and local folders. */
 export function checkRemoteUrl(url: string): string {
   const [, scheme, host = ''] = /^([a-z][a-z\d+.-]*):\/\/(?:[^/@]*@)?([^/]*)/i.exec(url) ?? []
-  // Without a scheme, the URL is a path or `user@host:path`, but must not be a whole command that contains a
-  // URL.
+  // Without a scheme, the URL is a path or `user@host:path`, but must not be a whole
+  // command that contains a URL.
   const isKnown = scheme ? /^(https?|ssh|git|file)$/i.test(scheme) : !/^[^/]*\s[^/]*:\/\//.test(url)
   // `name::rest` starts a helper program. With `ext`, that can be any command.
   const startsHelper = /^[^/]*::/.test(url)

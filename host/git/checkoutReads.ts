@@ -102,8 +102,8 @@ export class CheckoutReads {
     isWanted: (checkout: WatchedCheckout) => boolean = () => true,
   ): Promise<HeldAnswers | undefined> {
     const checkout = this.#checkoutsAt(folder).find(isWanted)
-    // Answers that were read while the watch was starting may still be valid, which is only known once it has
-    // started.
+    // Answers that were read while the watch was starting may still be valid, which is
+    // only known once it has started.
     if (questions.some((question) => checkout?.answers?.isPending(question))) await checkout?.begun
     return checkout?.answers
   }

@@ -61,8 +61,8 @@ async function cloneInto(parentPath: string, name: string, url: string, env: Rec
   // next attempt or look complete.
   const half = `.${name}.cloning`
   await rm(join(parentPath, half), { recursive: true, force: true })
-  // A large repository can take hours on a slow connection. Only its progress output shows that Git isn't
-  // stuck.
+  // A large repository can take hours on a slow connection. Only its progress
+  // output shows that Git isn't stuck.
   await git(parentPath, ['clone', '--progress', '--', url, half], { env }).catch(async (error: unknown) => {
     const isThere = error instanceof GitFailure && (await hasOnlyHookFailed(join(parentPath, half), error))
     if (!isThere) throw error

@@ -8,8 +8,8 @@ import { git } from './git.ts'
 const FILES_AT_ONCE = 16
 
 /**
- * Copies files that git ignores but that the project needs, such as local settings, into a new worktree. `prefix` is the
- * project's part of the repository, empty when it is all of it.
+ * Copies files that git ignores but that the project needs, such as local settings, into a new worktree.
+ * `prefix` is the project's part of the repository, empty when it is all of it.
  */
 export async function copyIgnoredFiles(
   from: string,

@@ -4,9 +4,9 @@ import { readChanges } from './readChanges.ts'
 type Counting = (files: readonly GitFileChange[]) => Promise<GitFileChange[]>
 
 /**
- * Counts the changed lines of files. Most of the time goes into starting Git. Therefore, files that had
- * changed at an earlier check are counted while Git still looks for the current changes, and only the others
- * afterwards.
+ * Counts the changed lines of files. Most of the time goes into starting Git. Therefore, files
+ * that had changed at an earlier check are counted while Git still looks for the current changes,
+ * and only the others afterwards.
  */
 export function countChanges(
   folder: string,

@@ -41,8 +41,8 @@ export type FilesReverted = { files: string[]; copyItemId?: string; left: string
 const ending = new Map<string, Promise<unknown>>()
 
 /**
- * Checkpoints that are being created, by thread and message. Both the client that sends a message and its
- * thread request one.
+ * Checkpoints that are being created, by thread and message. Both the client that sends a
+ * message and its thread request one.
  */
 const beginning = new Map<string, Beginning>()
 
@@ -64,8 +64,8 @@ const NO_FILE = '-'
 const AGENT_WAIT_MS = 5_000
 
 /**
- * One queue per repository: for each removal, Git rewrites its whole list of refs, and it refuses two
- * removals at once.
+ * One queue per repository: for each removal, Git rewrites its whole list of refs, and it
+ * refuses two removals at once.
  */
 const inForgettingQueue = createKeyedQueue()
 
@@ -86,15 +86,15 @@ type BriefRow = {
 type Row = BriefRow & { left_out: string | Uint8Array }
 
 /**
- * All columns except the list of ignored files, which can be long and isn't needed for every message of a
- * thread.
+ * All columns except the list of ignored files, which can be long and isn't needed
+ * for every message of a thread.
  */
 const BRIEF = 'key, thread_id, moment, item_id, base_item_id, repository, tree, created_at'
 
 /**
- * Stores the state of a project's files at each message of a thread and at the end of each turn. Git keeps
- * these as trees with their own refs, which appear neither as branches nor in logs. The host's store maps
- * them to messages.
+ * Stores the state of a project's files at each message of a thread and at the end of each turn. Git
+ * keeps these as trees with their own refs, which appear neither as branches nor in logs. The host's
+ * store maps them to messages.
  */
 export class FileCheckpoints {
   readonly #store: Store
@@ -113,8 +113,8 @@ export class FileCheckpoints {
   }
 
   /**
-   * Wait for this before an agent may change files. If the checkpoint takes too long or fails, the agent
-   * starts without it.
+   * Wait for this before an agent may change files. If the checkpoint takes too long or fails,
+   * the agent starts without it.
    */
   async createInTime(folder: string, threadId: string, itemId: string): Promise<void> {
     await this.#begin(folder, threadId, itemId).inTime
@@ -174,8 +174,8 @@ export class FileCheckpoints {
   }
 
   /**
-   * Returns the state in which a turn left the files. `baseItemId` names the checkpoint at which the turn
-   * started.
+   * Returns the state in which a turn left the files. `baseItemId` names the
+   * checkpoint at which the turn started.
    */
   async finalize(
     folder: string,
@@ -399,8 +399,8 @@ export class FileCheckpoints {
   }
 
   /**
-   * Updates the paths of repositories after a project's folder was moved. Includes deleted threads, which may
-   * still have checkpoints.
+   * Updates the paths of repositories after a project's folder was moved. Includes deleted threads,
+   * which may still have checkpoints.
    */
   followProject(projectId: string, placeNow: (place: string) => string | undefined): void {
     const kept = this.#store
@@ -565,8 +565,8 @@ export class FileCheckpoints {
  */
 async function snapshotMovedTo(folder: string): Promise<Snapshot> {
   const { gitDir } = await requireRepository(folder)
-  // Git writes this file once, when it creates a worktree. Main checkouts lack it, and may contain
-  // uncommitted work.
+  // Git writes this file once, when it creates a worktree. Main checkouts lack it, and
+  // may contain uncommitted work.
   const link = await stat(join(gitDir, 'commondir')).catch(() => undefined)
   if (!link || Date.now() - link.mtimeMs > JUST_MADE_MS) return snapshotFolder(folder)
   return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }
@@ -588,8 +588,8 @@ function asSnapshot({ tree, left_out: leftOut }: Row): Snapshot {
 }
 
 /**
- * Compresses a long list of ignored files. Every message has its own list, and some projects ignore thousands
- * of single files.
+ * Compresses a long list of ignored files. Every message has its own list, and some projects
+ * ignore thousands of single files.
  */
 function packed(leftOut: readonly string[]): string | Uint8Array {
   const text = JSON.stringify(leftOut)
@@ -609,8 +609,8 @@ function asTurn(row: BriefRow): FileCheckpointTurn {
 }
 
 /**
- * Returns the name of a checkpoint's ref. Ids are hashed, because they may contain characters that Git
- * doesn't allow.
+ * Returns the name of a checkpoint's ref. Ids are hashed, because they may contain
+ * characters that Git doesn't allow.
  */
 function reference(threadId: string, moment: Moment, itemId: string): string {
   const short = (id: string) => createHash('sha256').update(id).digest('hex').slice(0, 20)

@@ -21,8 +21,8 @@ type GitOptions = {
   /** Ends Git if it prints nothing for this long. */
   maxSilenceMs?: number
   /**
-   * For copies that only the host uses. These read files without the repository's filters until the user
-   * allows them.
+   * For copies that only the host uses. These read files without the repository's
+   * filters until the user allows them.
    */
   isPrivate?: boolean
   /** A shell script that receives the command as its arguments. It keeps running if the host ends. */
@@ -34,8 +34,8 @@ export type GitResult = { exitCode: number; output: Buffer; errors: string }
 const MAX_OUTPUT_BYTES = 128 * 1024 * 1024
 export const OUTPUT_TOO_LARGE = 'git_output_too_large'
 /**
- * Git counts as stuck if it prints nothing for this long. Commands that may take longer report their
- * progress.
+ * Git counts as stuck if it prints nothing for this long. Commands that may take
+ * longer report their progress.
  */
 const MAX_SILENCE_MS = 15 * 60_000
 const DOUBT_AFTER_MS = 20_000
@@ -60,9 +60,9 @@ const ALWAYS = [
   'i18n.logOutputEncoding=UTF-8',
 ] as const
 /**
- * Reading a folder must not run programs that its files name: a clone can contain a bare repository with its
- * own settings. Filters, which tools for large files need, require the user's permission (see
- * `repositoryPrograms.ts`).
+ * Reading a folder must not run programs that its files name: a clone can contain a bare repository
+ * with its own settings. Filters, which tools for large files need, require the user's permission
+ * (see `repositoryPrograms.ts`).
  */
 const DISTRUST = [
   '-c',
@@ -86,8 +86,8 @@ const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null'] as const
 export const LITERAL = '--literal-pathspecs'
 
 /**
- * Runs Git in a folder and returns its output. Throws if Git fails. No shell is involved, so arguments need
- * no escaping.
+ * Runs Git in a folder and returns its output. Throws if Git fails. No shell is involved,
+ * so arguments need no escaping.
  */
 export async function git(folder: string, args: readonly string[], options?: GitOptions): Promise<string> {
   const result = await runGit(folder, args, options)
@@ -107,8 +107,8 @@ const READING = new RegExp(
 
 let changedAt = -Infinity
 /**
- * The last time that the host itself changed any repository. File watchers report such changes slightly
- * later.
+ * The last time that the host itself changed any repository. File watchers report
+ * such changes slightly later.
  */
 export const lastOwnChange = () => changedAt
 
@@ -227,8 +227,8 @@ const readPlainly = async (folder: string, args: readonly string[]) =>
 async function runWhenFree(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   for (let attempt = 1; ; attempt += 1) {
     const result = await runOnce(folder, args, options)
-    // If Git finds a lock, it hasn't changed anything yet. Retry, since agents and users usually hold a lock
-    // only for a moment.
+    // If Git finds a lock, it hasn't changed anything yet. Retry, since agents and users usually
+    // hold a lock only for a moment.
     if (result.exitCode === 0 || attempt === LOCK_ATTEMPTS || !isLocked(result)) return result
     await pause(LOCK_PAUSE_MS)
   }

@@ -48,8 +48,8 @@ export function isLocked({ errors }: GitResult): boolean {
 const LONG_MS = 10_000
 
 /**
- * Returns the path of a lock that a killed Git has probably left behind. Waiting or retrying wouldn't help
- * then.
+ * Returns the path of a lock that a killed Git has probably left behind. Waiting or
+ * retrying wouldn't help then.
  */
 function leftLock(errors: string): string | undefined {
   const path = /Unable to create '(.+\.lock)': File exists/.exec(errors)?.[1]
@@ -66,8 +66,8 @@ export function withDetails(sentence: string, details: string): string {
 /** Replaces messages of Git that don't tell the user what to do. */
 const KNOWN_REFUSALS: [RegExp, string][] = [
   [
-    // GitHub accepts no passwords, and without a credential helper, Git forgets what the user types in a
-    // terminal.
+    // GitHub accepts no passwords, and without a credential helper, Git forgets what
+    // the user types in a terminal.
     /(could not read (Username|Password)|Authentication failed) for '?https:\/\/([^\s/@']+@)?github\.com\b/,
     'Git could not sign in to GitHub. Install its command line from cli.github.com, run gh auth login in a terminal on this machine, then try again.',
   ],
@@ -157,8 +157,8 @@ function ownerRefusal(errors: string): string | undefined {
 const MAX_REASONS = 3
 
 /**
- * Git only reports that the remote declined. The reason, such as a protected branch, is in the remote's own
- * output.
+ * Git only reports that the remote declined. The reason, such as a protected branch,
+ * is in the remote's own output.
  */
 function remoteRefusal(errors: string): string | undefined {
   if (!/^ ! \[remote rejected\]|returned error: 403/m.test(errors)) return undefined

@@ -23,8 +23,8 @@ import { tellOfCheckoutHooksBy } from './takeBranch.ts'
 import { createWaitingStashes } from './waitingStashes.ts'
 
 /**
- * How long a session's watches are kept after its last socket has closed, to survive a reload or a lost
- * connection.
+ * How long a session's watches are kept after its last socket has closed, to survive a
+ * reload or a lost connection.
  */
 const KEEP_WATCHES_MS = 2 * 60_000
 const DAY_MS = 24 * 60 * 60_000
@@ -98,8 +98,8 @@ export function createGitModule(host: HostContext): HostModule {
   ]
 
   /**
-   * Records the end of turns that were cut off when the host was killed. What the user writes from now on
-   * isn't the agent's work.
+   * Records the end of turns that were cut off when the host was killed. What the user writes from
+   * now on isn't the agent's work.
    */
   async function endCutTurns() {
     for (const { id } of catalog.threads().filter(({ interruptedTurn }) => interruptedTurn)) {

@@ -237,8 +237,8 @@ export function createGitProcedures(
         const worktree = await withPullNoted(store, folder, { preserveLocalChanges }, () =>
           addWorktree(folder, {
             ...options,
-            // Only windows on this machine choose the location. For all others, the settings of this host
-            // apply.
+            // Only windows on this machine choose the location. For all others, the
+            // settings of this host apply.
             ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
           }),
         )
@@ -333,9 +333,9 @@ const at = (location: ProjectLocation, signal: AbortSignal) => ({
 })
 
 /**
- * Links a thread that is waiting for its new worktree. The client normally does this, but may be closed
- * before it gets the answer. The changes that were moved to the worktree could then only be found through the
- * thread.
+ * Links a thread that is waiting for its new worktree. The client normally does this, but may be
+ * closed before it gets the answer. The changes that were moved to the worktree could then only
+ * be found through the thread.
  */
 function bindWaitingThread(
   { catalog }: HostContext,

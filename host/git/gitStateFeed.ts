@@ -21,8 +21,8 @@ export class GitStateFeed {
   )
   readonly #projects = new Map<string, GitProjectState>()
   /**
-   * Clients ignore events with an older revision. Starting at the current time keeps it increasing across
-   * restarts.
+   * Clients ignore events with an older revision. Starting at the current time keeps
+   * it increasing across restarts.
    */
   #revision = Date.now()
 

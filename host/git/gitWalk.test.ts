@@ -255,8 +255,8 @@ function look(folder: TestFolder): State {
     const [, mode, id, side, path] = /^(\d+) (\w+) (\d)\t(.+)$/s.exec(entry) ?? []
     if (path !== undefined && side === '0') index.set(path, `${mode} ${id}`)
   }
-  // Safety copies count as kept. Checkpoints of threads don't, since users couldn't search them for a lost
-  // file.
+  // Safety copies count as kept. Checkpoints of threads don't, since users couldn't
+  // search them for a lost file.
   const refs = ['--exclude=refs/quorvane/*', '--all', '--glob=refs/quorvane/copies', 'HEAD']
   const stashes = attempt(folder, 'stash', 'list', '--format=%H').split('\n').filter(Boolean)
   const objects = folder.git('rev-list', '--objects', ...ONLY_TEXTS, ...refs, ...stashes).split('\n')

@@ -6,8 +6,8 @@ export type Question = {
   /** What the answer depends on: the whole checkout, or only commits and branches. */
   about: 'files' | 'branches'
   /**
-   * How long an answer may be reused. Limited, because some folders, such as network drives, don't report
-   * changes.
+   * How long an answer may be reused. Limited, because some folders, such as network
+   * drives, don't report changes.
    */
   lastsMs: number
 }

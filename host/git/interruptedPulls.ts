@@ -8,8 +8,8 @@ import { currentBranch } from './readHead.ts'
 import { findNewStash, keptIn, listStashes, putChangesBack } from './stash.ts'
 
 /*
- * While a pull is running, the user's changes may be in the stash. If the host is killed then, its next run
- * restores them.
+ * While a pull is running, the user's changes may be in the stash. If the host is killed
+ * then, its next run restores them.
  */
 
 /** Why changes are still in the stash. */
@@ -44,8 +44,8 @@ export async function withPullNoted<T>(
 }
 
 /**
- * Restores changes from interrupted pulls. Once a window connects, notifies it of changes that are still in
- * the stash.
+ * Restores changes from interrupted pulls. Once a window connects, notifies it of changes
+ * that are still in the stash.
  */
 export async function recoverInterruptedPulls(
   { store, events, log }: HostContext,

@@ -93,8 +93,8 @@ async function takeBackTurns(
 }
 
 /**
- * Whether someone else has written to a file after the agent did. If the file was deleted since, nothing can
- * be lost.
+ * Whether someone else has written to a file after the agent did. If the file was
+ * deleted since, nothing can be lost.
  */
 async function hasOthersWork(
   folder: string,

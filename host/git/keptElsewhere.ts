@@ -23,8 +23,8 @@ export async function isPlainClone(folder: string): Promise<boolean> {
 }
 
 /**
- * Whether there are uncommitted changes. Includes new files and changes in submodules, which the user's
- * settings may hide.
+ * Whether there are uncommitted changes. Includes new files and changes in submodules, which
+ * the user's settings may hide.
  */
 export async function hasChanges(folder: string): Promise<boolean> {
   const status = ['status', '--porcelain', '--untracked-files=normal', '--ignore-submodules=none']
@@ -86,8 +86,8 @@ async function listRemoteTips(folder: string): Promise<string> {
 }
 
 /**
- * Whether a branch can be deleted without loss, because other branches contain its commits or a merge has
- * taken over its changes.
+ * Whether a branch can be deleted without loss, because other branches contain its commits or a
+ * merge has taken over its changes.
  */
 export async function isKeptElsewhere(folder: string, branch: string): Promise<boolean> {
   const own = `refs/heads/${branch}`

@@ -17,8 +17,9 @@ import { listWorktrees } from './worktrees.ts'
 type Kind = OnlyHere['kind']
 
 /**
- * Returns what would be lost with a checkout because nothing else has it. Every merge, deletion and experiment decides by this
- * list, so that none overlooks a kind. Commits are not in it: removing a worktree leaves a branch for them.
+ * Returns what would be lost with a checkout because nothing else has it. Every
+ * merge, deletion and experiment decides by this list, so that none overlooks a
+ * kind. Commits are not in it: removing a worktree leaves a branch for them.
  */
 export async function listOnlyHere(folder: string, kinds: readonly Kind[] = KINDS): Promise<OnlyHere[]> {
   const repository = await requireRepository(folder)
@@ -53,7 +54,10 @@ async function listUncommitted(root: string): Promise<string[]> {
   })
 }
 
-/** Submodules with changes that `git status` of the project doesn't report, or that no commit of the project can contain. */
+/**
+ * Submodules with changes that `git status` of the project
+ * doesn't report, or that no commit of the project can contain.
+ */
 async function listHiddenSubmodules({ root }: Repository): Promise<string[]> {
   const reported = new Set(await listUncommitted(root))
   return (await listChangedSubmodules(root, { withNewFiles: true })).filter((path) => !reported.has(path))
@@ -103,8 +107,8 @@ async function withOwnWork(root: string, repositories: readonly string[]): Promi
 }
 
 /**
- * Adding an inner repository that is no submodule commits only a link to it, and no other checkout gets its files. Git doesn't
- * list those files either once the .git folder is gone.
+ * Adding an inner repository that is no submodule commits only a link to it, and no other checkout gets its
+ * files. Git doesn't list those files either once the .git folder is gone.
  */
 async function listLinked(root: string): Promise<string[]> {
   const submodules = await readForeignText(join(root, '.gitmodules')).catch(() => '')

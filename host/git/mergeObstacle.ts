@@ -3,9 +3,9 @@ import { requireRepository } from './repository.ts'
 import { changesBetween } from './restoreFiles.ts'
 
 /**
- * Returns git's refusal of a merge that local changes are in the way of. Git itself notices them late, after it has begun, and
- * then clears the folder by a hard reset: changes to files that it was told to overlook are gone, and new files in a folder that
- * replaced a tracked file.
+ * Returns git's refusal of a merge that local changes are in the way of. Git itself notices them late, after
+ * it has begun, and then clears the folder by a hard reset: changes to files that it was told to overlook are
+ * gone, and new files in a folder that replaced a tracked file.
  */
 export async function findMergeObstacle(folder: string, theirs: string): Promise<GitResult | undefined> {
   const { root } = await requireRepository(folder)

@@ -47,8 +47,8 @@ type MergeToSource = {
 }
 
 /**
- * Merges a worktree's branch into the branch that it was created from. If there are conflicts, the merge is
- * undone.
+ * Merges a worktree's branch into the branch that it was created from. If there are
+ * conflicts, the merge is undone.
  */
 export async function mergeToSource(
   folder: string,
@@ -121,9 +121,9 @@ async function describeObstacle(worktreeFolder: string, { kind, paths }: OnlyHer
 }
 
 /**
- * Lists submodules with unpushed commits that the merge would refer to. A worktree has its own repositories
- * for its submodules, and these are deleted with it. The source branch would then refer to commits that no
- * longer exist.
+ * Lists submodules with unpushed commits that the merge would refer to. A worktree has its own
+ * repositories for its submodules, and these are deleted with it. The source branch would then refer to
+ * commits that no longer exist.
  */
 async function listUnpushedSubmodules(checkout: string, worktreeFolder: string, branch: string) {
   const { root, gitDir } = await requireRepository(worktreeFolder)
@@ -265,8 +265,8 @@ export async function finishMerge(
 
 async function merge(folder: string, branch: string): Promise<GitResult> {
   const remote = (await hasBranch(folder, branch)) ? undefined : await findRemoteBranch(folder, branch)
-  // Git would prefer a tag with the same name. Only use the full name if necessary, because it appears in the
-  // commit's message.
+  // Git would prefer a tag with the same name. Only use the full name if necessary, because it
+  // appears in the commit's message.
   const isTagToo = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/tags/${branch}`])
   const name = remote ?? (isTagToo ? `refs/heads/${branch}` : branch)
   // The user's settings may ask for a merge without a commit, or one that leaves local changes in the stash.

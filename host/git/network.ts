@@ -94,14 +94,14 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   const source = await sourceOfPull(folder, branch, options.remote)
   const fetched = options.fetchedFor === branch ? source.tracked : undefined
   if (fetched?.behind === 0) return
-  // The user's settings may enable autostash. Git's own implementation loses what no stash includes (see
-  // `setChangesAside`).
+  // The user's settings may enable autostash. Git's own implementation loses what no stash
+  // includes (see `setChangesAside`).
   const isSetAside =
     options.preserveLocalChanges ||
     (options.preserveForRebase && fetched?.ahead !== 0) ||
     (await isSet(folder, options.rebase ? 'rebase.autoStash' : 'merge.autoStash'))
-  // Git refuses a pull during an unfinished merge. Undoing it would also discard the conflicts that the user
-  // has resolved so far.
+  // Git refuses a pull during an unfinished merge. Undoing it would also discard the conflicts that
+  // the user has resolved so far.
   const wasUnfinished = (await unfinishedCommand(folder)) !== undefined
   const stash = isSetAside ? await setChangesAside(folder, 'Changes before a pull') : undefined
   try {
@@ -121,8 +121,8 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
 }
 
 /**
- * Restores the stashed changes, or throws. Telling the user where the changes are is more important than any
- * other error.
+ * Restores the stashed changes, or throws. Telling the user where the changes are is more
+ * important than any other error.
  */
 async function requireChangesBack(folder: string, stash: string): Promise<void> {
   const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
@@ -179,8 +179,8 @@ async function refuseFormerMain(folder: string, branch: string, remote: string):
   const isThere = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `${place}/${branch}`])
   // Nothing has been pushed to the empty repository yet.
   if (isThere || !(await git(folder, ['for-each-ref', '--count=1', `${place}/`]))) return
-  // If the repository was emptied and only another branch pushed since, it has no main branch, or still uses
-  // this name.
+  // If the repository was emptied and only another branch pushed since, it has no main
+  // branch, or still uses this name.
   const head = await git(folder, ['ls-remote', '--symref', '--', remote, 'HEAD'])
   if (head === '' || head.startsWith(`ref: refs/heads/${branch}\t`)) return
   const sentence = `The main branch of ${remote} isn't called "${branch}" any more. Switch to the new one. To push this one beside it, run git remote set-head ${remote} --auto in a terminal first.`
@@ -217,12 +217,12 @@ async function pullBranch(
   try {
     const obstacle = rebase ? undefined : await findMergeObstacle(folder, ref)
     if (obstacle) throw new GitFailure(['pull'], obstacle)
-    // Avoid a second request to the remote, since some users have to confirm each use of their key. A real
-    // pull is only needed to merge diverged branches, because Git then needs to know the source, and to
-    // update submodules.
+    // Avoid a second request to the remote, since some users have to confirm each use of their key.
+    // A real pull is only needed to merge diverged branches, because Git then needs to know the
+    // source, and to update submodules.
     if (fetched?.ahead === 0 && !(await isSet(folder, 'submodule.recurse'))) {
-      // Git would refuse to pull from the folder itself if it belongs to another user, even if the user has
-      // allowed it.
+      // Git would refuse to pull from the folder itself if it belongs to another user,
+      // even if the user has allowed it.
       command.push('merge', '--progress', '--ff-only', fetched.ref)
     } else {
       const how = ['--progress', '--no-edit', HOW[`${rebase}`]]
@@ -272,8 +272,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
   if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
-  // A branch that tracks a local one needs an upstream: otherwise, pushed commits would still count as ahead.
-  // A URL can't be tracked.
+  // A branch that tracks a local one needs an upstream: otherwise, pushed commits would still count as
+  // ahead. A URL can't be tracked.
   const setUpstream =
     !set.isAddress && ((options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch)))
   // A branch may track another name, such as main. The user's settings then decide where it is pushed.
@@ -282,14 +282,14 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${theirs}`]
   try {
     const upstream = setUpstream ? ['--set-upstream'] : []
-    // A mirror would push all branches, and delete those of others. Git also refuses to push a single branch
-    // to it.
+    // A mirror would push all branches, and delete those of others. Git also refuses
+    // to push a single branch to it.
     const single = set.isAddress ? [] : ['-c', `remote.${remote}.mirror=false`]
     await git(folder, [...single, 'push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
-    // Without such settings, Git refuses. The branch was created from another one, so push it under its own
-    // name.
+    // Without such settings, Git refuses. The branch was created from another one,
+    // so push it under its own name.
     if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed))
       return push(folder, { remote: 'origin', branch, setUpstream: true })
     if (isBehind(error) && (await isRewritten(folder, branch))) throw rewritten(error.printed)
@@ -304,8 +304,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
 
 type PushSettings = {
   /**
-   * The remote that is configured for pushes, for this branch or in general, or else the one that the branch
-   * tracks.
+   * The remote that is configured for pushes, for this branch or in general, or else
+   * the one that the branch tracks.
    */
   to: string
   isForPushes: boolean
@@ -323,8 +323,8 @@ async function readPushSettings(folder: string, branch: string, tracking: string
     .trimEnd()
     .split('\0')
   const merge = await readFollowed(folder, branch)
-  // Only its author can push to a pull request. Pushed as a new branch, the commits would only seem to be
-  // part of it.
+  // Only its author can push to a pull request. Pushed as a new branch, the commits
+  // would only seem to be part of it.
   if (/^refs\/(?!heads\/)/.test(merge)) throw new HostError(409, 'foreign_pull_request', FOREIGN)
   const remotes = await readRemotes(await requireRepository(folder))
   const isKnown = remotes.some(({ name }) => name === to)
@@ -427,8 +427,8 @@ export async function fetchForSync(folder: string, remote: string | undefined): 
 const PUSH_START_MS = 3000
 
 /**
- * Pulls and pushes. Resolves as soon as the push no longer needs the checkout, because a hook may run tests
- * for minutes before it.
+ * Pulls and pushes. Resolves as soon as the push no longer needs the checkout, because a hook may run
+ * tests for minutes before it.
  */
 export async function sync(
   folder: string,

@@ -30,14 +30,14 @@ const DIFF = [
 export const HERE = ['--', '.'] as const
 
 /**
- * The whole repository except this folder. Users of the project don't see changes outside, and someone may be
- * working on them.
+ * The whole repository except this folder. Users of the project don't see changes outside, and
+ * someone may be working on them.
  */
 export const OUTSIDE = [':/', ':(exclude).'] as const
 
 /**
- * Returns the changed files below a folder, with relative paths and line counts. Doesn't include untracked
- * files.
+ * Returns the changed files below a folder, with relative paths and line counts.
+ * Doesn't include untracked files.
  */
 export async function readChanges(folder: string, { staged, among, signal }: Options): Promise<Changes> {
   // Compares files with conflicts with our side.
@@ -59,8 +59,8 @@ const ONLY_NAMED = ['-c', 'core.preloadIndex=false'] as const
 const MAX_NAMED_CHARACTERS = 16_000
 
 /**
- * Parses the output of `git diff --raw --numstat -z`: first the list of changes, then the line counts of each
- * file.
+ * Parses the output of `git diff --raw --numstat -z`: first the list of changes, then
+ * the line counts of each file.
  */
 function parseChanges(output: string, staged: boolean): Changes {
   const files = new Map<string, GitFileChange>()

@@ -13,8 +13,8 @@ type Place = { folder: string; location: ProjectLocation; signal?: AbortSignal |
 type File = { filePath: string; staged: boolean }
 
 /**
- * Options for diffs that viewers can parse, whatever prefixes, colours or programs the user's settings ask
- * for.
+ * Options for diffs that viewers can parse, whatever prefixes, colours or programs
+ * the user's settings ask for.
  */
 const DIFF = [
   // Git would leave out submodules with nothing but new files, which its status lists.
@@ -46,8 +46,8 @@ export async function readDiff(
 }
 
 /**
- * Whether our side has the file. Otherwise it is new, or in conflict because our side has deleted it and the
- * other has changed it.
+ * Whether our side has the file. Otherwise it is new, or in conflict because our side has deleted it
+ * and the other has changed it.
  */
 async function hasOurVersion(folder: string, filePath: string): Promise<boolean> {
   const versions = await git(folder, [LITERAL, 'ls-files', '--stage', '-z', '--', filePath])

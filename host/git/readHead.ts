@@ -33,9 +33,9 @@ export async function readTracking(folder: string, branch: string): Promise<Head
 }
 
 /**
- * Counts the commits that a push would send. `ahead` is too high for branches that are pushed elsewhere: to a
- * fork while they track the original, or under their own name while they track the branch that they were
- * created from.
+ * Counts the commits that a push would send. `ahead` is too high for branches that are pushed
+ * elsewhere: to a fork while they track the original, or under their own name while they track the
+ * branch that they were created from.
  */
 export async function countUnpushed(folder: string, { branch, tracking, ahead }: Head, remotes: number) {
   if (ahead === 0 || (remotes === 1 && tracking.endsWith(`/${branch}`))) return ahead

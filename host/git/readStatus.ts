@@ -75,8 +75,8 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
 }
 
 /**
- * Starting Git takes longer than most comparisons, so it only compares files that the summary lists as
- * changed.
+ * Starting Git takes longer than most comparisons, so it only compares files that
+ * the summary lists as changed.
  */
 async function readWithCounts(
   folder: string,
@@ -132,9 +132,9 @@ const NOT_A_REPOSITORY: GitStatusEntry = {
 }
 
 /**
- * Describes an unfinished merge. Conflicts can also come from changes that were restored after a merge, and a
- * rebase may stop with some. To the user, this is all the same: files to resolve, a commit, and a way to
- * abort.
+ * Describes an unfinished merge. Conflicts can also come from changes that were restored after
+ * a merge, and a rebase may stop with some. To the user, this is all the same: files to
+ * resolve, a commit, and a way to abort.
  */
 async function mergeState(
   folder: string,

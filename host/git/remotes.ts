@@ -13,20 +13,20 @@ type Remote = {
   /** The complete URL, if `url` starts with a short form from the user's settings, such as `gh:`. */
   fullUrl?: string
   /**
-   * The repository for pull requests that the user has chosen in `gh`: `base` for this one, or the name of
-   * another.
+   * The repository for pull requests that the user has chosen in `gh`: `base` for this
+   * one, or the name of another.
    */
   ghResolved?: string
   /**
-   * Whether fetches overwrite the user's own branches, as after `git clone --mirror`. Unpushed commits would
-   * be lost.
+   * Whether fetches overwrite the user's own branches, as after `git clone --mirror`.
+   * Unpushed commits would be lost.
    */
   isMirror?: boolean
 }
 
 /**
- * Reads the remotes from the repository's settings file. Calling Git would take a good part of the time for a
- * status.
+ * Reads the remotes from the repository's settings file. Calling Git would take a good
+ * part of the time for a status.
  */
 export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> {
   const settings = await readForeignText(join(commonDir, 'config')).catch(() => '')
@@ -102,8 +102,8 @@ export function describeRemote({ name, url: written, fullUrl: url = written }: R
   const { path } = repository
   const named = new URL(repository.host).hostname
   const reached = /^https?:/i.test(url) ? named : sshHostname(named)
-  // The SSH settings may resolve the name of a company's own forge to an IP address, which isn't worth
-  // showing.
+  // The SSH settings may resolve the name of a company's own forge to an IP
+  // address, which isn't worth showing.
   const hostname = PLATFORMS.some(([, pattern]) => pattern.test(reached)) ? reached : named
   const host = repository.host.replace(named, hostname)
   const cut = path.lastIndexOf('/')

@@ -2,8 +2,8 @@ import { git } from './git.ts'
 import { HERE } from './readChanges.ts'
 
 /**
- * Returns the path that a renamed file has in the last commit. Clients identify such a file by its new path
- * only.
+ * Returns the path that a renamed file has in the last commit. Clients identify such
+ * a file by its new path only.
  */
 export async function stagedRenameSource(folder: string, path: string): Promise<string | undefined> {
   // Git only detects a rename if it compares both paths, so the search can't be limited to one.

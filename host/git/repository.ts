@@ -51,8 +51,8 @@ export async function findCheckout(root: string): Promise<Checkout | undefined> 
     return Buffer.from('.')
   })
   const commonDir = resolve(gitDir, asPath(shared))
-  // Git fails if a `.git` file leads nowhere, but continues in the parent folder if a `.git` folder isn't a
-  // repository.
+  // Git fails if a `.git` file leads nowhere, but continues in the parent folder if a
+  // `.git` folder isn't a repository.
   if (gitDir === path && !(await isRepository(gitDir, commonDir))) return undefined
   isMisread ||= !isUtf8(shared)
   return { root, gitDir, commonDir, ...(isMisread && { isMisread: true as const }) }
@@ -89,8 +89,8 @@ function readLink(path: string, link: Buffer): string | undefined {
 }
 
 /**
- * Parses the path exactly like Git does: a name may end with a space, and a folder without it may exist as
- * well.
+ * Parses the path exactly like Git does: a name may end with a space, and a folder
+ * without it may exist as well.
  */
 const asPath = (text: Buffer) =>
   text
@@ -99,9 +99,9 @@ const asPath = (text: Buffer) =>
     .replace(/\0[^]*$/, '')
 
 /**
- * Whether Git accepts the folder as a repository. This must match Git's own rules, because settings are
- * checked before Git uses them (`repositoryPrograms.ts`). Checking another folder's settings would be
- * useless.
+ * Whether Git accepts the folder as a repository. This must match Git's own rules, because
+ * settings are checked before Git uses them (`repositoryPrograms.ts`). Checking another
+ * folder's settings would be useless.
  */
 async function isRepository(gitDir: string, commonDir: string): Promise<boolean> {
   const checks = [

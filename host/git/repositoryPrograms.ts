@@ -10,8 +10,8 @@ import { MAX_GIT_FILE_BYTES, findCheckout, findRepository, misread, type Reposit
 
 /*
  * Finds the programs that Git would start because of a repository's own settings. Clones don't bring
- * settings, but repositories that were unpacked or copied do. These programs don't run until the user has
- * reviewed and allowed them.
+ * settings, but repositories that were unpacked or copied do. These programs don't run until the user
+ * has reviewed and allowed them.
  */
 
 export type RepositoryProgram = {
@@ -261,8 +261,8 @@ function reachingCommand(key: string, value: string): string | undefined {
     value.startsWith('ext::')
   )
     return value.slice(5)
-  // The setting may contain only the start of `ext::`, and the URL the rest. This works if the user allows
-  // such URLs everywhere.
+  // The setting may contain only the start of `ext::`, and the URL the rest. This works if the user
+  // allows such URLs everywhere.
   const base = /^url\.(.*)\.(push)?insteadof$/s.exec(key)?.[1]
   if (base?.startsWith('ext::')) return base.slice(5)
   if (base !== undefined && 'ext::'.startsWith(base)) return `${key}=${value}`

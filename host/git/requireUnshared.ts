@@ -8,10 +8,10 @@ import { HostError } from '../http/hostError.ts'
 import { findWorktree } from './worktrees.ts'
 
 /**
- * Throws if a worktree that is about to be removed is used by others. A project may be only a part of its
- * repository, but the whole worktree is removed. Threads of another project may use another part of it, or
- * the worktree may have been opened as a project itself. Returns the threads that are removed together with
- * the worktree.
+ * Throws if a worktree that is about to be removed is used by others. A project may be only a part of
+ * its repository, but the whole worktree is removed. Threads of another project may use another part
+ * of it, or the worktree may have been opened as a project itself. Returns the threads that are
+ * removed together with the worktree.
  */
 export async function requireUnshared(
   { catalog }: HostContext,
@@ -24,8 +24,8 @@ export async function requireUnshared(
     ...catalog.projects().map(({ location }) => locationHostPath(location)),
     ...catalog.threads().flatMap(({ worktreePath }) => worktreePath ?? []),
   ])
-  // Compare real paths, since users may have opened a folder through a link. If a folder doesn't respond,
-  // compare its name.
+  // Compare real paths, since users may have opened a folder through a link. If a folder
+  // doesn't respond, compare its name.
   const isThere = async (place: string) =>
     isInside(root, found.get(place) === 'there' ? await realpath(place).catch(() => place) : place)
 

@@ -6,8 +6,8 @@ import { git, LITERAL } from './git.ts'
 import { snapshotFolder, withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 
 /**
- * Restores the folder's files from a snapshot, or only the given ones. Doesn't change ignored files, the
- * index or branches.
+ * Restores the folder's files from a snapshot, or only the given ones. Doesn't change ignored
+ * files, the index or branches.
  */
 export async function restoreFiles(
   folder: string,
@@ -54,8 +54,8 @@ export async function changesToRestore(
 }
 
 /**
- * Returns the files below the folder that differ between two trees. `isGone` is set if the second tree lacks
- * the file.
+ * Returns the files below the folder that differ between two trees. `isGone` is set if
+ * the second tree lacks the file.
  */
 export async function changesBetween(
   folder: string,

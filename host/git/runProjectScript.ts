@@ -15,8 +15,8 @@ type Options = {
 }
 
 /**
- * Runs a project's script and returns whether it succeeded. Except on Windows, scripts run in bash, whatever
- * the user's shell is.
+ * Runs a project's script and returns whether it succeeded. Except on Windows, scripts run in bash,
+ * whatever the user's shell is.
  */
 export function runProjectScript(script: string, options: Options): Promise<boolean> {
   const { cwd, limitMs, windowsShellPath, signal, onOutput } = options

@@ -15,8 +15,8 @@ import { withPrivateIndex } from './snapshotFolder.ts'
 
 /*
  * Safety copies of work that is about to be deleted. Each copy is a commit in the format of a stash, so `git
- * stash apply` restores it in any checkout of the repository. It isn't on any branch, and the name of its ref
- * contains its expiry date.
+ * stash apply` restores it in any checkout of the repository. It isn't on any branch, and the name of its
+ * ref contains its expiry date.
  */
 
 export type SafetyCopy = {
@@ -24,8 +24,8 @@ export type SafetyCopy = {
   /** The day on which the copy expires, such as 2027-01-31. */
   until: string
   /**
-   * Changed and new files that aren't in the copy, because they are very large or unreadable. Folders end
-   * with a slash.
+   * Changed and new files that aren't in the copy, because they are very large or
+   * unreadable. Folders end with a slash.
    */
   leftOut: string[]
 }
@@ -41,8 +41,8 @@ const MAX_NEW_BYTES = 1000 * MB
 /** Installed dependencies. Left out even if they count as new files because nobody has ignored them yet. */
 const DEPENDENCIES = /(^|\/)(node_modules|bower_components)\//
 /**
- * Larger ignored files are mostly build results. Settings and keys, which exist nowhere else, are small and
- * few.
+ * Larger ignored files are mostly build results. Settings and keys, which exist
+ * nowhere else, are small and few.
  */
 const MAX_IGNORED_BYTES = MB
 const MAX_IGNORED_IN_FOLDER = 50
@@ -71,8 +71,8 @@ const followers = new Set<Follower>()
 const follower = () => [...followers].at(-1)
 
 /**
- * Registers the functions that remember repositories with copies, and notify the user. Returns a function
- * that removes them.
+ * Registers the functions that remember repositories with copies, and notify the user. Returns
+ * a function that removes them.
  */
 export function followCopiesBy(next: Follower): () => void {
   followers.add(next)
@@ -209,8 +209,8 @@ const referenceOf = ({ commit, until }: SafetyCopy) => `${REFERENCES}${until}/${
 const inClearingQueue = createKeyedQueue()
 
 /**
- * Deletes expired copies in a repository, given the path that `noteRepository` was called with. Git frees the
- * space at its next cleanup.
+ * Deletes expired copies in a repository, given the path that `noteRepository` was called with. Git frees
+ * the space at its next cleanup.
  */
 export async function clearOldCopies(commonDir: string): Promise<void> {
   // The repository may be on a disk that is reconnected later.
@@ -231,8 +231,8 @@ const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 const MAX_NAMED = 100
 
 /**
- * Finds the uncommitted work in a folder. Doesn't look outside of it, since some users have their whole home
- * folder in a repository.
+ * Finds the uncommitted work in a folder. Doesn't look outside of it, since some users have their whole
+ * home folder in a repository.
  */
 async function findWork(
   folder: string,
@@ -309,8 +309,8 @@ async function findWork(
 }
 
 /**
- * Whether a push to one of the remotes publishes all refs, including safety copies. Ignored files often
- * contain keys.
+ * Whether a push to one of the remotes publishes all refs, including safety copies.
+ * Ignored files often contain keys.
  */
 async function hasMirror(folder: string): Promise<boolean> {
   const args = ['config', '--get-regexp', String.raw`^remote\..*\.(mirror|push)$`]
@@ -346,8 +346,8 @@ async function smallFolder(root: string, folder: string): Promise<string[]> {
 }
 
 /**
- * Returns the folder of the main checkout if `root` is a worktree. New worktrees get copies of its ignored
- * files.
+ * Returns the folder of the main checkout if `root` is a worktree. New worktrees get
+ * copies of its ignored files.
  */
 function mainRootOf({ root, commonDir }: Pick<Repository, 'root' | 'commonDir'>): string | undefined {
   const main = dirname(commonDir)

@@ -49,8 +49,8 @@ function takeSnapshot(
     for (const [index, path] of newFiles.entries()) {
       const stats = findFile(folder, path, maxNewFileBytes)
       if (stats) found.set(path, stats)
-      // Checking synchronously is three times as fast as awaiting each file, but must not block the host for
-      // thousands of files.
+      // Checking synchronously is three times as fast as awaiting each file, but must not block the
+      // host for thousands of files.
       if (index % 500 === 499) await nextTurn()
     }
     const later = await Promise.all(Array.from(found, ([path, { ctimeMs }]) => isOfLater(path, ctimeMs)))
@@ -66,8 +66,8 @@ function takeSnapshot(
 }
 
 /**
- * Runs work with a copy of the index, so that the user's own doesn't change. The copy already contains the
- * state of most files.
+ * Runs work with a copy of the index, so that the user's own doesn't change. The copy already
+ * contains the state of most files.
  */
 export async function withPrivateIndex<T>(
   folder: string,
@@ -87,8 +87,8 @@ export async function withPrivateIndex<T>(
 }
 
 /**
- * Copies the index with its modification time. Git considers a file unchanged if it is older than the index
- * and has the same size.
+ * Copies the index with its modification time. Git considers a file unchanged if it is older than the
+ * index and has the same size.
  */
 async function copyIndex(from: string, to: string): Promise<void> {
   const { atime, mtimeMs } = await stat(from)
@@ -105,8 +105,8 @@ function findFile(folder: string, path: string, maxBytes: number): Stats | undef
     const found = lstatSync(place)
     if (found.isSymbolicLink()) return found
     if (!found.isFile() || found.size > maxBytes) return undefined
-    // A single unreadable file, as containers leave them, would make Git fail. But callers that want all
-    // files must get this error.
+    // A single unreadable file, as containers leave them, would make Git fail. But callers that want
+    // all files must get this error.
     if (maxBytes < Infinity) accessSync(place, constants.R_OK)
     return found
   } catch {

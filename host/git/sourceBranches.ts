@@ -10,8 +10,8 @@ type Options = { preferred?: string; readBranches?: () => Promise<BranchList> }
 export type SourceBranch = { sourceBranch?: string; commitsAhead?: number; sourceAhead?: number }
 
 /**
- * Returns the branch that a worktree's branch was created from and will be merged into, and how far the two
- * have diverged.
+ * Returns the branch that a worktree's branch was created from and will be merged into, and
+ * how far the two have diverged.
  */
 export async function readSourceBranch(
   folder: string,
@@ -41,8 +41,8 @@ async function* possibleSources(
 }
 
 /**
- * Returns undefined if one of the branches doesn't exist. This is only checked after Git has failed, to save
- * calls.
+ * Returns undefined if one of the branches doesn't exist. This is only checked after
+ * Git has failed, to save calls.
  */
 async function compare(
   folder: string,

@@ -19,8 +19,8 @@ import { listConflicts, unfinishedCommand } from './unfinished.ts'
 export const STASH_CONFLICTS =
   'Your stashed changes conflict with the pulled ones. Resolve the conflicts to finish.'
 /**
- * Names the stash by its commit: all worktrees share one list of stashes, and the newest may be another
- * agent's.
+ * Names the stash by its commit: all worktrees share one list of stashes, and the
+ * newest may be another agent's.
  */
 export function stillInStash(stash: string): string {
   const command = `git stash apply ${stash}`
@@ -32,28 +32,28 @@ export type StashOutcome = {
   reapplyConflicting?: boolean
   stashPreserved?: boolean
   /**
-   * The full id of the stash that still contains the changes. If a short id has no letters, Git interprets it
-   * as a position in the list.
+   * The full id of the stash that still contains the changes. If a short id has no letters, Git interprets
+   * it as a position in the list.
    */
   keptStash?: string
   /**
-   * Files that others have changed meanwhile. Only the user's changes to these are still in the stash; all
-   * others are restored.
+   * Files that others have changed meanwhile. Only the user's changes to these are still in the
+   * stash; all others are restored.
    */
   leftInStash?: string[]
 }
 
 /**
- * Runs changes to the list of stashes one after another, since all worktrees of a repository share it. Must
- * not be nested.
+ * Runs changes to the list of stashes one after another, since all worktrees of a repository
+ * share it. Must not be nested.
  */
 const inStashQueue = createKeyedQueue()
 const changeStashes = async <T>(folder: string, work: () => Promise<T>): Promise<T> =>
   inStashQueue((await requireRepository(folder)).commonDir, work)
 
 /**
- * Stashes all local changes, including new files. Returns the stash's commit, or undefined if there were no
- * changes.
+ * Stashes all local changes, including new files. Returns the stash's commit, or
+ * undefined if there were no changes.
  *
  * `git stash` would clear the folder with a hard reset. That also deletes what no stash contains: changes to
  * files that Git was told to ignore, and everything in a folder that has replaced a tracked file. This
@@ -75,8 +75,8 @@ export async function setChangesAside(folder: string, message: string): Promise<
   await storeStash(root, subject, stash)
   try {
     await git(root, ['read-tree', '-m', '-i', tree])
-    // After a refresh, Git compares the files with what was stored, and doesn't remove any that was written
-    // since.
+    // After a refresh, Git compares the files with what was stored, and doesn't
+    // remove any that was written since.
     await runGit(root, REFRESH)
     await git(root, moveTo(tree, base))
     await requireGone(root, base, tree)
@@ -89,8 +89,8 @@ export async function setChangesAside(folder: string, message: string): Promise<
 }
 
 /**
- * With `-q`, Git wouldn't report that another process has locked the index, and the command wouldn't be
- * retried.
+ * With `-q`, Git wouldn't report that another process has locked the index, and the
+ * command wouldn't be retried.
  */
 const REFRESH = ['update-index', '--refresh']
 
@@ -129,8 +129,8 @@ async function writeFilesTree(root: string, base: string, env: { GIT_INDEX_FILE:
   // Nested repositories end with a slash.
   const added = await list('ls-files', '--others', '--exclude-standard', '-z')
   await take(added.filter((path) => !path.endsWith('/')))
-  // Git restores deleted tracked files even over ignored files that have taken their place, so these must be
-  // stashed, too.
+  // Git restores deleted tracked files even over ignored files that have taken their place,
+  // so these must be stashed, too.
   const missing = await list('diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z', base)
   await take((await Promise.all(missing.map((path) => listInPlaceOf(root, path)))).flat())
   return (await git(root, ['write-tree'], { env })).trim()
@@ -298,8 +298,8 @@ async function commitStash(folder: string, { tree, base, staged, message }: Stas
 
 /**
  * Reduces a stash to the changes in one folder, and restores all others. Git can stash a single folder
- * itself, but not if it contains other repositories. Returns the new stash, or the original one if the other
- * changes can't be restored.
+ * itself, but not if it contains other repositories. Returns the new stash, or the original one if the
+ * other changes can't be restored.
  */
 export async function keepOnlyPart(folder: string, stash: string, part: string): Promise<string> {
   const [base, staged] = [`${stash}^1`, `${stash}^2`]
@@ -351,8 +351,8 @@ export const listStashes = async (folder: string, format = '%H'): Promise<string
   (await git(folder, ['stash', 'list', `--format=${format}`])).split('\n').filter(Boolean)
 
 /**
- * Returns how Git starts the message of a stash. Before version 2.35, it omits everything up to the last
- * slash in the branch's name.
+ * Returns how Git starts the message of a stash. Before version 2.35, it omits everything up to the
+ * last slash in the branch's name.
  */
 const stashStarts = (branch: string) =>
   branch === ''
@@ -396,8 +396,8 @@ export async function findConflictingStash(folder: string): Promise<string | und
 }
 
 /**
- * Whether the stash still exists. Git can find its commit even after it was dropped, and would apply it
- * again.
+ * Whether the stash still exists. Git can find its commit even after it was
+ * dropped, and would apply it again.
  */
 export const isStashed = async (folder: string, stash: string): Promise<boolean> =>
   (await listStashes(folder)).includes(stash)

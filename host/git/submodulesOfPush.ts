@@ -6,8 +6,8 @@ import { isCommitPushed } from './keptElsewhere.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 
 /**
- * Returns the submodule commits that a push will refer to for the first time. Pushes the current branch by
- * default.
+ * Returns the submodule commits that a push will refer to for the first time. Pushes
+ * the current branch by default.
  */
 export async function linksToPush(folder: string, branch?: string): Promise<Map<string, string>> {
   const { root } = await requireRepository(folder)

@@ -38,9 +38,9 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
 }
 
 /**
- * Whether a checkout is complete although Git has failed. Git runs the post-checkout hook last, and exits
- * with the hook's code. Git LFS installs such a hook, which fails if LFS itself is missing. Notifies the user
- * of the failure.
+ * Whether a checkout is complete although Git has failed. Git runs the post-checkout hook last, and
+ * exits with the hook's code. Git LFS installs such a hook, which fails if LFS itself is missing.
+ * Notifies the user of the failure.
  */
 export async function hasOnlyHookFailed(place: string, failure: GitFailure): Promise<boolean> {
   const made = await findCheckout(place)
@@ -52,7 +52,7 @@ export async function hasOnlyHookFailed(place: string, failure: GitFailure): Pro
 }
 
 /**
- * Covers the messages of several versions of Git. The last one appears if a missing worktree is to be created
- * again in the same place.
+ * Covers the messages of several versions of Git. The last one appears if a missing worktree is to be
+ * created again in the same place.
  */
 const HELD = /(?:checked out|used by worktree) at '(.+)'|'(.+)' is a missing but already registered/

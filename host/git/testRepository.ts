@@ -55,8 +55,8 @@ export function testRepository(files: Record<string, string> = {}): TestFolder {
 }
 
 /**
- * Starts one host for all tests of a file. Afterwards, stops it and deletes the folders that the tests have
- * created.
+ * Starts one host for all tests of a file. Afterwards, stops it and deletes the folders
+ * that the tests have created.
  */
 export function hostForFolders() {
   let host: TestHost

@@ -71,8 +71,8 @@ async function isPatchPending(folder: string): Promise<boolean> {
 }
 
 /**
- * Continues a rebase or another sequence after a step was committed. A rebase only moves its branch after the
- * last step.
+ * Continues a rebase or another sequence after a step was committed. A rebase only moves
+ * its branch after the last step.
  */
 export async function goOnWithSequence(folder: string): Promise<void> {
   const command = await unfinishedSequence(folder)
@@ -89,8 +89,8 @@ export async function goOnWithSequence(folder: string): Promise<void> {
   const isOfPatches = existsSync(join(gitDir, 'rebase-apply'))
   if (command === 'am' && (await isPatchPending(folder))) {
     const resolved = await git(folder, ['ls-files', '--resolve-undo', '--', ':/'])
-    // A patch whose conflicts were resolved may have become empty, and can be skipped. Any other must not be
-    // skipped silently.
+    // A patch whose conflicts were resolved may have become empty, and can be skipped. Any other
+    // must not be skipped silently.
     if (resolved === '') throw new HostError(409, 'patch_pending', PATCH_PENDING)
   }
   // Git commits patches itself, so a patch that is already committed must be skipped.
@@ -160,8 +160,8 @@ function readAuthorScript(file: string): Record<string, string> {
 }
 
 /**
- * Returns options for the commit of a cherry-pick. Git always uses the author of the picked commit, and
- * refuses an empty name.
+ * Returns options for the commit of a cherry-pick. Git always uses the author of the picked
+ * commit, and refuses an empty name.
  */
 export async function authorOfPick(folder: string): Promise<string[]> {
   if ((await unfinishedCommand(folder)) !== 'cherry-pick' || (await isBetweenSteps(folder))) return []
@@ -172,8 +172,8 @@ export async function authorOfPick(folder: string): Promise<string[]> {
 }
 
 /**
- * Lists the conflicts in the whole checkout. If the project is only a part of it, paths outside start with
- * `../`.
+ * Lists the conflicts in the whole checkout. If the project is only a part of it,
+ * paths outside start with `../`.
  */
 export const listConflicts = async (folder: string): Promise<string[]> =>
   (await readVersions(folder, EVERYWHERE)).map(([path]) => path)
@@ -194,8 +194,8 @@ export async function describeConflictsOutside(
 }
 
 /**
- * Lists conflicts that nobody has resolved yet. Git still counts those that were resolved in the file, but
- * not staged.
+ * Lists conflicts that nobody has resolved yet. Git still counts those that were resolved
+ * in the file, but not staged.
  */
 export async function listOpenConflicts(folder: string): Promise<string[]> {
   return openAmong(await readConflicts(folder, HERE))
@@ -273,8 +273,8 @@ const openConflicts = (paths: readonly string[]) =>
   `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${paths.join('\n')}`
 
 /**
- * Throws if there are open conflicts. Call this before work that would be wasted, because the commit can't be
- * made.
+ * Throws if there are open conflicts. Call this before work that would be wasted,
+ * because the commit can't be made.
  */
 export async function refuseOpenConflicts(folder: string): Promise<void> {
   await reopenConflicts(folder)
@@ -283,8 +283,8 @@ export async function refuseOpenConflicts(folder: string): Promise<void> {
 }
 
 /**
- * Stages resolved conflicts, so that they can be committed. If any conflict is still open, changes nothing
- * and returns an explanation.
+ * Stages resolved conflicts, so that they can be committed. If any conflict is still open, changes
+ * nothing and returns an explanation.
  */
 export async function settleConflicts(folder: string): Promise<string | undefined> {
   await reopenConflicts(folder)
@@ -325,8 +325,8 @@ async function reopenConflicts(folder: string): Promise<void> {
 }
 
 /**
- * Returns a function that restores the current conflicts after they were marked as resolved. It doesn't
- * change the files.
+ * Returns a function that restores the current conflicts after they were marked as resolved.
+ * It doesn't change the files.
  */
 export async function rememberConflicts(folder: string): Promise<() => Promise<void>> {
   const place = await placeOfCommit(folder)
@@ -354,8 +354,8 @@ async function readConflicts(folder: string, place: readonly string[]): Promise<
 }
 
 /**
- * Returns each path with the numbers of its existing versions: 1 is the common ancestor, 2 and 3 are the two
- * sides.
+ * Returns each path with the numbers of its existing versions: 1 is the common
+ * ancestor, 2 and 3 are the two sides.
  */
 async function readVersions(folder: string, place: readonly string[]): Promise<[string, string][]> {
   const versions = new Map<string, string>()

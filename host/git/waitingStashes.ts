@@ -9,9 +9,9 @@ import { isStashed, putChangesBack } from './stash.ts'
 import { unfinishedCommand } from './unfinished.ts'
 
 /*
- * Restores changes that were stashed for a merge with conflicts once the merge is over. Usually, a client
- * ends the merge and restores them in the same request. But agents commit merges as well, and so do users in
- * a terminal.
+ * Restores changes that were stashed for a merge with conflicts once the merge is over. Usually, a
+ * client ends the merge and restores them in the same request. But agents commit merges as well,
+ * and so do users in a terminal.
  */
 
 type Waiting = { location: ProjectLocation; stash: string }
@@ -44,8 +44,8 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
     for (let quietLooks = 0; quietLooks < 2;) {
       await wait(LOOK_EVERY_MS, undefined, { signal: end.signal, ref: false })
       if (!isWaiting()) return
-      // If the merge was aborted to start a rebase instead, the stash must not be restored in the middle of
-      // that.
+      // If the merge was aborted to start a rebase instead, the stash must not be
+      // restored in the middle of that.
       const isOver = (await unfinishedCommand(folder)) === undefined && !hasAgentAtWork(folder)
       quietLooks = isOver ? quietLooks + 1 : 0
     }

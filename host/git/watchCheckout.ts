@@ -48,8 +48,8 @@ const SKIPPED = new Set(['.git', 'node_modules', '.venv', '__pycache__', '.DS_St
 const LOOK_AGAIN_MS = 1_000
 
 /**
- * Watches a checkout for changes. Ignored folders are left out, because they contain most files and change
- * most often.
+ * Watches a checkout for changes. Ignored folders are left out, because they contain most
+ * files and change most often.
  */
 export async function watchCheckout(folder: string, options: Options): Promise<CheckoutWatch> {
   // Start both at once, so that callers who request the status meanwhile share the same one.
@@ -67,8 +67,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     beginnings.push(
       new Promise((resolve) => {
         watcher.once('ready', () => {
-          // The initial scan takes a while, and reports no changes. Report the last one that it may have
-          // missed.
+          // The initial scan takes a while, and reports no changes. Report the last
+          // one that it may have missed.
           options.changed(what === 'branches' ? what : 'git', lastChangeIn(watcher, folder))
           resolve()
         })
@@ -105,8 +105,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     const how = FILE_CHANGES[event]
     if (how) options.fileChanged?.(path, how)
   })
-  // `.git` is ignored above, and the watches below don't notice if the folder that contains their files is
-  // moved.
+  // `.git` is ignored above, and the watches below don't notice if the folder that
+  // contains their files is moved.
   files.on('raw', (event: string, name: string | null) => {
     if (event === 'rename' && name === '.git') options.changed('branches')
   })
@@ -137,8 +137,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
       // Compare resolved paths, because the watcher uses slashes on Windows.
       start(shared, 'branches', (path) => !relative(own, path) || isLock(path))
     }
-    // The first build of a project creates ignored folders while the watch is running, and submodules may be
-    // added at any time.
+    // The first build of a project creates ignored folders while the watch is running, and
+    // submodules may be added at any time.
     files.on('all', (event, path) => {
       if (event !== 'addDir' && basename(path) !== '.gitmodules') return
       lookAgain ??= setTimeout(async () => {

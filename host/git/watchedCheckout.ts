@@ -9,13 +9,13 @@ import { watchCheckout, type CheckoutChange, type CheckoutWatch, type FileChange
 /** Builds and checkouts change many files at once, so the status is only read after a pause. */
 const QUIET_MS = 250
 /**
- * A status that is read before the watch is complete may have to be read again, so the first one waits a
- * little.
+ * A status that is read before the watch is complete may have to be read again, so
+ * the first one waits a little.
  */
 const FIRST_LOOK_MS = 1_500
 /**
- * How often to check a folder whose changes may be missed. Systems limit the number of watched folders, and
- * editors use many of them.
+ * How often to check a folder whose changes may be missed. Systems limit the number of watched folders,
+ * and editors use many of them.
  */
 const LOOK_ANYWAY_MS = 10_000
 /** Network folders and those inside WSL report no changes. */

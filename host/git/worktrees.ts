@@ -27,8 +27,8 @@ import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { withSecondLook } from './withSecondLook.ts'
 
 /**
- * A checkout of a repository. `root` is its top folder, and `path` the folder inside that corresponds to the
- * requested one.
+ * A checkout of a repository. `root` is its top folder, and `path` the folder inside that
+ * corresponds to the requested one.
  */
 export type Checkout = WorktreeInfo & { root: string }
 
@@ -131,8 +131,8 @@ export async function findWorktree(folder: string, path: string): Promise<Checko
 }
 
 /**
- * Returns the last branch of a worktree whose folder was deleted. Agents switch to branches of their own,
- * which only Git still knows.
+ * Returns the last branch of a worktree whose folder was deleted. Agents switch to branches of their
+ * own, which only Git still knows.
  */
 export async function findDeletedBranch(folder: string, path: string): Promise<string | undefined> {
   const records = (await git(folder, ['worktree', 'list', '--porcelain'])).split('\n\n')
@@ -318,8 +318,8 @@ function worktreeFolder(folder: string, commonDir: string, options: NewWorktree)
   // Use the name of the main checkout, even if the request comes from another worktree.
   const name = basename(commonDir) === '.git' ? basename(dirname(commonDir)) : basename(commonDir, '.git')
   const place = join(root, name)
-  // If the repositories themselves are in this folder, `place` is a checkout, whose tools would process every
-  // worktree inside.
+  // If the repositories themselves are in this folder, `place` is a checkout, whose tools would
+  // process every worktree inside.
   return existsSync(join(place, '.git')) ? `${place}-worktrees` : place
 }
 

@@ -96,8 +96,8 @@ it('answers at every path that the client asks', async () => {
   expect(paths.length).toBeGreaterThan(80)
   const unanswered: string[] = []
   for (const path of paths) {
-    // Sent without a token, so an existing path answers 401 or 405, and only a missing one "nothing at that
-    // path".
+    // Sent without a token, so an existing path answers 401 or 405, and only a
+    // missing one "nothing at that path".
     const answer = await (await fetch(host.address + path)).text()
     if (answer.includes('nothing at that path')) unanswered.push(path)
   }

@@ -1,14 +1,14 @@
 import type { Store } from '../store/openStore.ts'
 
 /**
- * Stores the answers of commands. A client that lost an answer sends the command again with the same id, and
- * must get the first answer instead of running the command twice. Failed commands leave no receipt, since
- * they changed nothing.
+ * Stores the answers of commands. A client that lost an answer sends the command again with the same
+ * id, and must get the first answer instead of running the command twice. Failed commands leave no
+ * receipt, since they changed nothing.
  */
 export type CommandReceipts = {
   /**
-   * Runs the command, or returns the stored answer of an earlier run. `commit` must be used for this command
-   * only.
+   * Runs the command, or returns the stored answer of an earlier run. `commit` must
+   * be used for this command only.
    */
   run(command: string | undefined, work: (commit: Commit) => unknown): Promise<unknown>
 }

@@ -19,12 +19,12 @@ const LATEST_QUESTION_MS = 60_000
 
 /**
  * Lets clients fetch the result of long-running requests later. A browser opens only six connections to a
- * host for all its windows, and each slow request would occupy one until it ends. Instead, the host answers
- * with an operation id after a second, publishes an event when the operation has ended, and the client then
- * asks for the outcome.
+ * host for all its windows, and each slow request would occupy one until it ends. Instead, the host
+ * answers with an operation id after a second, publishes an event when the operation has ended, and the
+ * client then asks for the outcome.
  *
- * Clients choose the operation id, so that they can also ask for the outcome when the connection broke before
- * any answer.
+ * Clients choose the operation id, so that they can also ask for the outcome when the
+ * connection broke before any answer.
  */
 export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
   const operations = new Map<string, Operation>()
@@ -60,8 +60,8 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
     const operation = operations.get(keyOf(session, operationId))
     if (operation) return answerNow(operation, operationId)
     const sentMsAgo = query.get('sentMsAgo')
-    // The client asks about a request that got no answer. That it never arrived is a valid result, not an
-    // error.
+    // The client asks about a request that got no answer. That it never arrived is
+    // a valid result, not an error.
     if (sentMsAgo !== null) {
       const knownForMs = Math.min(performance.now() - startedAt, KEPT_FOR_MS)
       if (query.has('judges')) return { knownForMs }

@@ -34,8 +34,8 @@ export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>)
   )
   return {
     ...route,
-    // The procedure's name is in the body, so until that is read, the limit can only depend on the session's
-    // scopes.
+    // The procedure's name is in the body, so until that is read, the limit can only
+    // depend on the session's scopes.
     size: ({ scopes }) => Math.max(...scopes.map((scope) => LARGEST_PAYLOADS.get(scope) ?? 0)),
     operation(body: z.output<typeof CallSchema>, session, length) {
       const name = requireAllowed(body.procedure, session)

@@ -8,8 +8,8 @@ export function numberOf(query: URLSearchParams, name: string): number | undefin
 }
 
 /**
- * Confirms to the client that the host respects its read limits. Returns undefined if the client didn't ask
- * for any.
+ * Confirms to the client that the host respects its read limits. Returns undefined if
+ * the client didn't ask for any.
  */
 export function readsCapability(query: URLSearchParams): { reads: typeof BOUNDED_READS } | undefined {
   const asked = query.get('reads')

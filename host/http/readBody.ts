@@ -26,8 +26,8 @@ export async function* readLimited(request: IncomingMessage, maxBytes: number): 
 }
 
 /**
- * Checks the announced size before reading. A sender that is refused midway would see a broken connection
- * instead of this error.
+ * Checks the announced size before reading. A sender that is refused midway would see a broken
+ * connection instead of this error.
  */
 export function refuseTooLarge(request: IncomingMessage, maxBytes: number): void {
   if (Number(request.headers['content-length']) > maxBytes) throw tooLarge()

@@ -5,8 +5,8 @@ import { tooLarge } from './readBody.ts'
 import type { Session } from './session.ts'
 
 /**
- * Validating a body with a million wrong values blocks the host for seconds, so view-only clients get a
- * limit.
+ * Validating a body with a million wrong values blocks the host for seconds, so
+ * view-only clients get a limit.
  */
 const MOST_VALUES_OF_VIEWERS = 20_000
 

@@ -9,15 +9,15 @@ export type HostNames = {
   /** Accepts only programs on this machine again. */
   close(): void
   /**
-   * Whether to answer the request: it must use an accepted name, and come from this machine unless other
-   * devices are allowed.
+   * Whether to answer the request: it must use an accepted name, and come from this machine
+   * unless other devices are allowed.
    */
   admits(request: IncomingMessage): boolean
   /** Whether other devices may connect. */
   isOpen(): boolean
   /**
-   * Called when access is limited to this machine again, so that connections from other devices can be
-   * closed.
+   * Called when access is limited to this machine again, so that connections from
+   * other devices can be closed.
    */
   onClosed(listener: () => void): void
 }

@@ -2,8 +2,8 @@ import type { IncomingMessage } from 'node:http'
 import { HostError } from './hostError.ts'
 
 /**
- * Parses the request's URL. Any website can make a browser send malformed ones, which must not crash the
- * host.
+ * Parses the request's URL. Any website can make a browser send malformed ones,
+ * which must not crash the host.
  */
 export function requestUrl({ url = '' }: IncomingMessage): URL {
   const address = `http://host${url}`

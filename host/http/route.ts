@@ -25,8 +25,8 @@ export type Route = {
   /** Omitted if the handler reads `bytes` itself. */
   body?: z.ZodType
   /**
-   * Whether to accept a request without a token, such as an image URL with a ticket. The handler then gets an
-   * empty session.
+   * Whether to accept a request without a token, such as an image URL with a ticket. The
+   * handler then gets an empty session.
    */
   admits?(query: URLSearchParams): boolean
   /**
@@ -50,9 +50,9 @@ export type RouteCall<Params, Body> = {
   /** Aborts when the client disconnects. */
   signal: AbortSignal
   /**
-   * Runs the writes and stores the command's receipt in one transaction, so that a repeated command finds
-   * both or neither, even after a crash. Without `commit`, the receipt is stored after the handler has
-   * returned.
+   * Runs the writes and stores the command's receipt in one transaction, so that a repeated
+   * command finds both or neither, even after a crash. Without `commit`, the receipt is stored
+   * after the handler has returned.
    */
   commit<T>(write: () => T): T
 }

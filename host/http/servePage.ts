@@ -93,8 +93,8 @@ async function findFile(
   try {
     const file = join(folder, decodeURIComponent(pathname))
     const stats = isInside(folder, file) ? await stat(file) : undefined
-    // Use the real path: on case-insensitive file systems, each spelling would otherwise get its own cache
-    // entry.
+    // Use the real path: on case-insensitive file systems, each spelling would
+    // otherwise get its own cache entry.
     return stats?.isFile() ? { file: await realpath(file), stats } : undefined
   } catch {
     // Missing, or not a valid file name.

@@ -102,8 +102,8 @@ function toPage<T>(
   let size = 0
   for (const row of rows) {
     size += Buffer.byteLength(row.record)
-    // Always include at least one row, even if it exceeds the limit: otherwise the client would never get
-    // past it.
+    // Always include at least one row, even if it exceeds the limit: otherwise the
+    // client would never get past it.
     if (records.length === limit || (records.length > 0 && size > maxBytes)) break
     records.push(JSON.parse(row.record) as T)
   }

@@ -9,8 +9,8 @@ export function isDiskFailure(error: unknown): boolean {
 }
 
 /**
- * Runs a write that may fail if the disk is full or read-only. For data that can be stored later or not at
- * all.
+ * Runs a write that may fail if the disk is full or read-only. For data that can
+ * be stored later or not at all.
  */
 export function writeIfRoom(write: () => void): void {
   try {
@@ -29,8 +29,8 @@ export function isDiskFull(error: unknown): boolean {
 }
 
 /**
- * Whether SQLite found the file damaged. Compares messages, since errors from reading several rows have no
- * code.
+ * Whether SQLite found the file damaged. Compares messages, since errors from
+ * reading several rows have no code.
  */
 export const isDamage = (error: unknown): boolean =>
   error instanceof Error && /^(?:database disk image is malformed|file is not a database)/.test(error.message)
@@ -39,8 +39,8 @@ export const DAMAGED =
   "A part of the host's data file is damaged and can't be read. End Quorvane there, and put a backup of quorvane.sqlite in its place."
 
 /**
- * Returns the error to show for a disk failure, or undefined for other errors. The failed request has changed
- * nothing.
+ * Returns the error to show for a disk failure, or undefined for other errors. The failed
+ * request has changed nothing.
  */
 export function explainDiskFailure(error: unknown): HostError | undefined {
   if (isDiskFull(error))

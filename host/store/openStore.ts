@@ -159,8 +159,8 @@ export function openStore(file: string, { onForeignLog, onDamage }: StoreEvents 
 }
 
 /**
- * Makes the database readable by its owner only, since the folder may be shared. SQLite creates the log with
- * the same permissions.
+ * Makes the database readable by its owner only, since the folder may be shared. SQLite creates the
+ * log with the same permissions.
  */
 function keepPrivate(file: string): void {
   // Don't open an existing file: closing it would release all locks that this process holds on it.
@@ -169,9 +169,9 @@ function keepPrivate(file: string): void {
 }
 
 /**
- * Moves a write-ahead log away that doesn't belong to this file. After a crash, SQLite would apply it even to
- * a backup that the user has put in the file's place. A database that was closed properly says in its header
- * that it has no log.
+ * Moves a write-ahead log away that doesn't belong to this file. After a crash, SQLite would apply it
+ * even to a backup that the user has put in the file's place. A database that was closed properly says in
+ * its header that it has no log.
  */
 function setAsideForeignLog(file: string): string | undefined {
   const log = `${file}-wal`

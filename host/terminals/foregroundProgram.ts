@@ -21,8 +21,8 @@ export async function foregroundProgram(shellPid: number): Promise<string | null
 async function foregroundGroup(pid: number): Promise<number> {
   if (process.platform !== 'linux')
     return Number((await run('ps', ['-o', 'tpgid=', '-p', String(pid)])).stdout)
-  // Minimal systems lack `ps`, or have one without this option. The fields follow the program's name, which
-  // is in parentheses.
+  // Minimal systems lack `ps`, or have one without this option. The fields follow the program's
+  // name, which is in parentheses.
   const stat = await readFile(`/proc/${pid}/stat`, 'utf8')
   return Number(stat.slice(stat.lastIndexOf(')')).split(' ')[6])
 }

@@ -51,8 +51,8 @@ export class OutputTail {
   }
 
   /**
-   * Returns the initial output for a new viewer. If old output was dropped, the rest starts at the beginning
-   * of a line.
+   * Returns the initial output for a new viewer. If old output was dropped, the rest
+   * starts at the beginning of a line.
    */
   readWholeLines(): { fromCursor: number; data: string } {
     const data = newestOutput(this.#chunks.join(''), this.#limit, this.#modes)

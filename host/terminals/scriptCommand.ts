@@ -4,9 +4,9 @@ import type { WindowsShell } from './windowsShells.ts'
 type ScriptCommand = { file: string; args: string[]; env?: Record<string, string>; isVerbatim?: boolean }
 
 /**
- * Runs each statement by itself, because PowerShell continues after a failed program, and older versions have
- * no option to change that. The script is passed in an environment variable, so that its quotes can't break
- * the command.
+ * Runs each statement by itself, because PowerShell continues after a failed program, and older
+ * versions have no option to change that. The script is passed in an environment variable, so that its
+ * quotes can't break the command.
  */
 const EACH_STATEMENT = [
   "$ErrorActionPreference = 'Stop'",

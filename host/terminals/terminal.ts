@@ -182,8 +182,8 @@ function keepToHost(pty: IPty): () => void {
 }
 
 /**
- * On Windows, node-pty reads the output in a worker thread, which it only stops for programs that it kills
- * itself.
+ * On Windows, node-pty reads the output in a worker thread, which it only stops for
+ * programs that it kills itself.
  */
 function endReader(pty: IPty): void {
   const { _agent: agent } = pty as IPty & { _agent?: { _conoutSocketWorker?: { dispose(): void } } }

@@ -32,8 +32,8 @@ function run(id: string, script: string) {
 const ended = (id: string) => expect.poll(() => exits.has(id)).toBe(true)
 
 /**
- * Simulates a window that follows a terminal like the client does: it renews its watch whenever output is
- * missing.
+ * Simulates a window that follows a terminal like the client does: it renews its
+ * watch whenever output is missing.
  */
 function viewer(id: string) {
   let text = ''

@@ -10,8 +10,8 @@ const testFolder = mkdtempSync(join(tmpdir(), 'quorvane-home-'))
 let host: TestHost
 let socket: TestSocket
 beforeAll(async () => {
-  // Use an empty home folder: killing a shell while it runs the developer's startup files could leave lock
-  // files behind.
+  // Use an empty home folder: killing a shell while it runs the developer's startup files
+  // could leave lock files behind.
   vi.stubEnv('HOME', testFolder)
   host = await startTestHost()
   socket = await host.client.connect()

@@ -46,8 +46,8 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
   signals.onRunInTerminal((run) => {
     const terminal = terminals.start(run.id, run.command, run)
     run.onStarted(terminal, () => watches.has(run.id))
-    // Makes windows renew their watch: they may still follow the thread's previous process, or have given up
-    // waiting for one.
+    // Makes windows renew their watch: they may still follow the thread's previous process, or
+    // have given up waiting for one.
     events.publish({ type: 'thread-reset', threadId: run.id })
     watches.started(run.id, terminal)
   })

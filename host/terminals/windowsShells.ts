@@ -32,8 +32,8 @@ export function chooseWindowsShell(shells: readonly WindowsShell[], chosenPath: 
 }
 
 /**
- * Set `needsPowerShell` if a PowerShell command will be typed into the terminal, whichever shell the user
- * prefers.
+ * Set `needsPowerShell` if a PowerShell command will be typed into the terminal,
+ * whichever shell the user prefers.
  */
 export function windowsTerminalShell(
   shells: readonly WindowsShell[],

@@ -42,8 +42,8 @@ export function createCiProcedures(host: HostContext): Procedure[] {
           read(`actions/${of}runs?per_page=${size}&page=${page + 1}`, RunsSchema),
         ),
       )
-      // A run that starts meanwhile shifts the pages, so the last run of one page may appear again on the
-      // next.
+      // A run that starts meanwhile shifts the pages, so the last run of one page
+      // may appear again on the next.
       const runs = new Map(pages.flatMap((page) => page.workflow_runs).map((run) => [run.id, run]))
       return { runs: [...runs.values()].slice(0, limit).map((run) => runRecord(run)) }
     }),
@@ -72,8 +72,8 @@ export function createCiProcedures(host: HostContext): Procedure[] {
     }),
     procedure('ghDispatchWorkflow', async ({ workflowId, ref, inputs, ...request }) => {
       const { read, rest } = await reach(request)
-      // `gh` follows no redirects for requests with a body, and the remote may still have the repository's
-      // former name.
+      // `gh` follows no redirects for requests with a body, and the remote may still have
+      // the repository's former name.
       const { full_name: repository, default_branch: usual } = await read('', RepositorySchema)
       const path = `repos/${repository}/actions/workflows/${workflowId}/dispatches`
       await rest(path, { method: 'POST', body: { ref: ref ?? usual, inputs } })

@@ -50,8 +50,8 @@ const GuideSchema = z.object({
 const MAX_EXCERPT_LINES = 40
 
 /**
- * Parses the agent's review guide. Excerpts are read from the diff itself, since the agent may misquote the
- * code.
+ * Parses the agent's review guide. Excerpts are read from the diff itself, since the
+ * agent may misquote the code.
  */
 export function readGuide(answer: string, diff: string): PrReviewGuide {
   // Models often add a code fence or a sentence around the JSON.

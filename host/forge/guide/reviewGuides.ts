@@ -22,8 +22,8 @@ type Stored = { guide: PrReviewGuide; headSha: string; diffHash: string }
 const LIMIT_MS = 5 * 60_000
 
 /**
- * Procedures for review guides of pull requests. Agents write the guides in the background, while clients
- * poll for the result.
+ * Procedures for review guides of pull requests. Agents write the guides in the background, while
+ * clients poll for the result.
  */
 export function createReviewGuideProcedures(
   host: HostContext,

@@ -37,9 +37,9 @@ const CREATE = `mutation($input: CreatePullRequestInput!) {
 const CreatedSchema = z.object({ createPullRequest: z.object({ pullRequest: SummarySchema }) })
 
 /**
- * Opens a pull request for a pushed branch, in the repository that it was pushed to or in the one that was
- * forked from. If the two branches already have an open pull request, returns that, so that a client which
- * lost the answer can retry.
+ * Opens a pull request for a pushed branch, in the repository that it was pushed to or in the one that
+ * was forked from. If the two branches already have an open pull request, returns that, so that a client
+ * which lost the answer can retry.
  */
 export async function createPullRequest(
   host: HostContext,
@@ -104,8 +104,8 @@ async function refuseUnseen(forge: ForgeReach, hasEarlier: boolean): Promise<voi
   // Some tokens may not read the fork's parent.
   const parent = await forge.findParent().catch(() => undefined)
   if (!parent) return
-  // If the clone has no remote for the original, earlier pull requests in the fork show that the user means
-  // the fork.
+  // If the clone has no remote for the original, earlier pull requests in the fork show
+  // that the user means the fork.
   if (parent.remote === forge.remote && hasEarlier) return
   // Compare the fork's current owner, since the remote may still contain the user's former name.
   if (parent.fork?.owner.toLowerCase() !== forge.account.login.toLowerCase()) return

@@ -19,8 +19,8 @@ type Wanted = {
   states?: ('OPEN' | 'CLOSED' | 'MERGED')[] | undefined
   branch?: string | undefined
   /**
-   * Reads only the first page, because the forge limits requests. Clients that poll look up missing pull
-   * requests by their branch.
+   * Reads only the first page, because the forge limits requests. Clients that poll look up missing
+   * pull requests by their branch.
    */
   isPoll?: boolean
 }

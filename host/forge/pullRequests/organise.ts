@@ -106,9 +106,9 @@ const RequestsSchema = z.object({
 type Reviewer = { id: string; team?: boolean | undefined }
 
 /**
- * Adds and removes reviewers. The forge can only remove one by replacing the whole list, so the remaining
- * ones are sent along. Additions use `union` instead, since replacing the list would drop teams that the
- * account can't see.
+ * Adds and removes reviewers. The forge can only remove one by replacing the whole list, so the
+ * remaining ones are sent along. Additions use `union` instead, since replacing the list would drop
+ * teams that the account can't see.
  */
 export async function requestReviewers(
   forge: ForgeReach,

@@ -24,8 +24,8 @@ import { viewedFiles } from './viewedFiles.ts'
 const FORGE_STATES = { open: 'OPEN', closed: 'CLOSED', merged: 'MERGED' } as const
 
 /**
- * Most operations have two names: `forge…` for clients that know a pull request's source, `gh…` for all
- * others.
+ * Most operations have two names: `forge…` for clients that know a pull request's
+ * source, `gh…` for all others.
  */
 export function createPullRequestProcedures(host: HostContext): Procedure[] {
   /** Registers the same operation under several names, and resolves the repository first. */
@@ -42,8 +42,8 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
   const viewed = (forge: ForgeReach, number: number) => viewedFiles(host.store, forge, number)
 
   /**
-   * Clients request the list for every project, so a project without a forge gets an empty one instead of an
-   * error.
+   * Clients request the list for every project, so a project without a forge gets an
+   * empty one instead of an error.
    */
   async function list(request: ForgeRequest, states?: ('OPEN' | 'CLOSED' | 'MERGED')[]) {
     const forge = await reachForge(host, request, true).catch((error: unknown) => {

@@ -28,8 +28,8 @@ export async function readDiff(forge: ForgeReach, number: number): Promise<strin
     state: string
     base: { ref: string; sha: string }
   }
-  // After a merge, the base branch contains the same changes, or may be deleted. Use the recorded base
-  // commit.
+  // After a merge, the base branch contains the same changes, or may be deleted.
+  // Use the recorded base commit.
   return diffByGit(forge, number, state === 'open' ? `refs/heads/${base.ref}` : base.sha)
 }
 

@@ -12,8 +12,8 @@ const ASK_AGAIN_MS = 10 * 60_000
 const known = new Map<string, { mayWrite: boolean | undefined; askedAt: number }>()
 
 /**
- * Keeps `isByMember` only for people who may push. Members of an organisation and invited collaborators may
- * have read access only.
+ * Keeps `isByMember` only for people who may push. Members of an organisation and invited
+ * collaborators may have read access only.
  */
 export async function hearWriters(forge: ForgeReach, seen: SeenPullRequest): Promise<SeenPullRequest> {
   const { pr, details, threads, viewer } = seen

@@ -69,8 +69,8 @@ const isHeard = (viewer: string) => (said: Pick<PrComment, 'author' | 'isByMembe
   said.isByMember === true || said.author.login === viewer
 
 /**
- * Drops trailing comments of bots, such as reports or thanks, which need no answer. Two bots could otherwise
- * answer each other forever.
+ * Drops trailing comments of bots, such as reports or thanks, which need no answer. Two bots could
+ * otherwise answer each other forever.
  */
 const untilLastPerson = (comments: readonly PrComment[]) =>
   comments.slice(0, comments.findLastIndex(({ author }) => !author.isBot) + 1)
@@ -104,8 +104,8 @@ const listUnsure = (seen: SeenPullRequest): Remark[] => [
 ]
 
 /**
- * The comments from before the watch. Each list is stored once, at the first check. Records of earlier
- * versions may lack one.
+ * The comments from before the watch. Each list is stored once, at the first check. Records of
+ * earlier versions may lack one.
  */
 export const listOld = (
   { oldRemarks, oldThreads }: Pick<StoredWatch, 'oldRemarks' | 'oldThreads'>,
@@ -256,8 +256,8 @@ const needsReview = ({ reviewDecision }: PrSummary) =>
   reviewDecision === 'CHANGES_REQUESTED' || reviewDecision === 'REVIEW_REQUIRED'
 
 /**
- * Returns what blocks the merge until the user acts. A missing review isn't an obstacle, since it only takes
- * time.
+ * Returns what blocks the merge until the user acts. A missing review isn't an
+ * obstacle, since it only takes time.
  */
 function findObstacle({ pr, details }: SeenPullRequest): string | undefined {
   const status = pr.mergeable === 'CONFLICTING' ? 'DIRTY' : pr.mergeStateStatus

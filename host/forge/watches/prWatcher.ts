@@ -47,8 +47,8 @@ type FixEnd = {
   fixError?: string | undefined
   failure?: string | undefined
   /**
-   * Whether the agent couldn't work for reasons unrelated to the task, such as a missing sign-in or an
-   * exhausted plan.
+   * Whether the agent couldn't work for reasons unrelated to the task, such as a missing
+   * sign-in or an exhausted plan.
    */
   couldNotWork?: boolean
   /** Whether the agent changed files. Missing if no thread was started. */
@@ -281,8 +281,8 @@ export function createPrWatcher(
           iterations: 0,
         },
       })
-      // A run also ends when the agent asks the user a question. Treat it as unfinished, since the answer may
-      // never come.
+      // A run also ends when the agent asks the user a question. Treat it as unfinished,
+      // since the answer may never come.
       return {
         fixError: end.status === 'failed' ? end.error : isSetupFailed ? SETUP_FAILED : undefined,
         failure: failureOf(end),
@@ -370,8 +370,8 @@ export function createPrWatcher(
     save(order: PrWatch): PrWatch {
       const before = records.find(order.projectId, order.prNumber)
       const { lastError } = before?.watch ?? {}
-      // If the user disables and re-enables the watch, keep its running agent, so that no second one starts
-      // in the same checkout.
+      // If the user disables and re-enables the watch, keep its running agent, so that no second one
+      // starts in the same checkout.
       const activeThreadId = fixes.get(keyOf(order))?.threadId ?? before?.watch.activeThreadId
       const watch = { ...order, ...(lastError && { lastError }), ...(activeThreadId && { activeThreadId }) }
       // Retry immediately, since the user may have signed in or chosen another agent.

@@ -16,8 +16,8 @@ export type StoredWatch = {
   /** Whether an agent was working on the branch at the last check. */
   wasInUse?: boolean | undefined
   /**
-   * For each reply under the user's account, whether the user wrote it rather than an agent. Missing before
-   * the first check.
+   * For each reply under the user's account, whether the user wrote it rather than an agent.
+   * Missing before the first check.
    */
   ownReplies?: Readonly<Record<string, boolean>>
   /** Ids of comments from before the first check, which may have been dealt with long ago. */
@@ -25,8 +25,8 @@ export type StoredWatch = {
   /** The same for threads whose lines have changed since. Missing in records of earlier versions. */
   oldThreads?: readonly string[]
   /**
-   * The error of the last fix. Errors in reaching the forge aren't stored here, since they only show while
-   * they last.
+   * The error of the last fix. Errors in reaching the forge aren't stored here, since
+   * they only show while they last.
    */
   fixError?: string | undefined
   /** Consecutive attempts to fix checks that haven't all passed since. */
