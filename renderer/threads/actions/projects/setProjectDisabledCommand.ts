@@ -31,7 +31,7 @@ function putProjectAway(projectId: string): void {
       projectId,
       ...(releaseWslDistro && { releaseWslDistro }),
     })
-    ignoreFailure(unwatched) // The host would only watch it for nothing until it restarts.
+    ignoreFailure(unwatched) // If this fails, the host watches it needlessly until it restarts.
   }
   useGitStatusStore.getState().clearStatus(projectId)
   hideProjectTerminal(projectId)

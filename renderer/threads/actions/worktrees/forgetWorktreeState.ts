@@ -19,7 +19,7 @@ export function forgetWorktreeState(
   closeFolderPanels(
     (folder) => Boolean(folder.worktreePath) && worktreeKey(folder.projectId, folder.worktreePath!) === key,
   )
-  takeOverDraftChoices(projectId) // A closed browser tab may have stored some.
+  takeOverDraftChoices(projectId) // Another tab may have stored some before it was closed.
   if (draftChoices(projectId).worktree?.worktreePath === worktreePath)
     setDraftChoices(projectId, { worktree: undefined })
 }

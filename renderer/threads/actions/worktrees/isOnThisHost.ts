@@ -1,6 +1,6 @@
 import type { Project } from '../../../contracts/records/projects/project.ts'
 
-/** Whether a project, thread or location lives on the host that serves this window. */
+/** Whether a project, thread or location is on the host that serves this window. */
 export function isOnThisHost({ remoteServerId }: { remoteServerId?: string | undefined }): boolean {
   return !remoteServerId
 }
