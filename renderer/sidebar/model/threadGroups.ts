@@ -28,7 +28,7 @@ export function dissolveThreadGroup(groupId: string): void {
   leaveGroupView(groupId)
 }
 
-/** Archives all threads of a group. The group is kept if the user decides not to stop one of its agents. */
+/** Dissolves a group and archives its threads, unless the user decides not to stop an agent at work there. */
 export const archiveThreadGroup = ({ groupId, threads }: { groupId: string; threads: readonly Thread[] }) =>
   archiveThreadsCommand(threads, () => dissolveThreadGroup(groupId))
 

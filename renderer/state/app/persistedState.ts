@@ -27,7 +27,7 @@ import {
 import { withFields } from './recordKeys.ts'
 import type { AppState, PersistedState } from './types.ts'
 
-/* What the application store writes to disk, and how it takes a stored record back in. */
+/* What the application store writes to disk, and how it restores a stored record. */
 
 /** Adds the archive time, which older clients did not store. */
 export function migratePersistedAppState(saved: unknown): PersistedState {

@@ -63,7 +63,7 @@ function countVisibleSubAgents(
   return dismissed ? itemIds.filter((id) => !dismissed.has(id)).length : itemIds.length
 }
 
-/** Whether any of its docks has something to show. */
+/** Whether any dock of the thread has something to show. */
 export function useThreadHasDockContent(threadId: string | null): boolean {
   const id = threadId ?? ''
   const retiredPlanId = useTodoDockStore((state) => state.byThreadId[id]?.retiredSourceItemId)

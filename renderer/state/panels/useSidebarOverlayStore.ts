@@ -15,7 +15,6 @@ type SidebarState = {
    */
   isNarrow: boolean
   closingOverlay: boolean
-  /** The shell's own copy of whether the overlay is open, for its entrance. */
   overlayReady: boolean
   /** Pixels. */
   shellWidth: number

@@ -27,9 +27,9 @@ export type ThreadsState = {
    * restores the old statement only if there is no newer one.
    */
   interruptedTurnStatementsByThreadId: Record<string, number>
-  /** What the host last reported, or this client last launched with. */
+  /** The configuration that the host last reported, or that this client last launched with. */
   lastRuntimeConfigByThreadId: Record<string, ThreadConfig>
-  /** What the live session was launched with, as the host reports it. */
+  /** The configuration that the live session was launched with, as reported by the host. */
   runtimeLaunchConfigByThreadId: Record<string, ThreadConfig>
   threadMentionToolsAvailableByThreadId: Record<string, boolean>
   /** When the user last viewed each thread, in milliseconds since the epoch. */
