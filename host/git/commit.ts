@@ -31,19 +31,22 @@ import {
 type CommitOptions = {
   message: string
   addAll: boolean
-  /** What the user saw as the contents of the commit. What came since stays as it is. */
+  /** The files that the user saw as the contents of the commit. Later changes stay as they are. */
   shown?: readonly string[] | undefined
-  /** Takes exactly these changes, whatever is staged or was written since. */
+  /** Commits exactly these changes, whatever has been staged or written since. */
   contents?: Contents | undefined
-  /** By which `findCommitOf` finds the commit. */
+  /** Identifies the commit for `findCommitOf`. */
   requestId: string
 }
 
 export type MadeCommit = { sha: string; subject: string }
-/** Without a parent, it is the first one. */
+/** `parent` is empty for the first commit. */
 type FoundCommit = MadeCommit & { parent: string; tree: string }
 
-/** Commits what is staged under the folder, or everything there. Without a reflog, the commit is made but not answered. */
+/**
+ * Commits what is staged in the folder, or all changes there. Returns undefined if the repository keeps no
+ * reflog, although the commit was made.
+ */
 export async function commit(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   const unsettleConflicts = await rememberConflicts(folder)
   const problem = await settleConflicts(folder)
@@ -62,7 +65,10 @@ export async function commit(folder: string, options: CommitOptions): Promise<Ma
   return made
 }
 
-/** A merge, or a step of a rebase, is committed as a whole and from the user's own index, where its conflicts were resolved. */
+/**
+ * Commits an unfinished merge or rebase step as a whole, from the user's own index, in which
+ * the conflicts were resolved.
+ */
 async function commitUnfinished(
   folder: string,
   options: CommitOptions,
@@ -74,16 +80,17 @@ async function commitUnfinished(
     throw new HostError(409, 'changed_meanwhile', sentence)
   }
   const hasStaged = async () => !(await gitSucceeds(folder, ['diff', '--cached', '--quiet']))
-  // A rebase that stopped for an edit waits for whatever was changed since.
+  // After a rebase has stopped for an edit, the commit includes everything that was changed since.
   const stagesAll = options.addAll || (isStep && !(await hasStaged()))
   const before = stagesAll ? await listStaged(folder) : []
   if (stagesAll) await stageAll(folder, options.shown)
   try {
-    // A step may have been committed elsewhere, or need nothing any more.
+    // A step may already be committed, or have become empty.
     const needsNone = isStep || (await isBetweenSteps(folder))
     if (!needsNone || (await hasStaged())) await runCommit(folder, options)
   } catch (error) {
-    // The next try takes only what is staged, and would leave out what was mended for the hook that has refused.
+    // Unstage the changes again after a hook has refused them. The next attempt would otherwise only take
+    // these, and leave out the fixes.
     if (stagesAll) await unstageAll(folder, before).catch(() => undefined)
     throw error
   }
@@ -93,15 +100,16 @@ async function commitUnfinished(
 const MAX_ATTEMPTS = 3
 
 /**
- * Commits from a private index. A hook may take minutes, and what stood in the user's index meanwhile would go along with the commit
- * of an agent.
+ * Commits from a private index. A hook may take minutes, and an agent that commits meanwhile would include
+ * everything in the user's index.
  */
 async function commitContents(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   await requireFreeIndex(folder)
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
-  // Written messages are for contents of which nothing was staged.
+  // Clients only send contents back that were frozen while nothing was staged. The index
+  // was then the same as `base`.
   const indexBefore = contents.index ?? options.contents?.base ?? contents.base
   for (let attempt = 1; ; attempt += 1) {
     const { base, tree } = contents
@@ -115,7 +123,7 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
       )
       const made = run === undefined ? undefined : await findCommitOf(folder, options.requestId)
       const isOvertaken = run === undefined || (await takeBackMisplaced(folder, made, base))
-      // Hooks may have changed files.
+      // Hooks may have changed the files.
       const committed = { base, tree: made?.tree ?? (await writeTree(folder, env)) }
       return { made, isOvertaken, committed, isIndexBehind: run?.endsWith(BEHIND) }
     })
@@ -131,26 +139,31 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
 const BEHIND = 'behind\n'
 
 /**
- * The next commit would revert this one if the user's index stayed as it was. So the update belongs to the command: a hook may outlive
- * this host, and others may commit at any moment. It fails where parts of the files are staged, or while somebody holds the index.
+ * A shell script that commits, and then updates the user's index: otherwise, the user's next commit would
+ * revert this one. Both happen in one command, since a hook may outlive the host, and others may commit
+ * at any time. Prints "behind" if the index can't be updated, because files are partially staged or
+ * another program has locked it.
  */
 const andUpdateIndex = (base: string) =>
   `f() { git "$@" || exit; unset GIT_INDEX_FILE; git read-tree -i -m ${base} HEAD 2>/dev/null && git update-index -q --refresh || echo behind; }; f`
 
-/** A lock that a killed git has left would keep the user's index from being updated after the commit. */
+/**
+ * Throws if the index is locked. A killed Git may have left the lock, which would keep the user's index from
+ * being updated after the commit.
+ */
 async function requireFreeIndex(folder: string): Promise<void> {
   const { gitDir } = await requireRepository(folder)
-  // Git waits for it, and says what to do.
+  // Git waits for the lock, and then explains what to do.
   if (existsSync(join(gitDir, 'index.lock'))) await git(folder, ['update-index', '--force-write-index'])
 }
 
-/** Somebody else has committed while the hooks ran. */
+/** Whether someone else has committed while the hooks ran. */
 const isRefusedByHead = (error: unknown) =>
   error instanceof GitFailure && error.printed.includes("cannot lock ref 'HEAD'")
 
 /**
- * Git reads the checked out commit when it starts. If somebody else has committed right before that, our commit stands on theirs, but
- * lacks its changes.
+ * Undoes a commit that was made on top of an unexpected one. Git reads the current commit when it starts. If
+ * someone else has committed right before that, our commit follows theirs, but lacks their changes.
  */
 async function takeBackMisplaced(
   folder: string,
@@ -167,20 +180,21 @@ async function runCommit(
   { message, requestId }: CommitOptions,
   { env, script }: { env?: { GIT_INDEX_FILE: string }; script?: string } = {},
 ): Promise<string> {
-  // By standard input, since a message may be longer than an argument can be.
-  // There are no comments in it, though the user's settings may look for some: "#12" names an issue.
+  // The message is passed on stdin, because it may be longer than an argument can be. It contains no
+  // comments, whatever the user's settings say: "#12" refers to an issue.
   const args = ['commit', '--quiet', '--cleanup=whitespace', '--file=-', ...(await authorOfPick(folder))]
   const author = await authorOfStep(folder)
   const mark = { GIT_REFLOG_ACTION: `commit (${markOf(requestId)})` }
   return git(folder, args, { input: message, env: { ...author, ...mark, ...env }, script })
 }
 
-/** Git begins the line of its reflog with it. */
+/** The text with which Git starts the commit's entry in the reflog. */
 const markOf = (requestId: string) => `quorvane-${requestId.replace(/[^\w-]/g, '')}`
 
 /**
- * The commit that was made for a request, also by an earlier run of the host, or by a hook that has outlived it. `after` is the commit
- * that was checked out before: hooks leave the same mark when they reset to it.
+ * Finds the commit that was made for a request, even by an earlier run of the host or a hook that
+ * outlived it. `after` is the commit that was checked out before. It is excluded, because hooks leave the
+ * same mark when they reset to it.
  */
 export async function findCommitOf(
   folder: string,
@@ -207,16 +221,19 @@ async function explain(
   const { printed } = failure
   if (/nothing (added )?to commit|no changes added to commit/.test(printed))
     return explainNothing(folder, shown)
-  // Its own complaints begin differently.
+  // Git's own errors start differently, so a hook has failed.
   if (failure.exitCode !== 1 || /^(fatal|Aborting commit)/m.test(printed)) return failure
   return (await hookFailure(folder, failure, ['pre-commit', 'prepare-commit-msg', 'commit-msg'])) ?? failure
 }
 
-/** By what is left of that which was to be committed: git also lists the rest, and what lies elsewhere in the repository. */
+/**
+ * Explains why there is nothing to commit. Only looks at the changes that were meant, while Git also
+ * lists others in the repository.
+ */
 async function explainNothing(folder: string, shown: readonly string[] | undefined): Promise<Error> {
   const isMeant = (path: string) => !shown || shown.includes(path)
   const inner = (await listInnerRepositories(folder)).find(isMeant)
-  // It stands among the changes all the same.
+  // Nested repositories are listed among the changes, but can't be committed.
   if (inner !== undefined) return new HostError(409, 'nothing_to_commit', leftAlone(inner))
   const submodules = new Set(await listLinks(folder))
   const { files } = await readChanges(folder, { staged: false })

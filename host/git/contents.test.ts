@@ -8,7 +8,7 @@ import { hostForFolders, testFolder, testRepository, type TestFolder } from './t
 
 const { call } = hostForFolders()
 
-/** As while an agent writes the message. */
+/** Freezes the contents, as before an agent writes the message, and returns a function that commits them. */
 async function freeze({ path, location: projectLocation }: TestFolder, shown?: string[]) {
   const contents = formatContents(await freezeContents(path, { addAll: true, shown }))
   return () => call('gitCommit', { projectLocation, message: 'Mine', addAll: true, shown, contents })
@@ -75,7 +75,8 @@ it.each([true, false])(
   async (isWritten) => {
     const folder = testRepository({ a: '1', b: '1' })
     const { location: projectLocation } = folder
-    // Like lint-staged, it formats what is staged and stages that. During its first run, an agent commits.
+    // Like lint-staged, the hook formats the staged files and stages the result. During its
+    // first run, an agent commits.
     hook(
       folder,
       'pre-commit',
@@ -155,7 +156,7 @@ it('leaves nothing to be reverted when a hook outlives the host', async () => {
   folder.write({ '.git/info/exclude': 'began\ngo\n', a: 'two\n', new: '1' })
   hook(folder, 'pre-commit', 'touch began; until [ -e go ]; do sleep 0.1; done')
   const dataDir = testFolder().path
-  // Git is found by the path.
+  // The host needs PATH to find Git.
   const host = await startHostProcess(dataDir, { ...process.env, HOME: dataDir })
   const client = await createTestClient(host.address, host.credential)
   const asked = { projectLocation, message: 'Mine', addAll: true, requestId: 'r' }

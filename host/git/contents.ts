@@ -7,18 +7,18 @@ import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 
 /**
- * What a commit will take, as it was at one moment: the changes between two trees. Git keeps both, but neither the user's index nor
- * a branch names them, so no other commit can take these changes along.
+ * The future contents of a commit, frozen at one moment: the changes between two trees. Git stores both, but
+ * neither the user's index nor a branch refers to them, so no other commit can include these changes.
  */
 export type Contents = {
   /** The commit that was checked out, or the empty tree before the first one. */
   base: string
   tree: string
-  /** What the user's index held at that moment, if anything was staged. */
+  /** The tree of the user's index at that moment. Clients don't send it back. */
   index?: string
 }
 
-/** Clients only hand it back. */
+/** Encodes the contents for clients, which only send them back. */
 export const formatContents = ({ base, tree }: Contents): string => `${base}:${tree}`
 export function parseContents(text: string): Contents {
   const [base = '', tree = ''] = text.split(':')
@@ -26,13 +26,19 @@ export function parseContents(text: string): Contents {
 }
 
 type Options = {
-  /** Takes all changes in the folder, not only what is staged. */
+  /** Includes all changes in the folder, not only staged ones. */
   addAll: boolean
-  /** The files that the user saw as the contents of the commit. An agent may have staged or written others since. */
+  /**
+   * The files that the user saw as the contents of the commit. An agent may have
+   * staged or written others since.
+   */
   shown?: readonly string[] | undefined
 }
 
-/** Must not be called during a merge or rebase, which are committed as a whole, nor with open conflicts. */
+/**
+ * Freezes what a commit would contain now. Must not be called with open conflicts, nor during a merge or
+ * rebase, which are committed as a whole.
+ */
 export async function freezeContents(folder: string, { addAll, shown }: Options): Promise<Contents> {
   const base = await readBase(folder)
   return withPrivateIndex(folder, async (env) => {
@@ -46,7 +52,7 @@ export async function freezeContents(folder: string, { addAll, shown }: Options)
   })
 }
 
-/** The checked out commit, or the empty tree before the first one. */
+/** Returns the checked out commit, or the empty tree before the first one. */
 export async function readBase(folder: string): Promise<string> {
   const { exitCode, output } = await runGit(folder, ['rev-parse', '--verify', '--quiet', 'HEAD'])
   const base = exitCode === 0 ? output.toString() : await git(folder, EMPTY_TREE, { input: '' })
@@ -58,7 +64,10 @@ const EMPTY_TREE = ['hash-object', '-t', 'tree', '--stdin'] as const
 export const writeTree = async (folder: string, env?: { GIT_INDEX_FILE: string }): Promise<string> =>
   (await git(folder, ['write-tree'], { env })).trim()
 
-/** The same changes on top of what was committed meanwhile. Refuses if one of the files was changed there in another way. */
+/**
+ * Applies the same changes on top of newer commits. Throws if one of the files was
+ * changed there in another way.
+ */
 export async function moveContents(folder: string, contents: Contents, base: string): Promise<Contents> {
   if (contents.base === base) return contents
   const own = await listVersions(folder, contents)
@@ -81,8 +90,9 @@ export async function moveContents(folder: string, contents: Contents, base: str
 }
 
 /**
- * Puts what was committed from a private index into the user's. Otherwise the next commit would revert it. `indexBefore` is the tree
- * of the user's index before the commit: files that were staged since then keep their staged version.
+ * Updates the user's index after a commit from a private one. Otherwise the next commit would revert
+ * this one. `indexBefore` is the tree of the user's index before the commit: files that were staged
+ * since then keep their staged version.
  */
 export async function noteCommitted(folder: string, contents: Contents, indexBefore: string): Promise<void> {
   const versions = await listVersions(folder, contents)
@@ -90,13 +100,14 @@ export async function noteCommitted(folder: string, contents: Contents, indexBef
   const { output } = await runGit(folder, args)
   for (const path of output.toString('latin1').split('\0')) versions.delete(path)
   await putVersions(folder, versions)
-  // Git would read these files again at each look.
+  // Otherwise Git would read these files again for every status.
   await runGit(folder, ['update-index', '-q', '--refresh'])
 }
 
 /**
- * By path, the mode and id that a changed file has in the newer tree. Paths are kept as latin1, since a name may be in an old
- * encoding. Renames are two changes: a file that somebody else has renamed must not come back.
+ * Maps each changed file to its mode and id in the newer tree. Paths are kept as latin1, since
+ * names may be in other encodings. A rename counts as two changes, so that a file which somebody
+ * else has renamed doesn't come back.
  */
 async function listVersions(folder: string, { base, tree }: Contents): Promise<Map<string, string>> {
   const args = ['diff-tree', '-r', '-z', '--no-renames', '--no-abbrev', base, tree]
@@ -120,7 +131,7 @@ export async function listStaged(folder: string): Promise<string[]> {
   return (await git(folder, args)).split('\0').filter(Boolean)
 }
 
-/** Staged files that the user has not seen as a part of the commit. */
+/** Returns staged files that the user didn't see as a part of the commit. */
 async function stagedBeside(folder: string, shown: readonly string[] | undefined): Promise<string[]> {
   if (!shown) return []
   const seen = new Set(shown)
