@@ -116,7 +116,7 @@ function describe(
     </>
   )
   if (kind === 'polling-problem') {
-    // Local changes are known without GitHub, for instance while offline.
+    // Still show the local changes. They are known without GitHub, for instance while offline.
     const tooltip = t('GitHub background polling is paused.')
     return {
       label: withCounts(tooltip),

@@ -31,7 +31,7 @@ export type LaunchState = {
   pendingLaunchUserMessageItemIds: Record<string, string>
   pendingLaunchProviderSwitches: Record<string, LaunchProviderSwitch>
   pendingLaunchMentionHandoffs: Record<string, true>
-  /** Thread id to the token of the connection being made. */
+  /** Maps a thread id to the token of its current connection attempt. */
   connectingThreadIds: Record<string, string>
   /** Panes of recently shown threads, newest first, whose surfaces stay mounted while hidden. */
   keepAlivePaneIds: string[]

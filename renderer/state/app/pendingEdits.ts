@@ -25,8 +25,8 @@ export type PendingEdits<Row extends object> = {
   /** Revision of the latest change of each field. */
   fieldRevisions: Readonly<Record<string, number>>
   /**
-   * Timestamps that the host sets itself. They always differ slightly from the client's, so they aren't
-   * compared.
+   * Fields with timestamps that the host sets itself. They always differ slightly from the client's, so they
+   * aren't compared.
    */
   serverGeneratedFields: readonly string[]
 }

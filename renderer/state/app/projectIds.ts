@@ -7,7 +7,7 @@ import { remapDraftPaneId } from '../drafts/draftPaneId.ts'
  * the project that absorbed it.
  */
 
-/** Dropped project id to the id of the project that absorbed it. */
+/** Maps the id of a dropped project to that of the project that absorbed it. */
 export type ProjectIdMap = ReadonlyMap<string, string>
 
 export function remapThreadProjectIds<T extends { projectId: string }>(records: T[], ids: ProjectIdMap): T[] {

@@ -213,7 +213,7 @@ export class ComposerDraftStore implements ComposerDrafts {
     onMerged: (content: DraftContent) => void,
   ): Promise<void> {
     const name = draftRecordName(kind, ownerId)
-    await this.#runningFlush?.catch(() => undefined) // This recovers from its failure.
+    await this.#runningFlush?.catch(() => undefined) // The failure is what gets recovered here.
     await this.#withLock(() => {
       const merged = this.#ledger.merge(name)
       if (merged) onMerged(merged)

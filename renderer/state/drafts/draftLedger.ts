@@ -18,7 +18,7 @@ type Shown = { record: ComposerDraftRecord | null; text: string | null }
 /** A null record stands for a removal. */
 type PendingWrite = { record: ComposerDraftRecord | null; origin?: Origin | undefined }
 /**
- * The journal entry or former format in which a draft was found that isn't stored as a record yet. Another
+ * Where a draft was found that isn't stored as a record yet: in a journal, or in the former format. Another
  * window may find it too, and store it first.
  */
 type Origin = { record: ComposerDraftRecord | null; isOpen: () => boolean; close: () => void }

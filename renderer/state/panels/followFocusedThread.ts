@@ -91,8 +91,8 @@ export function useRightPanelThreadLock(): void {
 }
 
 /**
- * When a thread moves to another folder, a review of it that covers the window or fills a phone's page
- * follows. This includes moves made on another device.
+ * A review that covers the window or fills a phone's page follows its thread when the thread moves to another
+ * folder, even if another device has moved it.
  */
 export function useReviewThreadLock(): void {
   const focusedId = useFocusedPaneId()

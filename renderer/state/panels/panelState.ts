@@ -121,7 +121,7 @@ export type PanelState = PanelLayoutRecord & {
   /** "<section>.<setting>", to scroll to. */
   settingsAnchor: string | null
   settingsMachineId: string | null
-  /** After a phone returns to the settings: how many of their lists the way back leads through. */
+  /** For a phone that returns to the settings: how many levels of lists the back button leads through. */
   settingsLevel: number | null
   projectSettingsId: string | null
   /** The section that was last requested, and the one that is visible. */

@@ -175,7 +175,7 @@ it("takes a branch's pull request away once its worktree is on another, and look
   expect(git().prData[prKey!]?.number).toBe(6)
   await vi.waitFor(() => expect(held()?.number).toBe(7))
 
-  // As during a rebase, whatever branch the thread has stored.
+  // As during a rebase. The branch stored by the thread then doesn't count.
   useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'before' })] })
   on('')
   followSwitchedBranches(project, after)
