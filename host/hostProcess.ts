@@ -119,7 +119,8 @@ function explain(error: unknown, { port, dataDir }: { port: number; dataDir: str
 }
 
 /**
- * Agents and windows have their own time limits, but work that waits for a stuck disk or program has none.
+ * Ends the host even if its shutdown hangs. Agents and windows have their own time limits, but work that
+ * waits for a stuck disk or program has none.
  */
 export const CLOSE_LIMIT_MS = 20_000
 

@@ -105,8 +105,8 @@ export class FileCheckpoints {
 
   /**
    * Creates the checkpoint for a message. If the message is sent again, it keeps its first checkpoint, since
-   * the agent may have changed files since. The exception are the latest messages that no agent received:
-   * changes since then are the user's, so these checkpoints are replaced.
+   * the agent may have changed files since. The latest messages that no agent received are an exception:
+   * changes since then are the user's, so their checkpoints are replaced.
    */
   create(folder: string, threadId: string, itemId: string): Promise<FileCheckpoint> {
     return this.#begin(folder, threadId, itemId).made

@@ -167,7 +167,8 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
     return runSignedIn(folder, all, options, REACHING.has(command))
   }
 
-  // Partial clones fetch missing objects on demand, so this is disabled for the first attempt.
+  // Prevent partial clones from fetching missing objects on demand, which could start
+  // a program that isn't allowed.
   const filters = held.length > 0 ? withoutFilters(held, { ...userEnvironment(), ...options.env }) : {}
   const guarded = { ...options, env: { ...options.env, ...filters } }
   const result = await runWhenFree(folder, args, {

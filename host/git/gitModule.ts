@@ -74,7 +74,7 @@ export function createGitModule(host: HostContext): HostModule {
       if (!thread) return
       const folder = locationHostPath(location)
       void finish(checkpoints.endTurn(folder, threadId))
-      // No window may be watching the thread's worktree.
+      // Update the branch here, since perhaps no window is watching the thread's worktree.
       if (thread.worktreePath === undefined) return
       // The worktree may have been deleted, or no longer be a repository.
       const branch = currentBranch(folder).catch(() => '')

@@ -3,16 +3,16 @@ import { requireRepository } from './repository.ts'
 import { changesBetween } from './restoreFiles.ts'
 
 /**
- * Returns git's refusal of a merge that local changes are in the way of. Git itself notices them late, after
- * it has begun, and then clears the folder by a hard reset: changes to files that it was told to overlook are
- * gone, and new files in a folder that replaced a tracked file.
+ * Returns the error with which Git would refuse a merge because of local changes. Git itself only notices
+ * these after it has begun, and then clears the folder with a hard reset. That deletes changes to files that
+ * it was told to ignore, and new files in a folder that has replaced a tracked file.
  */
 export async function findMergeObstacle(folder: string, theirs: string): Promise<GitResult | undefined> {
   const { root } = await requireRepository(folder)
   const isAncestor = (one: string, other: string) =>
     gitSucceeds(root, ['merge-base', '--is-ancestor', one, other])
   if (!(await gitSucceeds(root, ['rev-parse', '--verify', '--quiet', `${theirs}^{commit}`]))) return undefined
-  // Without a merge commit, git moves the folder at once or not at all.
+  // Without a merge commit, Git updates the folder completely or not at all.
   if ((await isAncestor('HEAD', theirs)) || (await isAncestor(theirs, 'HEAD'))) return undefined
   const status = ['status', '--porcelain', '--no-renames', '--untracked-files=all', '-z']
   const changes = (await git(root, status)).split('\0').filter(Boolean)
@@ -40,7 +40,7 @@ async function listMerged(root: string, theirs: string): Promise<string[]> {
   const between = async (from: string, to: string) =>
     (await changesBetween(root, from, to)).map(({ path }) => path)
   if (tree !== undefined) return between('HEAD', tree)
-  // Before version 2.38 git can't tell.
+  // Versions of Git before 2.38 can't determine this.
   const base = (await runGit(root, ['merge-base', 'HEAD', theirs])).output.toString().trim()
   if (base === '') return []
   const different = new Set(await between('HEAD', theirs))

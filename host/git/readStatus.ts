@@ -75,8 +75,8 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
 }
 
 /**
- * Starting Git takes longer than most comparisons, so it only compares files that
- * the summary lists as changed.
+ * Reads a summary first, and has Git compare only the files that it lists as changed. Each start of Git takes
+ * longer than most comparisons.
  */
 async function readWithCounts(
   folder: string,
@@ -87,7 +87,7 @@ async function readWithCounts(
   const found = await readSummary(folder, repository, { signal, withIgnored: tellIgnored !== undefined })
   tellIgnored?.(found.ignored)
   const { conflicts } = found.changed
-  // These submodules have no lines to count, and Git's diffs leave most of them out.
+  // Submodules with nothing to commit have no lines to count, and Git's diffs leave most of them out.
   const submodules = found.changed.files.filter((file) => !isCommittable(file))
   const files = found.changed.files.filter(isCommittable)
   const [changed, untracked, staged] = await Promise.all([

@@ -82,8 +82,8 @@ export function followCopiesBy(next: Follower): () => void {
 /**
  * Keeps a copy of uncommitted work, runs something that may delete or overwrite it, and notifies the user of
  * the copy. `only` limits the copy to some files or folders of the checkout. Throws if the copy can't be
- * made. Outside a repository, there is no copy. `isNeeded` is called afterwards to check whether anything was
- * changed, and the copy should be kept.
+ * made. Outside a repository, there is no copy. If the work may leave everything as it was, `isNeeded`
+ * decides afterwards whether to keep the copy.
  */
 export async function withCopyKept<T>(
   folder: string,

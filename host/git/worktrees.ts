@@ -145,7 +145,7 @@ export async function findDeletedBranch(folder: string, path: string): Promise<s
 }
 
 /**
- * Removes worktrees whose folders were deleted from Git's list. `git worktree prune` would also remove those
+ * Removes worktrees from Git's list if their folder was deleted. `git worktree prune` would also remove those
  * on a disk that is currently disconnected.
  */
 export async function forgetDeletedWorktrees(folder: string): Promise<void> {
