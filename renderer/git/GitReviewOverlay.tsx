@@ -23,7 +23,7 @@ import { type GitReviewProps, useGitReview } from './panel/useGitReview.ts'
 
 type Props = GitReviewProps & { onClose: () => void }
 
-/** The review over the whole window. */
+/** The review in the full window. */
 export function GitReviewOverlay(props: Props) {
   usePageAboveKeyboard()
   if (!useCompactLayout()) return <WideReview {...props} />
@@ -48,7 +48,7 @@ function WideReview(props: Props) {
 
   const filter = status ? effectiveFilter(status, chosenFilter) : chosenFilter
   const files = { changes: status ? filesOfFilter(status, 'changes') : [], staged: status?.staged ?? [] }
-  // The chosen file stays in sight when it is staged or unstaged.
+  // Keep the selected file selected when it is staged or unstaged.
   const candidates = [...files.changes, ...files.staged].filter(({ path }) => path === selection?.path)
   const selected = candidates.find(({ staged }) => staged === selection?.staged) ?? candidates[0]
   const filterTab = (id: DiffFilter, label: string) => ({
@@ -128,7 +128,10 @@ function WideReview(props: Props) {
   return <PageLayout title={t('Review')} contentHeaderChildren={header} sidebar={sidebar} content={content} />
 }
 
-/** It would be lost with its diff. What was typed in the list waits there, unseen, behind a chosen file. */
+/**
+ * Returns a field with a typed comment, which closing its diff would discard. Ignores the list's fields: they
+ * stay mounted, but invisible, while a file is selected.
+ */
 function findTypedComment(surface: Element): HTMLTextAreaElement | undefined {
   const fields = surface.querySelectorAll<HTMLTextAreaElement>('.quorvane-diff-comment textarea')
   return [...fields].find((field) => field.value.trim() && !field.closest('.invisible'))

@@ -15,11 +15,11 @@ import { type GitReviewProps, useGitReview } from './panel/useGitReview.ts'
 export type GitReviewPanelProps = GitReviewProps & {
   onRemove?: (() => void) | undefined
   hideToolbar?: boolean | undefined
-  /** Puts the refresh into the header of the phone's page. */
+  /** Shows the refresh button in the header of the phone's page. */
   compactHeaderActions?: boolean | undefined
 }
 
-/** The changes of one checkout with their diffs, and all that git can do with them. */
+/** The changes of one checkout with their diffs, and the git actions for them. */
 export function GitReviewPanel(props: GitReviewPanelProps) {
   const { onRemove, onMergeAndRemove, hideToolbar, compactHeaderActions } = props
   const state = useGitReview(props, useIsReviewVisible())

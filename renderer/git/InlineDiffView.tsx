@@ -20,12 +20,12 @@ type Props = {
   filePath: string
   oldText?: string
   newText?: string
-  /** Shows all of it, with long lines wrapped, since the user is asked to allow it. */
+  /** Shows the whole diff with long lines wrapped, because the user is asked to approve it. */
   isToAllow?: boolean
 }
 type BuiltFile = { key: string; path: string; model: DiffFile }
 
-/** The diff that an item of a conversation carries. Whatever fails, its text is shown. */
+/** The diff of a conversation item. Falls back to its text if the diff can't be built. */
 export function InlineDiffView({ diffText, filePath, oldText, newText, isToAllow = false }: Props) {
   const theme = useDiffTheme()
   const location = useItemMarkdownContext()?.projectLocation
@@ -87,7 +87,7 @@ export function InlineDiffView({ diffText, filePath, oldText, newText, isToAllow
   )
 }
 
-/** Agents name files by their whole path, which lacks its first slash here. */
+/** Returns the path within the project. Agents use absolute paths, whose leading slash is missing here. */
 function withinProject(path: string, location: ProjectLocation | undefined): string {
   const whole = `/${path}`
   const label = location ? toProjectRelativeLabel(whole, location) : whole

@@ -4,7 +4,7 @@ import { DeferredProjectAuxiliaryPanel } from '../shell/deferred/deferredFeature
 import { useIsSidePanelMounted } from '../shell/docks/useIsSidePanelMounted.ts'
 import { usePanelVisibility } from '../state/panels/panelVisibility.ts'
 
-/** The side panel while the terminal has its place at the bottom. */
+/** The side panel without a terminal, for when the terminal is docked at the bottom. */
 export function MainGitPanel() {
   const hasTerminalAtSide = useSharedSettingsStore((state) => state.terminalPosition === 'right')
   const { gitPanelOpen } = usePanelVisibility()

@@ -10,8 +10,8 @@ import type { HostFunctionName } from '../runtime/bridge.ts'
 import type { ReportOptions } from '../runtime/failureReports.ts'
 
 /**
- * After a pull the push is no longer rejected, once the merge is committed nobody need resolve its conflicts, and what failed on
- * one branch doesn't hold for the next.
+ * Withdraws errors that are outdated: a pull makes a rejected push possible, committing a merge ends its
+ * conflicts, and an error on one branch doesn't apply to the next.
  */
 export const OUTDATED_GIT_ERROR: ReportOptions = {
   identify: ([payload]) => isRecord(payload) && (payload.projectLocation ?? payload.worktreeLocation),
@@ -27,11 +27,11 @@ export const OUTDATED_GIT_ERROR: ReportOptions = {
   ] satisfies HostFunctionName[],
 }
 
-/** It would refuse again, perhaps after minutes of tests. */
+/** Whether a hook refused. A retry would fail again, perhaps after minutes of tests. */
 export const isRefusedByHook = (error: unknown): boolean =>
   isRecord(error) && error.code === 'git_hook_failed'
 
-/** Tells why git did not do something. Where only local changes stand in the way, the user may set them aside. */
+/** Shows why a git command failed. If only local changes block it, offers to stash them. */
 export function showGitError(
   error: unknown,
   { capture = false, onStashAndPull }: { capture?: boolean; onStashAndPull?: () => Promise<unknown> } = {},
@@ -54,11 +54,11 @@ export function showGitError(
 const MAX_DETAIL_LINES = 12
 const MAX_DETAIL_LENGTH = 800
 
-/** What a hook printed says what to mend, so its beginning is shown and all of it can be copied. */
+/** The output of a hook says what to fix, so show its beginning and let the user copy all of it. */
 export function failureDetails(error: unknown): ToastOptions {
   const { summary, details } = describeError(error)
   if (!details) return {}
-  // The title is mostly one of git's own lines.
+  // Leave out the line that the title repeats.
   const isTitle = (line: string) =>
     line.replace(/^(fatal|error): /, '').toLowerCase() === summary.toLowerCase()
   const lines = details.split('\n').filter((line) => !isTitle(line))
@@ -75,19 +75,19 @@ export function failureDetails(error: unknown): ToastOptions {
 
 let mergeFailure: string | undefined
 
-/** Stays until the merge is over, or the next one begins. */
+/** Shows why a merge failed, until the merge is over or the next one begins. */
 export function tellMergeFailure(title: string, description: ToastOptions['description']): void {
   withdrawMergeFailure()
   mergeFailure = toast.danger(title, { description })
 }
 
-/** What was in the way of the last merge may be gone by the next one. */
+/** Closes the error of the last merge, which may not apply to the next one. */
 export function withdrawMergeFailure(): void {
   if (mergeFailure) toast.close(mergeFailure)
   mergeFailure = undefined
 }
 
-/** For the answer to a merge that changed nothing. */
+/** Shows the error of a merge that changed nothing. */
 export function showMergeFailure({
   error,
   conflictFiles = [],

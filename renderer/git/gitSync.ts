@@ -12,14 +12,14 @@ export type GitSyncRequest = {
   command: GitSyncCommand
   projectLocation: ProjectLocation
   remote?: string | undefined
-  /** For pulls: sets local changes aside and brings them back. */
+  /** For pulls: stashes local changes and reapplies them afterwards. */
   preserveLocalChanges?: boolean | undefined
-  /** These two for a push. */
+  /** For pushes only, like `setUpstream`. */
   branch?: string | undefined
   setUpstream?: boolean | undefined
 }
 
-/** Rejects with git's error, for `showGitError`. */
+/** Throws git's error, to be shown by `showGitError`. */
 export async function runGitSyncCommand(request: GitSyncRequest): Promise<void> {
   const { command, projectLocation, remote, preserveLocalChanges, branch, setUpstream } = request
   const target = definedOnly({ projectLocation, remote })
@@ -42,7 +42,7 @@ export async function runGitSyncCommand(request: GitSyncRequest): Promise<void> 
   }
 }
 
-/** What one button does to bring a branch and its upstream together. */
+/** Returns the command with which a single button syncs a branch and its upstream. */
 export function chooseGitSyncCommand(
   hasUpstream: boolean,
   ahead: number,
@@ -66,7 +66,7 @@ export function pullFromSource(
   return callHost('gitPullFromSource', payload)
 }
 
-/** Brings a branch up to date where that is possible without the user. Never rejects. */
+/** Pulls a branch if that needs nothing from the user. Never rejects. */
 export async function pullAndRefreshStatus(
   projectLocation: ProjectLocation,
   branch: string,
@@ -76,11 +76,11 @@ export async function pullAndRefreshStatus(
   try {
     const status = await readStatus()
     const remote = trackedRemoteOfBranch(status, branch)
-    // With commits of its own the branch would need a merge, which may have conflicts.
+    // A branch with commits of its own would need a merge, which may have conflicts.
     if (!remote || status.ahead > 0 || status.isPushedElsewhere) return
     await runGitSyncCommand({ command: 'pull', projectLocation, remote })
     if (projectId) useGitStatusStore.getState().setStatus(projectId, await readStatus())
   } catch {
-    // Nobody asked for it, so nobody waits for the result.
+    // The user didn't ask for this pull, so a failure isn't reported.
   }
 }

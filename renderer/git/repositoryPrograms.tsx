@@ -6,9 +6,12 @@ import { CodeToAllow } from '../frame/controls/CodeToAllow.tsx'
 import { t } from '../frame/text/t.ts'
 import { callHost } from '../runtime/bridge.ts'
 
-/* A repository that was unpacked or copied can name programs that git starts. The host holds them back until then. */
+/*
+ * The settings of a repository that was unpacked or copied can name programs for git to run. The host blocks
+ * them until the user allows them.
+ */
 
-/** Names each program. True once the user allows them all. */
+/** Shows the user each program. Returns true once all of them are allowed. */
 export async function askToAllowPrograms(
   projectLocation: ProjectLocation,
   commands: readonly string[],
@@ -41,12 +44,15 @@ export async function askToAllowPrograms(
   return isAllowed
 }
 
-/** Asks when something that the user wants can't be done without the programs. Nothing when it isn't about them. */
+/**
+ * Asks for permission when a host call was refused because it needs the programs. Returns undefined if the
+ * call was refused for another reason.
+ */
 export async function agreeToPrograms(
   refusal: unknown,
   { name, args: [payload] }: { name: string; args: readonly unknown[] },
 ): Promise<boolean | undefined> {
-  // Windows fetch by themselves.
+  // Don't ask for fetches: windows also start them in the background.
   if (!isRecord(refusal) || refusal.code !== 'repository_programs_held' || name === 'gitFetch')
     return undefined
   const places = isRecord(payload) ? payload : {}

@@ -7,7 +7,10 @@ type Target = Pick<ReviewTarget, 'projectLocation' | 'storeKey' | 'isWorktree'>
 
 const reads = new Map<string, { target: Target; isDirty: boolean }>()
 
-/** Reads of one checkout never overlap: all that are asked for during one become a single further one. Never fails. */
+/**
+ * Reads a checkout's status again. Reads of one checkout never overlap: all requests during a read share the
+ * next one. Never fails.
+ */
 export async function rereadGitStatus(target: Target): Promise<void> {
   const running = reads.get(target.storeKey)
   if (running) return void Object.assign(running, { target, isDirty: true })
@@ -24,9 +27,12 @@ export async function rereadGitStatus(target: Target): Promise<void> {
   reads.delete(target.storeKey)
 }
 
-/** Also reads the project's other checkouts, which share its branches. Asks the remotes only when told to. Never fails. */
+/**
+ * Also reads the project's other checkouts, which share its branches. Contacts the remotes only with
+ * `fetchRemote`. Never fails.
+ */
 export async function rereadCheckouts(target: ReviewTarget, { fetchRemote = false } = {}): Promise<void> {
-  // The list must not wait for the network.
+  // First without the remote, so that the list of files doesn't wait for the network.
   await rereadGitStatus(target)
   await refreshProjectGitStatus(target.project, 'manual', 'full', {
     fetchRemote: fetchRemote && getTargetStatus(target)?.hasRemote,

@@ -10,22 +10,22 @@ import { gitReviewPanelKey } from './useGitReviewActionStore.ts'
 export type ReviewTarget = {
   project: Project
   projectLocation: ProjectLocation
-  /** Names its status, its form and its lock. */
+  /** Identifies the checkout's status, its form and its lock. */
   storeKey: string
   isWorktree: boolean
   worktreePath?: string | undefined
   worktreeBranch?: string | undefined
 }
 
-/** What every action of a review works on. */
+/** The checkout that a review shows, as passed to its actions. */
 export type Review = ReviewTarget & {
-  /** Why nothing of it may be changed from this device. */
+  /** Why this device may not change anything here. Undefined if it may. */
   watchingReason?: string | undefined
-  /** Reads everything anew, the remote included. */
+  /** Reads everything again, including the remote. */
   onRefresh: () => void
 }
 
-/** For those who act on a checkout without showing its review. */
+/** Finds a checkout for callers that don't show its review. */
 export function findReviewTarget(projectId: string, worktreePath?: string): ReviewTarget | undefined {
   const project = getProject(projectId)
   if (!project) return undefined
@@ -59,16 +59,19 @@ export function setTargetStatus({ storeKey, isWorktree }: StatusKey, status: Git
   ;(isWorktree ? setWorktreeStatus : setStatus)(storeKey, status)
 }
 
-/** Shows what an action has done before the host tells it. */
+/** Shows the result of an action before the host reports it. */
 export function patchTargetStatus(key: StatusKey, fields: Partial<GitStatusEntry>): void {
   const status = getTargetStatus(key)
   if (status) setTargetStatus(key, { ...status, ...fields })
 }
 
-/** More than that nobody has seen, and no call could hold them. */
+/** Nobody has looked through more changes than this, and a host call couldn't hold them. */
 const MAX_NAMED_CHANGES = 10_000
 
-/** By path, with what a renamed file was called before. An action on all changes names them: an agent may be writing more. */
+/**
+ * The paths of these changes, with the old paths of renamed files. Actions on all changes send them, so that
+ * files which an agent adds meanwhile are left out. Undefined if there are too many.
+ */
 export function pathsOf(changes: readonly GitFileChange[]): string[] | undefined {
   if (changes.length > MAX_NAMED_CHANGES) return undefined
   return changes.flatMap(({ path, oldPath }) => (oldPath ? [oldPath, path] : path))

@@ -17,10 +17,10 @@ export type ActionPhase =
   | 'generating-pr-summary'
   | 'creating-pr'
 
-/** A text, and the agent that wrote it. */
+/** A text with the agent and the model that wrote it. */
 const GeneratedTextSchema = z.object({
   text: z.string(),
-  /** Of a pull request, whose title is the text. */
+  /** The description of a pull request. Its title is in `text`. */
   body: z.string().optional(),
   provider: z.string(),
   model: z.string(),
@@ -29,12 +29,12 @@ export type GeneratedText = z.infer<typeof GeneratedTextSchema>
 
 const SentCommitSchema = z.object({
   message: z.string(),
-  /** The commit that was checked out before. */
+  /** The HEAD commit before this one. */
   headSha: z.string().optional(),
-  /** The host finds the commit by it. Earlier versions set it to null. */
+  /** The id by which the host finds the commit. Null if an older version of the app stored it. */
   requestId: z.string().nullable().default(null),
   pushAfter: z.boolean().default(false),
-  // Only for earlier versions, which would drop all kept texts without them.
+  // Only read by older versions of the app, which would discard all stored texts without these fields.
   branch: z.string(),
   ahead: z.number(),
 })
@@ -44,22 +44,27 @@ const WritesForSchema = z.enum(['commit', 'pull-request'])
 
 export type GitReviewPanelState = {
   commitMessage: string
-  /** What the host was asked to commit, until it has answered. */
+  /** The commit that the host was asked to make, until the host answers. */
   sentCommit: SentCommit | null
-  /** What follows by itself once an agent has written the text for it, unless the page is gone by then. */
+  /**
+   * The action that follows once an agent has written its text. It is lost if the page closes before that.
+   */
   writesFor: z.infer<typeof WritesForSchema> | null
-  /** What git had prepared for the merge when the status was last seen. */
+  /** The merge message that git had prepared when the status was last read. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
-  /** What the next pull request will say. */
+  /** The form of the next pull request. */
   prTitle: string
   prBody: string
   prGen: GeneratedText | null
-  /** Null for the usual one. */
+  /** Null for the default target. */
   prTargetBranch: string | null
-  /** What the last new pull request does by itself. Its row takes it over. */
+  /**
+   * What happens automatically with the last new pull request. Kept until the row of that pull request reads
+   * it.
+   */
   createdPrWatch: { prNumber: number; watch: PrWatch | null } | null
-  /** These eight only tell which button shows what holds the lock. */
+  /** These eight flags only select the button that shows the running action. `actionPhase` is the lock. */
   isGenerating: boolean
   isGeneratingPr: boolean
   isCommitting: boolean
@@ -68,9 +73,12 @@ export type GitReviewPanelState = {
   isPullingFromSource: boolean
   isAbortingMerge: boolean
   isCreatingPr: boolean
-  /** The one lock of the checkout. Git review, the sidebar's rows and their dialogs share it. */
+  /** The only lock of the checkout. Git review, the sidebar's rows and their dialogs share it. */
   actionPhase: ActionPhase | null
-  /** Local changes set aside for a merge that has conflicts. They come back when it is committed or given up. */
+  /**
+   * The stash with the local changes from before a conflicting merge. Reapplied when the merge is committed
+   * or aborted.
+   */
   pullStashCommit: string | null
 }
 
@@ -100,13 +108,16 @@ export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze
 type GitReviewActionStore = {
   panels: Record<string, GitReviewPanelState>
   patch: (key: string, fields: Partial<GitReviewPanelState>) => void
-  /** These three tell whether the lock was as expected, and change nothing otherwise. */
+  /** These three return whether the lock was in the expected phase. If not, they change nothing. */
   beginActionPhase: (key: string, phase: ActionPhase) => boolean
   transitionActionPhase: (key: string, from: ActionPhase, to: ActionPhase) => boolean
   clearActionPhase: (key: string, phase: ActionPhase) => boolean
 }
 
-/** What is typed and what runs for each checkout. It outlives the panels, which come and go. */
+/**
+ * The typed texts and the running action of each checkout. They outlive the panels, which unmount at any
+ * time.
+ */
 export const useGitReviewActionStore = create<GitReviewActionStore>()((set, get) => {
   function swapPhase(key: string, from: ActionPhase | null, to: ActionPhase | null): boolean {
     if (getGitReviewPanelState(key).actionPhase !== from) return false
@@ -127,7 +138,7 @@ export const useGitReviewActionStore = create<GitReviewActionStore>()((set, get)
   }
 })
 
-/** What was typed. What runs is the page's own, and ends with it. */
+/** The stored part: only typed texts. Running actions end with the page. */
 const KeptPanelSchema = z
   .object({
     commitMessage: z.string(),
@@ -144,13 +155,13 @@ const KeptPanelSchema = z
 const KeptSchema = z.object({ panels: z.record(z.string(), KeptPanelSchema) })
 keepTyped(useGitReviewActionStore, 'quorvane-git-texts', KeptSchema)
 
-/** `statusKey` is the path of a worktree. */
+/** `statusKey` is the path of a worktree, or undefined for the project's own folder. */
 export const gitReviewPanelKey = (projectId: string, statusKey?: string): string =>
   statusKey === undefined ? projectId : worktreeKey(projectId, statusKey)
 
 /**
- * Where the texts and the target of a new pull request are kept. They belong to one branch, and would else be sent unseen with
- * the next one that is checked out there.
+ * Returns the key under which the texts and the target of a new pull request are kept. Each branch has its
+ * own. Otherwise they would be sent unseen with the next branch that is checked out there.
  */
 export const newPullRequestForm = (
   { storeKey }: { storeKey: string },

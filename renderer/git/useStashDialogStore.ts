@@ -6,7 +6,7 @@ export type StashDialogRequest = {
   sourceBranch: string
 }
 
-/** Asks whether local changes may be set aside, when they stand in the way of a pull from the source branch. */
+/** The dialog that asks whether to stash local changes that block a pull from the source branch. */
 export const useStashDialogStore = create<{
   dialog: StashDialogRequest | null
   setDialog: (dialog: StashDialogRequest) => void

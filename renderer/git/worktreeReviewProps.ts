@@ -14,7 +14,7 @@ import {
 } from '../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 import { worktreeBranchForPath } from '../threads/actions/worktrees/worktreeBranchForPath.ts'
 
-/** What a review needs to show a worktree, and to remove it. The review is closed before the worktree goes. */
+/** The props of a worktree's review, with the way to remove the worktree. The review is closed first. */
 export function worktreeReviewProps(project: Project, worktreePath: string, close: () => void) {
   const worktreeBranch = worktreeBranchForPath(project.id, worktreePath)
   const location = locationAtPath(project.location, worktreePath)

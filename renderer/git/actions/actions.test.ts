@@ -46,7 +46,7 @@ const review: Review = {
 }
 const panel = () => getGitReviewPanelState(review.storeKey)
 const called = () => vi.mocked(callHost).mock.calls.map(([name]) => name)
-/** Without the reads that follow every action. */
+/** The host calls without the status reads that follow every action. */
 const changes = () => vi.mocked(callHost).mock.calls.filter(([name]) => name !== 'getGitStatus')
 const changed = () => changes().map(([name]) => name)
 const WRITE = 'generateCommitMessage'
@@ -244,7 +244,7 @@ it.each([
   const success = vi.spyOn(toast, 'success')
   hostAnswers((name) => {
     if (name === refused) throw new Error('The remote has moved on.')
-    // A hook has put the issue in front.
+    // As if a hook had put the issue's key in front.
     if (name === 'gitCommit') return { commit: { sha: 'abc', subject: 'SHOP-7 Bake' } }
     return name === WRITE ? { message: 'Bake' } : name === 'getGitStatus' ? status : {}
   })
@@ -274,7 +274,7 @@ it('has an agent title a pull request, and leaves what the user wrote about it',
   const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
   const form = newPullRequestForm(review, wanted)
   patchPanel(form, { prBody: 'Mine', prTargetBranch: 'next' })
-  // Of a branch that was checked out there before.
+  // Typed for another branch that was checked out there before.
   patchPanel(newPullRequestForm(review, { branch: 'old' }), { prTitle: 'Old', prTargetBranch: 'release' })
   hostAnswers(() => ({ number: 7, title: 'Theirs', description: 'Theirs' }))
   await createPullRequest(review, wanted)
@@ -303,7 +303,7 @@ it.each([
   hostAnswers((name) => (name.startsWith('generate') ? new Promise((resolve) => (write = resolve)) : {}))
   const done = act()
   await vi.waitFor(() => expect(called().at(-1)).toMatch(/^generate/))
-  // Its own page knows.
+  // The page that started the action still runs it.
   tellOfLostWriting()
   expect(warning).not.toHaveBeenCalled()
   const { panels } = useGitReviewActionStore.getState()
@@ -361,7 +361,7 @@ it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   patchTargetStatus(review, status)
   await commit(review, { pushAfter: false })
   const { projectLocation } = review
-  // All else is the same as before, and nothing of it needs the network.
+  // The other calls are the same as before, and none of them needs the network.
   expect(vi.mocked(callHost).mock.calls).toEqual([
     [
       'gitCommit',
@@ -449,7 +449,8 @@ it.each([
     ['danger', /hook failed/],
     1,
   ],
-  // Its hook may outlive the host that was killed, and end when the branch has moved.
+  // The hook may outlive a killed host and finish later, so the outcome is read again when the branch has
+  // moved.
   ['still missing', () => ({ isMissing: true }), 'Written', undefined, 2],
 ] as const)('takes up a commit after a reload, which is then %s', async (_, outcome, left, told, asks) => {
   const info = vi.spyOn(toast, 'info')
@@ -463,7 +464,7 @@ it.each([
   })
   void shipAll()
   await vi.waitFor(() => expect(changed()).toContain('gitCommit'))
-  patchPanel(review, { actionPhase: null, isCommitting: false }) // As a new page begins.
+  patchPanel(review, { actionPhase: null, isCommitting: false }) // As after a reload.
   vi.mocked(callHost).mockClear()
   const followed = followCommit(review)
   expect(panel()).toMatchObject({ actionPhase: 'committing', isCommitting: true })
@@ -522,7 +523,7 @@ it.each([
   const close = vi.spyOn(toast, 'close')
   await act()
   const told = danger.mock.results.at(-1)!.value
-  // The refusal has brought back one that was called resolved.
+  // The refusal has reopened a conflict that was marked as resolved.
   setTargetStatus(review, { ...merging, conflictFiles: [{ ...conflict }, { ...conflict, path: 'b.ts' }] })
   expect(close).not.toHaveBeenCalledWith(told)
   setTargetStatus(review, { ...merging, conflictFiles: [{ ...conflict, revision: '2' }] })

@@ -48,25 +48,26 @@ import { whileWriting } from './whileWriting.ts'
 
 type CommitOptions = {
   pushAfter: boolean
-  /** Goes on under the same lock once the commit is pushed. */
+  /** Called after the push, while the lock is still held. */
   afterPush?: (handle: ActionPhaseHandle) => Promise<void>
 }
 
-/** What a commit takes, as the user saw it when they pressed. */
+/** What to commit, as listed when the user pressed the button. */
 type Wanted = { addAll: boolean; shown: string[] | undefined }
 
-/** Commands of git that wait for whatever was changed at each of their steps. */
+/** Git commands with several steps. Each step continues only once all changes are committed. */
 const STEPWISE: readonly unknown[] = ['rebase', 'am']
 
 /**
- * Commits what is staged, or else all changes. Without a message an agent writes one first, where one can. A message that
- * wasn't committed stays in its field.
+ * Commits what is staged, or all changes if nothing is. Without a message, an agent writes one first, if one
+ * can. If the commit fails, its message stays in the field.
  */
 export async function commit(review: ReviewTarget, options: CommitOptions): Promise<void> {
   const status = getTargetStatus(review)
   const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
-  // Changes beside a merge are no part of it. A rebase began without any, and goes on only when none are left. That isn't
-  // so of new files: notes that were always there would become a part of the step that had conflicts.
+  // Changes that aren't staged are no part of a merge. A rebase started from a clean tree and continues only
+  // on a clean one, so it takes all changes. New files are left out while there are conflicts: old notes
+  // would become a part of the conflicting step.
   const isWhole = !status?.mergeInProgress || STEPWISE.includes(status.unfinishedCommand)
   const addAll = status?.staged.length === 0 && isWhole
   const meant = conflictFiles.length > 0 ? unstaged.filter((change) => change.status !== '?') : unstaged
@@ -106,7 +107,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
     // Also after a failure: a hook may have changed files.
     void rereadGitStatus(review)
   })
-  // The line may have broken only for that answer.
+  // If only the answer was lost with the connection, the commit may have been made.
   await followCommit(review)
 }
 
@@ -128,12 +129,12 @@ export function generateMessage(review: ReviewTarget): Promise<void> {
   })
 }
 
-/** Git's own message for a merge fills the field, but never replaces what the user wrote. */
+/** Fills the field with git's own message for a merge, but never replaces what the user wrote. */
 export function takeMergeMessage(review: ReviewTarget, template: string | null): void {
   const { commitMessage, mergeMessageTemplate } = getGitReviewPanelState(review.storeKey)
   if (template === mergeMessageTemplate) return
   if (template === null) {
-    // Nobody need resolve its conflicts any more, whoever has ended it, and where.
+    // The merge has ended, here or elsewhere, so its errors are outdated.
     withdrawMergeFailure()
     settleOpenConflicts(review)
     withdrawReports({ name: 'gitAbortMerge', args: [{ projectLocation: review.projectLocation }] })
@@ -142,17 +143,19 @@ export function takeMergeMessage(review: ReviewTarget, template: string | null):
   patchPanel(review, {
     mergeMessageTemplate: template,
     ...(template === null && { pullStashCommit: null }),
-    // The message of a merge that was given up must not end up on the next commit.
+    // The message of an aborted merge must not end up on the next commit.
     ...(isUntouched && { commitMessage: template ?? '', commitGen: null }),
   })
 }
 
-/** The user may long be at something else, so the push is theirs to begin. */
+/**
+ * Says that the commit isn't pushed yet. Doesn't push it: the user may be busy with something else by now.
+ */
 function tellOfMissingPush(status: GitStatusEntry): void {
   if (needsPush(status)) toast.info(t('Your changes are committed, but not pushed yet.'), { timeout: 10_000 })
 }
 
-/** Answers the commit if an agent wrote its message. */
+/** Returns the commit if an agent wrote its message. */
 async function commitTypedMessage(
   review: ReviewTarget,
   {
@@ -195,15 +198,15 @@ async function commitTypedMessage(
     })
     .catch((error: unknown) => settleRefusal(review, error, former))
 
-  // Most of what keeps a merge from its end asks for a commit.
+  // Most errors of a merge ask the user to commit first.
   withdrawMergeFailure()
-  // The host knows of changes that were set aside before this window was opened.
+  // The host also reports changes that were stashed before this window was opened.
   if (before?.mergeInProgress) reportStashOutcome(review, outcome)
   track({ add_all: addAll, auto_generated_message: wasGenerated, push_after: pushAfter })
   const isWritten = commitGen?.text.trim() === message
   if (isWritten) recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
   patchPanel(review, { commitMessage: '', commitGen: null, sentCommit: null })
-  // Unless the host has told of the commit already.
+  // Skip this if the host has already sent the new status.
   if (before && before.headSha === getTargetStatus(review)?.headSha) {
     patchTargetStatus(review, {
       ahead: before.ahead + 1,
@@ -217,18 +220,21 @@ async function commitTypedMessage(
 
 const subjectOf = (message: string) => message.split('\n', 1)[0]!
 
-/** The line broke, or the host was started anew, before it could answer. */
+/** Whether the outcome is unknown: the connection was lost, or the host restarted before it could answer. */
 const isOpen = (error: unknown) => isRecord(error) && error.code === OUTCOME_UNKNOWN
 
-/** `former` is a commit that is still looked for: a second press may have been refused because it was made after all. */
+/**
+ * `former` is an earlier commit whose outcome is still unknown. Keep it: the retry may have been refused
+ * because that commit was made after all.
+ */
 function settleRefusal(review: ReviewTarget, error: unknown, former: SentCommit | null = null): never {
   if (!isHostConnectionError(error) && !isOpen(error)) patchPanel(review, { sentCommit: former })
-  // Committed all the same: the message belongs to that step, and the next one brings its own.
+  // This step was committed anyway, so its message is used up. The next step brings its own.
   if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
   throw error
 }
 
-/** Nothing if there is no such commit yet. Fails like the commit. */
+/** Returns undefined if there is no such commit yet. Throws if the commit has failed. */
 async function askForOutcome({ projectLocation }: ReviewTarget, { requestId, message, headSha }: SentCommit) {
   if (requestId === null) return undefined
   const request = { projectLocation, requestId, sent: { message, after: headSha } }
@@ -240,8 +246,8 @@ async function askForOutcome({ projectLocation }: ReviewTarget, { requestId, mes
 }
 
 /**
- * Finds out what became of a commit whose answer was lost, as when a phone closed the page while a hook took its time. A hook may
- * even outlive its host: call it again when the branch has moved.
+ * Finds out what became of a commit whose answer was lost, for example because a phone closed the page during
+ * a slow hook. The hook may even outlive the host, so call this again when the branch has moved.
  */
 export async function followCommit(review: ReviewTarget): Promise<void> {
   const { sentCommit, actionPhase } = getGitReviewPanelState(review.storeKey)
@@ -286,7 +292,7 @@ function fillMessage(
         projectLocation: review.projectLocation,
         language: textLanguage(),
         async invoke(request) {
-          signal.throwIfAborted() // The next agent needn't begin.
+          signal.throwIfAborted() // Don't start the next agent.
           const { projectLocation } = review
           const requestId = crypto.randomUUID()
           const cancel = () => ignoreFailure(callHost('cancelCommitMessage', { projectLocation, requestId }))
@@ -307,7 +313,7 @@ export function textLanguage(): string | undefined {
   return generatedTextLanguageName(gitTextLanguage, locale, readSystemLanguages())
 }
 
-/** Who writes texts about this checkout, and how. */
+/** Returns the agents that may write texts about this checkout, with their settings. */
 export function writersOf({
   project,
   projectLocation,
@@ -334,7 +340,7 @@ function showCommitFailure(review: ReviewTarget, error: unknown): void {
   const isPush = getGitReviewPanelState(review.storeKey).actionPhase === 'pushing'
   showFailure(error, {
     ...failureDetails(error),
-    // Often the message is what had to be mended.
+    // Identify the failed commit by its checkout: fixing the message is often what makes the retry work.
     identify: OUTDATED_GIT_ERROR.identify,
     settledBy: ['gitAbortMerge'],
     ...(isPush && OUTDATED_GIT_ERROR),

@@ -33,7 +33,10 @@ export function canWritePrSummary(review: Review): boolean {
   return commitGenCandidates(agentStatuses, provider, disabledAgents).length > 0
 }
 
-/** Without a title an agent writes title and description first, where one can. Failures keep what was typed. */
+/**
+ * Opens a pull request. Without a title, an agent writes title and description first, if one can. Typed texts
+ * are kept if this fails.
+ */
 export function createPullRequest(review: Review, wanted: NewPullRequest, isDraft = false): Promise<void> {
   const phase = writesFirst(review, wanted) ? 'generating-pr-summary' : 'creating-pr'
   return withActionPhase(review, phase, (handle) => openPullRequest(review, wanted, handle, isDraft))
@@ -50,7 +53,7 @@ export function pushAndCreatePullRequest(review: Review, wanted: NewPullRequest)
   })
 }
 
-/** For those who hold the checkout's lock already. Never fails. */
+/** For callers that already hold the checkout's lock. Never fails. */
 export async function openPullRequest(
   review: Review,
   wanted: NewPullRequest,
@@ -61,7 +64,7 @@ export async function openPullRequest(
   await handle
     .withFlag('isCreatingPr', async () => {
       const generates = writesFirst(review, wanted)
-      // Only the title may be missing.
+      // The user may have typed a description without a title.
       const typedBody = formOf(review, wanted).prBody.trim()
       const written = generates
         ? await whileWriting(review, 'pull-request', () => writeSummary(review, wanted, handle, typedBody))
@@ -96,7 +99,7 @@ export async function openPullRequest(
       review.onRefresh()
       const typed = written ? typedBody : [title, prBody.trim()].filter(Boolean).join('\n\n')
       if (typed && onOneLine(created.title) !== onOneLine(title || branch)) tellOfOther(created.number, typed)
-      // By default the next one goes where this one did.
+      // Clear the target, too: the next pull request defaults to the base branch of this one.
       const form = newPullRequestForm(review, wanted)
       patchPanel(form, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
     })
@@ -105,7 +108,10 @@ export async function openPullRequest(
 
 const onOneLine = (title: string): string => title.trim().replace(/\s+/g, ' ')
 
-/** An agent or a colleague was faster. The form goes once the branch has a pull request, and with it the way to its text. */
+/**
+ * Warns that the branch already had a pull request, opened by an agent or a colleague. The form disappears
+ * then, so the toast offers to copy the typed text.
+ */
 function tellOfOther(number: number, typed: string): void {
   toast.warning(
     t('This branch already had a pull request, #{number}. What you wrote is not in it.', { number }),
@@ -120,7 +126,7 @@ function tellOfOther(number: number, typed: string): void {
   )
 }
 
-/** Fills the form. */
+/** Lets an agent fill in the form. */
 export async function generatePrSummary(review: Review, wanted: NewPullRequest): Promise<void> {
   if (!canWritePrSummary(review)) return void toast.danger(t('No agent is available to write the summary.'))
   const { prTitle, prBody, prGen } = formOf(review, wanted)

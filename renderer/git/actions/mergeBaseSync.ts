@@ -6,7 +6,10 @@ import { pullAndRefreshStatus } from '../gitSync.ts'
 const pending = new Map<string, Promise<void>>()
 const lastOfProject = new Map<string, Promise<void>>()
 
-/** Brings the branch that a merged pull request went into up to date, one at a time for each project. Never fails. */
+/**
+ * Updates the local copy of the branch that a pull request was merged into, one at a time per project. Never
+ * fails.
+ */
 export function queuePrMergeBaseSync(
   projectId: string,
   { number, baseBranch }: Pick<PrSummary, 'number' | 'baseBranch'>,

@@ -15,14 +15,14 @@ import { patchPanel, withActionPhase } from './runPanelAction.ts'
 import { tellOfStash } from './stashNotices.ts'
 import { tellOfMerge } from './tellOfMerge.ts'
 
-/** Brings a worktree's branch into the branch it came from. */
+/** Merges a worktree's branch into the branch it was created from. */
 export function mergeIntoSource(
   target: ReviewTarget,
-  /** Read from the host unless it is known. */
+  /** Read from the host if undefined. */
   knownSource?: string,
   next: {
     onMerged?: (() => void) | undefined
-    /** Once it is merged. Work that only the worktree has is then in the way. */
+    /** Whether the worktree is removed after the merge. Work that exists only there then blocks the merge. */
     removesWorktree?: boolean
   } = {},
 ): Promise<void> {
@@ -60,7 +60,7 @@ export function pullSourceBranch(target: ReviewTarget, knownSource?: string): Pr
           useStashDialogStore.getState().setDialog({ projectId: project.id, worktreePath, sourceBranch })
         } else if (result.conflicting) {
           showConflicts(target)
-          // Those beside a project that is a part of its repository are in sight nowhere.
+          // If the project is a subfolder of its repository, the review doesn't list conflicts outside of it.
           if (result.conflictFiles?.some((path) => path.startsWith('../'))) showMergeFailure(result)
         } else if (!result.merged) showMergeFailure(result)
       })
@@ -91,12 +91,12 @@ export function abortMerge(target: ReviewTarget): Promise<void> {
   )
 }
 
-/** Unless they are in sight: asked for what it shows already, git review would close. */
+/** Opens git review, unless it already shows this checkout: opening it again would close it. */
 export function showConflicts({ project, worktreePath }: ReviewTarget): void {
   if (!isShownInDetail(project.id, worktreePath)) openGitReview(project.id, worktreePath)
 }
 
-/** Tells what became of the changes that were set aside for a merge. */
+/** Reports what became of the changes that were stashed for a merge. */
 export function reportStashOutcome(target: ReviewTarget, outcome: ProcedureResult<'gitAbortMerge'>): void {
   patchPanel(target, { pullStashCommit: null })
   tellOfStash(outcome)

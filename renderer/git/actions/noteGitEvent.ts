@@ -4,9 +4,9 @@ import { toast } from '../../frame/toast/toast.ts'
 import { listBelow, tellOfStash } from './stashNotices.ts'
 import { tellOfKeptWork } from './tellOfKeptWork.tsx'
 
-/** Takes any event of a host. */
+/** Shows a host's git events as toasts, and ignores all other events. */
 export function noteGitEvent(event: { type: string }): void {
-  // It gives changes back by itself when an agent or a terminal ends the merge.
+  // The host reapplies stashed changes by itself when an agent or a terminal ends the merge.
   if (event.type === 'stash-kept') {
     const { folder, ...outcome } = event as HostEventOf<'stash-kept'>
     tellOfStash({ ...outcome, stashPreserved: true }, folder)

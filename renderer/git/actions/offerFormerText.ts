@@ -8,7 +8,9 @@ import {
 } from '../useGitReviewActionStore.ts'
 import { patchPanel } from './runPanelAction.ts'
 
-/** For what the user wrote and an agent has written over. Fields don't undo what they were given by code. */
+/**
+ * Offers to restore a text of the user that an agent has replaced. Fields can't undo changes made by code.
+ */
 export function offerFormerText(
   panel: Pick<ReviewTarget, 'storeKey'>,
   generated: 'commitGen' | 'prGen',
@@ -19,7 +21,7 @@ export function offerFormerText(
     actionProps: { children: t('Undo'), onPress: () => patchPanel(panel, former) },
     onClose: () => stop(),
   })
-  // Once the new text is committed or sent, the field is for the next one.
+  // Once the new text is committed or sent, the field belongs to the next one.
   const stop = useGitReviewActionStore.subscribe(() => {
     if (getGitReviewPanelState(panel.storeKey)[generated] === null) toast.close(key)
   })

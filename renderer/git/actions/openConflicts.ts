@@ -11,14 +11,17 @@ export const isOfOpenConflicts = (error: unknown): boolean =>
 
 const subjectOf = ({ storeKey }: StatusKey) => `conflicts of ${storeKey}`
 
-/** What it names is out of date as soon as somebody works on a conflict, be it an agent: then it goes. */
+/**
+ * Reports conflicts that block a command. The toast closes as soon as somebody, even an agent, works on one
+ * of them.
+ */
 export function tellOpenConflicts(target: StatusKey, error: unknown): void {
   let told = conflictsOf(target) ?? []
   const stopWatching = useGitStatusStore.subscribe(() => {
     const present = conflictsOf(target)
     if (!present) return
     if (told.some((conflict) => !present.includes(conflict))) return settleOpenConflicts(target)
-    // The refusal may have brought conflicts back that were called resolved.
+    // The refusal may have reopened conflicts that were marked as resolved.
     told = present
   })
   const options = { ...failureDetails(error), onClose: stopWatching }
@@ -27,7 +30,7 @@ export function tellOpenConflicts(target: StatusKey, error: unknown): void {
 
 export const settleOpenConflicts = (target: StatusKey): void => settleFailure(subjectOf(target))
 
-/** With the time of each file. Nothing where a summary doesn't tell as much. */
+/** The conflicting files with their revisions, or undefined if the status is only a summary. */
 function conflictsOf(target: StatusKey): string[] | undefined {
   const status = getTargetStatus(target)
   if (!status || status.detail === 'summary') return undefined

@@ -8,11 +8,11 @@ import {
 type Panel = Pick<ReviewTarget, 'storeKey'>
 type Flag = Extract<keyof GitReviewPanelState, `is${string}`>
 
-/** Only who holds the lock has one. */
+/** Passed to the action that holds the lock. */
 export type ActionPhaseHandle = {
-  /** Goes on to the next step without letting go of the lock. */
+  /** Moves on to the next phase without releasing the lock. */
   advance: (next: ActionPhase) => void
-  /** Raises the flag during the work, so that the right button shows it. */
+  /** Sets the flag during the work, so that the right button shows it. */
   withFlag: <Result>(flag: Flag, work: () => Promise<Result>) => Promise<Result>
 }
 
@@ -22,8 +22,8 @@ export const patchPanel = ({ storeKey }: Panel, fields: Partial<GitReviewPanelSt
   store().patch(storeKey, fields)
 
 /**
- * Holds the checkout's lock during the work. While another action holds it, nothing happens: buttons are disabled then. What
- * comes from a toast or a dialog can't be, so it says `waits`.
+ * Holds the checkout's lock during the work. A no-op while another action holds it, since buttons are
+ * disabled then. Toasts and dialogs can't be disabled, so their actions set `waits`.
  */
 export async function withActionPhase(
   panel: Panel,

@@ -5,8 +5,8 @@ import { toast } from '../../frame/toast/toast.ts'
 type StashOutcome = ProcedureResult<'gitAbortMerge'>
 
 /**
- * Tells what became of the changes that were set aside for a merge. With a folder it stays, for whoever comes back, and so does a
- * command, which nobody writes down in seconds.
+ * Reports what became of the changes that were stashed for a merge. With a folder, the toast stays until the
+ * user is back. It also stays if it names a command, so that there is time to copy it.
  */
 export function tellOfStash(outcome: StashOutcome, folder?: string): void {
   const place = folder === undefined ? {} : { description: folder, timeout: 0 }
@@ -16,7 +16,7 @@ export function tellOfStash(outcome: StashOutcome, folder?: string): void {
   else if (outcome.stashPreserved) toast.warning(stillInStash(outcome), { ...place, timeout: 0 })
 }
 
-/** Hosts of earlier versions don't name the stash. */
+/** Older hosts don't name the stash. */
 export const stillInStash = ({ keptStash }: { keptStash?: string | undefined }): string =>
   t('git.pull.stashPreserved', { command: keptStash ? `git stash apply ${keptStash}` : 'git stash pop' })
 
@@ -27,6 +27,6 @@ function warnOfLeftFiles(files: readonly string[], folder?: string): void {
   })
 }
 
-/** Every window hears of it, also those that show another project. */
+/** Puts the folder above the files: every window shows this toast, even one with another project. */
 export const listBelow = (folder: string | undefined, files: readonly string[]): string =>
   [...(folder === undefined ? [] : [`${folder}:`]), ...files].join('\n')

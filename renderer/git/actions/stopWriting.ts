@@ -1,15 +1,15 @@
 import { orAborted } from '../../runtime/client/abort.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 
-/** The user has no more patience with an agent that writes a text. Nothing has failed. */
+/** Thrown when the user stops an agent that is writing a text. Not a failure. */
 export class WritingStopped extends Error {
   override name = 'WritingStopped'
 }
 
-/** By checkout: the lock lets only one agent write there. */
+/** By checkout. The lock lets only one agent write there. */
 const writing = new Map<string, AbortController>()
 
-/** Lets the user go on at once. What the agent still says is dropped. */
+/** Rejects as soon as the user stops the agent. A late answer is ignored. */
 export async function untilStopped<Result>(
   { storeKey }: ReviewTarget,
   write: (signal: AbortSignal) => Promise<Result>,

@@ -6,7 +6,10 @@ import { OUTDATED_GIT_ERROR } from '../gitErrors.ts'
 import { findReviewTarget } from '../reviewTarget.ts'
 import { withActionPhase } from './runPanelAction.ts'
 
-/** In the project's own folder. Answers whether git did it. Nothing may be committed meanwhile: it would land on the other branch. */
+/**
+ * Switches the branch of the project's own folder. Returns whether git did. Holds the lock, because a commit
+ * made meanwhile would land on the other branch.
+ */
 export async function switchBranch(projectId: string, branch: string, createNew: boolean): Promise<boolean> {
   const target = findReviewTarget(projectId)
   if (!target) return false
@@ -18,13 +21,13 @@ export async function switchBranch(projectId: string, branch: string, createNew:
       () => (isDone = true),
       (error: unknown) => (failure = error),
     )
-    // A refusal has changed nothing, and its user is waiting to write another name.
+    // A refusal has changed nothing, and the user is waiting to enter another name.
     if (isDone) await rereadGitStatus(target)
   }
   await withActionPhase(target, 'switching-branch', ({ withFlag }) => withFlag('isSyncing', work), {
     waits: true,
   })
-  // What was wrong with a name is out of date once another one works.
+  // Identify the failure by its checkout, so that switching to any other branch withdraws it.
   if (!isDone) showFailure(failure, { identify: OUTDATED_GIT_ERROR.identify })
   void refreshProjectGitStatus(project, 'manual')
   return isDone

@@ -16,7 +16,7 @@ const SYNC_ACTION_PHASES: Record<GitSyncCommand, ActionPhase> = {
   syncRebase: 'syncing',
 }
 
-/** The pull that is offered instead when local changes stand in a command's way. */
+/** The pull to offer when local changes block a command. */
 const WITH_STASH: Partial<Record<GitSyncCommand, GitSyncCommand>> = {
   pull: 'pull',
   pullRebase: 'pullRebase',
@@ -28,7 +28,7 @@ export function needsPush({ tracking, ahead, behind, hasRemote }: GitStatusEntry
   return tracking ? ahead > 0 && behind === 0 : hasRemote
 }
 
-/** Brings a checkout's branch and its remote together. Failures become toasts. */
+/** Runs a pull, a push or both. Failures are shown as toasts. */
 export function runSyncAction(
   target: ReviewTarget,
   command: GitSyncCommand,
@@ -48,7 +48,7 @@ export function runSyncAction(
       )
       track({ action: command })
       if (isSync) {
-        // On the way, the commits that the pull had merged were seen waiting for a push.
+        // A status read between pull and push shows the merged commits as unpushed.
         patchTargetStatus(target, { ahead: 0, behind: 0 })
         notePush(target)
       }
@@ -58,37 +58,43 @@ export function runSyncAction(
         ...(pull && { onStashAndPull: () => runSyncAction(target, pull, { preserveLocalChanges: true }) }),
       })
     }
-    // A failure may have changed things too: a pull leaves its conflicts, a sync may have pulled.
+    // Also after a failure: a pull may leave conflicts, and a sync may have pulled.
     void rereadGitStatus(target)
   }
   return withActionPhase(target, SYNC_ACTION_PHASES[command], work, { waits: preserveLocalChanges })
 }
 
-/** The user's settings may have git push to where it pulls from, which is another branch here. */
+/**
+ * Pushes separately, to a destination of its own: with some git settings, a plain push goes to the branch
+ * that is pulled from, which may be another one here.
+ */
 async function pullThenPush(target: ReviewTarget, command: 'sync' | 'syncRebase'): Promise<void> {
   const { projectLocation } = target
   await runGitSyncCommand({ command: command === 'sync' ? 'pull' : 'pullRebase', projectLocation })
   await push(target)
 }
 
-/** A branch without an upstream gets one. */
+/** Pushes the branch, and sets its upstream if it has none. */
 export async function push(target: ReviewTarget): Promise<void> {
   const { projectLocation } = target
   const isFirst = !getTargetStatus(target)?.tracking
   try {
     await runGitSyncCommand({ command: 'push', projectLocation, ...destinationOf(target) })
   } catch (error) {
-    // Mostly the remote has moved on. Only a fetch shows that, and with it the way out: a pull.
+    // Usually the remote has new commits. Only a fetch shows them, and with them the offer to pull.
     void rereadCheckouts(target, { fetchRemote: true })
     throw error
   }
   patchTargetStatus(target, { ahead: 0 })
-  // Until its upstream is known, the branch would seem to wait for a push again.
+  // Until the upstream is read, the branch would still look unpushed.
   if (isFirst) await rereadGitStatus(target)
   notePush(target)
 }
 
-/** A worktree's branch may still track the one it was made from, and must not be pushed there. */
+/**
+ * Where to push. A worktree's branch may still track the branch it was created from, and must not be pushed
+ * there.
+ */
 function destinationOf(target: ReviewTarget): Partial<GitSyncRequest> {
   const { tracking = '', branch = '' } = getTargetStatus(target) ?? {}
   const isLeftToGit = !target.isWorktree || tracking.endsWith(`/${branch}`)

@@ -7,12 +7,12 @@ import { copyText } from '../../frame/util/copyText.ts'
 
 type KeptWork = HostEventOf<'work-kept'>
 
-/** Shown at the moment. One press may delete several worktrees with their branches, which makes one notice. */
+/** The open toast. Deleting several worktrees with their branches shows a single one. */
 let shown: { key: string; kept: readonly KeptWork[] } | undefined
 
 const MAX_SHOWN = 4
 
-/** Says where deleted work can be found again, until the user has closed that. */
+/** Shows the commands that restore deleted work, until the user closes the toast. */
 export function tellOfKeptWork(event: KeptWork): void {
   const kept = [...(shown?.kept ?? []).filter(({ commit }) => commit !== event.commit), event]
   if (shown) toast.close(shown.key)
@@ -20,7 +20,7 @@ export function tellOfKeptWork(event: KeptWork): void {
   const shownCommands = kept.slice(-MAX_SHOWN).map(commandOf).join('\n')
   const unshown = kept.length - MAX_SHOWN
   const leftOut = kept.flatMap((work) => work.leftOut)
-  // The last is kept longest, and all of them at least until the first day.
+  // Show the earliest date: until then, everything is kept.
   const until = formatTime(new Date(`${kept[0]!.until}T00:00`), { dateStyle: 'long' })
   const key = toast.info(t('What was deleted is kept until {until}. This brings it back:', { until }), {
     description: (

@@ -3,7 +3,7 @@ import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
-/** With what is left to do: so far only this machine knows of the merge. Never fails. */
+/** Reports a merge, and whether it still has to be pushed. Never fails. */
 export async function tellOfMerge(
   sentence: string,
   projectLocation: ProjectLocation,
@@ -19,7 +19,7 @@ async function isLeftToPush(projectLocation: ProjectLocation, branch: string): P
   const status = await callHost('getGitStatus', { projectLocation, detail: 'summary' })
   if (!status.hasRemote) return false
   if (status.branch === branch) return status.tracking ? status.ahead > 0 : !status.isPushedElsewhere
-  // The project may be on another branch, of which alone a status tells.
+  // The status only covers the checked-out branch, so compare the merged branch with its remote copies.
   const { branches } = await callHost('gitListBranches', { projectLocation, includeRemote: true })
   const [merged, ...pushed] = branches.filter(({ name }) => name === branch)
   return merged !== undefined && pushed.every(({ commit }) => commit !== merged.commit)

@@ -8,11 +8,14 @@ import { getTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
 
 export type WrittenCommit = {
   subject: string
-  /** Hosts of earlier versions don't tell it. */
+  /** Missing on older hosts. */
   sha?: string | undefined
 }
 
-/** For a message that an agent wrote: it stands in the user's name, who may never have read it. */
+/**
+ * Shows the message that an agent wrote for a commit: it is in the user's name, but the user may never have
+ * read it.
+ */
 export function tellOfWrittenCommit(
   review: ReviewTarget,
   { subject, sha }: WrittenCommit,

@@ -2,7 +2,10 @@ import { captureProductEvent } from '../../threads/actions/analytics/trackThread
 import type { AnalyticsProperties } from '../../threads/actions/analytics/threadConfigAnalytics.ts'
 import { getTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
 
-/** Notes how the checkout stands when an action begins. The answer reports the action once it has succeeded. */
+/**
+ * Records the checkout's state when an action begins. Call the returned function once the action has
+ * succeeded.
+ */
 export function prepareGitEvent(review: ReviewTarget, event: 'git.commit_created' | 'git.sync_action') {
   const status = getTargetStatus(review)
   const before = {

@@ -5,20 +5,20 @@ import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 
-/** The branch that the checkout's branch came from, and how far the two have moved apart. */
+/** The branch that the checkout's branch was created from, and how far the two have diverged. */
 export function useSourceBranchInfo(
   target: ReviewTarget,
   status: GitStatusEntry | undefined,
   refreshKey: number,
 ) {
   const { project, worktreePath } = target
-  // Branches belong to the repository, and the worktree may be removed while this is read.
+  // Use the project's folder: it has the same branches, and the worktree may be removed during the call.
   const projectLocation = project.location
   const branch = target.worktreeBranch ?? status?.branch
   const headSha = status?.headSha
   const key = targetPrKey(project.id, worktreePath)
   const preferred = useGitStatusStore(({ prData }) => prData[key]?.baseBranch)
-  // Any commit in the repository may have moved the source branch.
+  // Reload when any branch changes: a commit elsewhere in the repository may have moved the source branch.
   const branches = useGitStatusStore((state) => state.branches[project.id])
 
   useEffect(() => {

@@ -3,7 +3,10 @@ import { toast } from '../../frame/toast/toast.ts'
 import { type GitReviewPanelState, useGitReviewActionStore } from '../useGitReviewActionStore.ts'
 import { patchPanel } from './runPanelAction.ts'
 
-/** Notes what is to follow once an agent has written the text for it. That may take a minute, and phones end a page sooner. */
+/**
+ * Stores which action follows while an agent writes its text. That may take a minute, and phones may close
+ * the page before.
+ */
 export async function whileWriting<Result>(
   panel: { storeKey: string },
   writesFor: GitReviewPanelState['writesFor'],
@@ -17,7 +20,10 @@ export async function whileWriting<Result>(
   }
 }
 
-/** For the start of the page. What the last one had yet to do is the user's to begin again: they may have gone on meanwhile. */
+/**
+ * Call when the page loads. Reports actions that were lost with the last page, but doesn't resume them: the
+ * user may have moved on.
+ */
 export function tellOfLostWriting(): void {
   for (const [storeKey, { writesFor, actionPhase }] of Object.entries(
     useGitReviewActionStore.getState().panels,

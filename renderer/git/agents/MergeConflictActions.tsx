@@ -25,14 +25,17 @@ const ABORT_LABELS = {
   revert: msg('Abort revert'),
 }
 
-/** The two ways out of conflicts besides resolving them by hand. Whoever has resolved them can still give up. */
+/**
+ * Buttons to resolve conflicts with an agent, or to abort. Aborting is still possible once all are resolved.
+ */
 export function MergeConflictActions({ review, conflicts, outside, command }: Props) {
   const { agent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)
   const rightsId = useId()
   const { isAbortingMerge, actionPhase } = useGitReviewPanelState(review.storeKey)
 
   const hasConflicts = conflicts.length > 0
-  // No command waits where changes from the stash met others: they go back there.
+  // Without an unfinished command, the conflicts come from reapplying a stash. Undo puts the changes back
+  // there.
   const label = command ? t(ABORT_LABELS[command]) : t('Undo')
   async function giveUp(): Promise<void> {
     const body = t('What was resolved so far is lost.')

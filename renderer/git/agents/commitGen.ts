@@ -19,7 +19,7 @@ import { isOfOpenConflicts } from '../actions/openConflicts.ts'
 import { resolveFastForModel } from '../../agents/threadConfig/threadConfigFields.ts'
 
 export type CommitGenSettings = UtilityTaskChoice & {
-  /** `auto`, or the one agent that may write. */
+  /** `auto`, or the only agent that may write. */
   provider: string
   selection?: ModelSelection | null | undefined
   disabledAgents?: readonly string[]
@@ -28,14 +28,14 @@ export type CommitGenSettings = UtilityTaskChoice & {
 export type CommitMessageRequest = CommitGenSettings & {
   projectLocation: ProjectLocation
   agentStatuses: readonly AgentStatus[]
-  /** Absent for English. */
+  /** Undefined for English. */
   language?: string | undefined
   invoke: (request: ProcedurePayload<'generateCommitMessage'>) => Promise<WrittenMessage>
 }
 
 type WrittenMessage = ProcedureResult<'generateCommitMessage'>
 
-/** Asks one agent after another for a commit message, until one gives it. */
+/** Asks one agent after another for a commit message, until one succeeds. */
 export async function generateCommitMessageWithFallback(
   request: CommitMessageRequest,
 ): Promise<WrittenMessage & { provider: string; model: string }> {
@@ -50,7 +50,7 @@ export async function generateCommitMessageWithFallback(
       const asked = { projectLocation, agentKind: agent.kind, selection, ...(language && { language }) }
       return { ...(await invoke(asked)), provider: agent.kind, model: selection.model || 'default' }
     } catch (error) {
-      // No agent could change that.
+      // With open conflicts, every other agent would fail as well.
       if (provider !== 'auto' || isOfOpenConflicts(error)) throw error
       notes.push(`${agent.label}: ${translateErrorMessage(error)}`)
     }
@@ -62,7 +62,10 @@ type PrSummaryRequest = Omit<CommitMessageRequest, 'invoke'> & { branch: string;
 
 export type WrittenPrSummary = { title: string; description: string; provider: string; model: string }
 
-/** Nothing when none of several agents could write it: the user's own words, or the branch's name, do as well. */
+/**
+ * Returns undefined if `auto` is set and every agent fails: the user's own text or the branch name will do
+ * instead.
+ */
 export async function generatePrSummaryWithFallback(
   request: PrSummaryRequest,
 ): Promise<WrittenPrSummary | undefined> {

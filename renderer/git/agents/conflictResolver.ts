@@ -16,7 +16,7 @@ import { resolveFastForModel } from '../../agents/threadConfig/threadConfigField
 export type ConflictResolverSettings = {
   provider: string
   selection: ModelSelection
-  /** `legacy`: made of the single settings, since no whole selection is stored. */
+  /** `legacy` if built from the separate settings, because no whole selection is stored. */
   selectionSource: 'legacy' | 'canonical'
   presentationMode: PresentationMode
   disabledAgents?: readonly string[]
@@ -30,8 +30,9 @@ export type ConflictResolverLaunch = {
 }
 
 /**
- * The thread that resolves the conflicts in these files. None when no agent can. It reads what came with foreign branches, so
- * it asks for everything but to edit these files.
+ * Plans the thread that resolves the conflicts in these files. Returns undefined if no agent can. The agent
+ * reads untrusted changes from other branches, so it needs approval for everything except editing these
+ * files.
  */
 export function planConflictResolverLaunch(
   settings: ConflictResolverSettings,
@@ -59,7 +60,7 @@ export function planConflictResolverLaunch(
   }
 }
 
-/** Projects in WSL go by the native settings as long as their own are untouched. */
+/** Projects in WSL use the native settings until the user changes the ones for WSL. */
 export function getConflictResolverSettings(
   kind: ProjectLocation['kind'],
   all: SharedSettings,
@@ -100,7 +101,7 @@ export function resolveConflictResolverModelConfig(
     return { ...config, model: config.model || resolveConflictResolverModel(agent, '', '').model }
   }
   const resolved = resolveConflictResolverModel(agent, selection.model, selection.effort ?? '')
-  // Who names both the agent and the model knows better than the agent's list.
+  // If the user has set both agent and model, use that model even if the agent doesn't list it.
   const model = (provider !== 'auto' && selection.model.trim()) || resolved.model
   return {
     model,

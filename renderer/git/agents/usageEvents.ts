@@ -9,7 +9,7 @@ const FLUSH_WITHIN_MS = 2000
 let queue: UsageEvent[] = []
 let cancelFlush: (() => void) | undefined
 
-/** Counts work of an agent that the user has carried through. */
+/** Counts an action in which the user relied on an agent's work. */
 export function recordAiUsageEvent(
   action: 'commit' | 'pr' | 'conflict',
   provider: string,
@@ -29,7 +29,7 @@ function flushUsageEvents(): void {
   if (queue.length === 0) return
   const events = queue
   queue = []
-  // Figures for the user's own interest are not worth a message or a second try.
+  // These statistics are only informative, so a failure is neither reported nor retried.
   ignoreFailure(callHost('appendUsageEvents', { events }))
 }
 

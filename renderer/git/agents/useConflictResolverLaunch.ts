@@ -28,7 +28,7 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
   const disabledAgents = useSettingsOfHost(hostId, (all) => all.disabledAgents)
 
   function handleResolveWithAgent(): void {
-    // A second agent would write into the same files.
+    // Open the agent that is already resolving conflicts here: a second one would write to the same files.
     const atWork = useAppStore
       .getState()
       .threads.find(
@@ -48,7 +48,7 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
     if (!launch) return
     const identity = ports.owningHostAdapter(project)?.projectThreadRow(crypto.randomUUID())
     const place = { project, worktreePath, worktreeBranch, preserveActiveGroup: false }
-    // The thread tells itself when its agent doesn't start.
+    // If its agent fails to start, the thread itself shows the error.
     ignoreFailure(createAndLaunchThread({ ...launch, ...identity, ...place }))
     uncoverAgent()
     recordAiUsageEvent('conflict', launch.agentKind, launch.config.model || 'default')
@@ -57,7 +57,7 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
   return { agent: conflictResolverCandidates(statuses, provider, disabledAgents)[0], handleResolveWithAgent }
 }
 
-/** It would work unseen behind a review that fills the window. */
+/** Closes the full-window review, which would hide the new thread. */
 function uncoverAgent(): void {
   usePanelStore.getState().setGitOverlayOpen(false)
   uncoverPanes()

@@ -39,17 +39,19 @@ type Props = {
   review: Review
   status: GitStatusEntry
   facts: ReviewFacts
-  /** Absent when the branch can't get one. */
+  /** Undefined if no pull request can be opened for the branch. */
   newPullRequest: NewPullRequest | undefined
 }
 
-/** Commits what has changed; with nothing to commit it brings the branch together with its remote, or with its source. */
+/**
+ * Commits changes. With nothing to commit, syncs the branch with its remote or pulls from its source branch.
+ */
 export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const panel = useGitReviewPanelState(review.storeKey)
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
   const storedMode = useSharedSettingsStore((state) => state.commitDefaultAction)
   const isBusy = actionPhase !== null
-  // These have buttons of their own, which say it.
+  // These phases are shown on buttons of their own.
   const isToldBelow =
     panel.isMerging ||
     (newPullRequest &&
@@ -141,7 +143,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
       />
       {status.hasRemote && status.ahead > 0 && !status.mergeInProgress && (
         <SplitButton
-          // A push would only be rejected while the remote is ahead too.
+          // While the remote is ahead too, a push would be rejected, so sync instead.
           main={sync(needsPush(status) ? 'push' : 'sync')}
           variant="secondary"
           isDisabled={isBusy}

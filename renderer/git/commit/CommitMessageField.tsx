@@ -31,7 +31,7 @@ export function CommitMessageField({ review, isMerging, onSubmit }: Props) {
     (all) => getCommitGenSettings(projectLocation.kind, all).provider,
   )
   const disabledAgents = useSettingsOfHost(hostId, (all) => all.disabledAgents)
-  // The host gives them back also when somebody else ends the merge.
+  // The host reapplies the stashed changes when the merge ends, even if another client ends it.
   const hasStash = isMerging && pullStashCommit !== null
   const canGenerateMessage = commitGenCandidates(agents, provider, disabledAgents).length > 0
   const isCompact = useCompactLayout()
@@ -56,7 +56,7 @@ export function CommitMessageField({ review, isMerging, onSubmit }: Props) {
         placeholder={canGenerateMessage && !isCompact ? t('Message, or empty to generate') : label}
         className={`content-center ${CLEAR_OF_ICONS[Number(canGenerateMessage) + Number(hasStash)]}`}
         value={commitMessage}
-        // Unlike a disabled field it keeps the focus, for another try after a failure.
+        // Read-only instead of disabled, so that the field keeps the focus for a retry.
         readOnly={isCommitting || isGenerating}
         onChange={({ target }) => patchPanel(review, { commitMessage: target.value })}
         onKeyDown={handleKeyDown}

@@ -21,13 +21,13 @@ type Props = {
   menuLabel?: string
   variant?: 'primary' | 'secondary'
   isDisabled: boolean
-  /** The menu still opens. */
+  /** Disables only the main action. The menu still opens. */
   isMainDisabled?: boolean
-  /** What is going on, in place of the label. */
+  /** Shown in place of the label while an action runs. */
   busyText?: string | false | undefined
 }
 
-/** The usual action, and its relatives in a menu above it. */
+/** The main action, with related ones in a menu. */
 export function SplitButton({
   main,
   others = [],
@@ -42,7 +42,7 @@ export function SplitButton({
   const tellEnd = useEffectEvent(() => announce(t('Ended. Next: {action}', { action: main.label })))
   useEffect(() => (isBusy ? () => tellEnd() : undefined), [isBusy])
   return (
-    // Where Commit was, there is Push a moment later.
+    // Ignore a quick second press: Push takes the place of Commit a moment later.
     <div className="takes-no-hasty-press flex gap-px">
       <Button
         variant={variant}

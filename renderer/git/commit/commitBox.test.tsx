@@ -22,7 +22,7 @@ const wanted = { prKey: 'shop', branch: 'rye', sourceBranch: 'main', defaultTarg
 it.each([
   ['more to commit', 'origin/rye', [{ path: 'rye.ts', status: 'M' }]],
   ['nothing more to commit', 'origin/rye', []],
-  // Until the status is read again, there is no other button for it.
+  // Its pull request has no button of its own until the status is read again.
   ['a branch that was new to its remote', '', []],
 ])('says once that a pull request is being written: %s', async (_case, tracking, unstaged) => {
   useGitStatusStore.setState({ ghAvailable: { shop: true } })

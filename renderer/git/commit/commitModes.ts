@@ -12,7 +12,7 @@ export const availableCommitModes = ({ hasRemote, canCreatePr }: Possible): Comm
   ...(hasRemote && canCreatePr ? (['commit-push-pr'] as const) : []),
 ]
 
-/** The stored mode where it is possible, else one that pushes if it can. */
+/** Returns the stored mode if it is possible, otherwise one that pushes if there is a remote. */
 export function effectiveCommitMode(stored: CommitMode, possible: Possible): CommitMode {
   if (availableCommitModes(possible).includes(stored)) return stored
   return possible.hasRemote ? 'commit-push' : 'commit'

@@ -1,7 +1,7 @@
 import { type Message, msg } from '../../frame/text/t.ts'
 import type { ActionPhase } from '../useGitReviewActionStore.ts'
 
-/** What a busy button says. */
+/** The label of a busy button. */
 export const PHASE_LABELS: Record<ActionPhase, Message> = {
   'generating-message': msg('Writing the message…'),
   committing: msg('Committing…'),

@@ -65,7 +65,7 @@ it('keeps a half-written comment with its line when the file has changed meanwhi
 
   const moved = await show('@@ -1,1 +1,4 @@\n+oats\n rye\n+emmer\n+spelt\n')
   await expect.element(comment(4)).toHaveValue('How much?')
-  // Another line has the number now.
+  // Line 2 has another text now.
   await begin(moved.container, 2)
   await expect.element(comment(2)).toHaveValue('')
   await moved.unmount()
@@ -133,7 +133,7 @@ it('has a comment that was begun, or begun anew, in the review over the panel', 
     />
   )
   const panel = await render(view(false))
-  // Its other changes need no second form.
+  // The staged changes of the same file don't need a second form.
   const stagedPart = await render(view(true))
   const review = await render(view(false))
   const [below, beside, above] = [panel, stagedPart, review].map(({ container }) =>

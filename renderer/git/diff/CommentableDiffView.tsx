@@ -36,7 +36,7 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   const { project, storeKey, worktreePath } = target
   const [found, setFound] = useState<CommentedLine[]>(() => listTypedComments(storeKey, file))
   const newLineRef = useRef<CommentedLine>(undefined)
-  // What is begun in the review over the panel must be here when that closes.
+  // Also show comments that are started in the full review, so that they are here when it closes.
   useEffect(
     () =>
       watchTypedComments((key, line) => {
@@ -95,7 +95,10 @@ type NewCommentBoxProps = DiffCommentBoxProps & {
   setFound: (change: (all: CommentedLine[]) => CommentedLine[]) => void
 }
 
-/** The diff view has one such box, and takes it away for the next line and for another layout. What it holds stays. */
+/**
+ * The box of a new comment. The diff view has only one, and unmounts it when another line or layout is
+ * chosen. If it has text, the comment moves to `found`.
+ */
 function NewCommentBox({ newLineRef, setFound, ...box }: NewCommentBoxProps) {
   const { line, storeKey } = box
   const takeOver = useEffectEvent(() => {
@@ -116,11 +119,11 @@ function NewCommentBox({ newLineRef, setFound, ...box }: NewCommentBoxProps) {
 const withoutLine = (all: CommentedLine[], line: CommentedLine) =>
   all.filter((held) => !isSameLine(held, line))
 
-/** The diff view hands out copies of its own. */
+/** Compares by value, because the diff view copies the lines. */
 const isSameLine = (one: CommentedLine, { side, lineNumber, lineText }: CommentedLine) =>
   one.side === side && one.lineNumber === lineNumber && one.lineText === lineText
 
-/** A comment that was begun on a diff that may have changed since. */
+/** A comment, with its line in the current diff: that may have changed since the comment was started. */
 type FoundComment = { line: CommentedLine } & Pick<DiffCommentBoxProps, 'lineNumberNow' | 'isLineGone'>
 
 function locate(line: CommentedLine, diffFile: DiffFile): FoundComment {
@@ -132,7 +135,7 @@ function locate(line: CommentedLine, diffFile: DiffFile): FoundComment {
 
 type Placed = Record<string, { data: FoundComment }>
 
-/** The line of a comment may have gone from the diff since. */
+/** Places the comments at their lines. Those whose line is missing or hidden are `unplaced`. */
 function placeComments(lines: readonly CommentedLine[], diffFile: DiffFile) {
   const placed = { oldFile: {} as Placed, newFile: {} as Placed }
   const comments = lines.map((line) => locate(line, diffFile))

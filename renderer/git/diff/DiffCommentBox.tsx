@@ -7,9 +7,12 @@ import { type CommentedLine, keepTypedComment, useTypedComment } from './useType
 
 export type DiffCommentBoxProps = {
   line: CommentedLine
-  /** Where the file has changed since the comment was begun. */
+  /** The current line number, if the file has changed since the comment was started. */
   lineNumberNow?: number
-  /** It stands where the line was, or above the diff: only its text tells what it is about. */
+  /**
+   * Whether the diff no longer has the line. The box then quotes the line's text to show what the comment is
+   * about.
+   */
   isLineGone?: boolean
   storeKey: string
   projectId: string
@@ -18,14 +21,15 @@ export type DiffCommentBoxProps = {
   onEditingChange: ((isEditing: boolean) => void) | undefined
 }
 
-/** A finished comment becomes a part of the next prompt. */
+/** The box for a comment on a line, which becomes a part of the next prompt. */
 export const DiffCommentBox = memo(function DiffCommentBox(props: DiffCommentBoxProps) {
   const { line, lineNumberNow: lineNumber = line.lineNumber, isLineGone } = props
   const { storeKey, projectId, worktreePath, onEditingChange } = props
   const typed = useTypedComment(storeKey, line)
-  /** What was written here. */
+  /** The text that this box last showed. */
   const [own, setOwn] = useState(typed)
-  // The panel and the review over it may show the same line: whoever goes on there must not find the older text here.
+  // The panel and the full review may show the same line. When its comment is edited in the other one,
+  // remount this form with the newer text.
   const [fromElsewhere, setFromElsewhere] = useState(0)
   if (typed !== undefined && typed !== own) {
     setOwn(typed)

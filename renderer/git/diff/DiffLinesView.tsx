@@ -18,7 +18,9 @@ setEnableFastDiffTemplate(true)
 
 export type DiffLayout = 'split' | 'unified'
 
-/** Where a comment is being written. While it is mounted, it says that it holds text. */
+/**
+ * The line that a new comment belongs to. Its box must report through `onEditingChange` while it is mounted.
+ */
 export type NewCommentPlace = {
   lineNumber: number
   side: 'old' | 'new'
@@ -34,16 +36,16 @@ export type DiffLinesViewProps<Comments = never> = {
   layout: DiffLayout
   wrapLines?: boolean
   onEditingChange?: ((isEditing: boolean) => void) | undefined
-  /** Without it, lines take no comments. Keep it stable. */
+  /** Renders the box of a new comment. Without it, lines take no comments. Keep it stable. */
   renderNewComment?: ((place: NewCommentPlace) => ReactNode) | undefined
-  /** What stands under which lines. The diff that is shown may be an earlier one than the last that was given. */
+  /** The comments by line. A function gets the diff that is shown, which may be older than `diffFile`. */
   comments?: LineExtras<Comments> | ((shown: DiffFile) => LineExtras<Comments>)
-  /** What stands above the lines. */
+  /** Renders what belongs above the lines. */
   renderAbove?: (shown: DiffFile) => ReactNode
   renderComments?: (comments: Comments, onEditingChange: (isEditing: boolean) => void) => ReactNode
 }
 
-/** Enough to find the line by. Those of built files may be endless. */
+/** Enough text to find a line again. Lines of bundled files can be huge. */
 const MAX_LINE_TEXT = 300
 
 export function readLineText(
@@ -65,7 +67,7 @@ export function DiffLinesView<Comments>({
   renderAbove,
   renderComments,
 }: DiffLinesViewProps<Comments>) {
-  // A newer diff would take the boxes away with what is typed in them, so it waits.
+  // Keep the old diff while a comment box is open: a newer one would unmount the box and discard its text.
   const [openBoxes, setOpenBoxes] = useState(0)
   const isEditing = openBoxes > 0
   const [shown, setShown] = useState(diffFile)
@@ -97,7 +99,7 @@ export function DiffLinesView<Comments>({
     [renderNewComment, shown, handleEditingChange],
   )
   const renderExtendLine = useCallback(
-    // Side by side, the view asks for the other side's comments too.
+    // In the split layout, the view also calls this for a side without comments.
     ({ data }: { data: Comments | undefined }) => data && renderComments?.(data, handleEditingChange),
     [renderComments, handleEditingChange],
   )

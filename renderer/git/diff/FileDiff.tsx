@@ -14,13 +14,13 @@ import type { ReviewDiffState } from './useReviewDiff.ts'
 type Props = Omit<CommentableDiffViewProps, 'diffFile' | 'file'> & {
   file: GitFileChange
   diff: ReviewDiffState
-  /** For a file that the user has asked for by itself. */
+  /** Shows the diff however large it is, because the user has selected this very file. */
   showsAnySize?: boolean
-  /** Stands above the loader until there is something to show. */
+  /** Shown above the loader until the diff is ready. */
   preview?: ReactNode
 }
 
-/** One file's diff, or what stands in its place. */
+/** One file's diff, or a notice that explains why there is none. */
 export function FileDiff({ file, diff, showsAnySize, preview, ...view }: Props) {
   const { shown, error, retry } = diff
   useRetryOnceReached(error !== undefined, retry)

@@ -6,22 +6,25 @@ import { t } from '../../frame/text/t.ts'
 
 type Props = {
   label: string
-  /** The line, where the form doesn't stand under it. */
+  /** The line's text, if the form isn't shown below that line. */
   quote?: string | undefined
   placeholder?: string
   initial?: string
-  /** What was typed before the form was taken away, and how it is told of what is typed now. */
+  /** The text that was typed before the form was unmounted. `onType` reports each change of it. */
   typed?: string | undefined
   onType?: (text: string) => void
   submitLabel: string
-  /** Gets the text without space around it, and never an empty one. */
+  /** Called with the trimmed text, never with an empty one. */
   onSubmit: (text: string) => void
   onClose: () => void
-  /** Told while the form is there: whoever draws it must not take it away. */
+  /** Called with true while the form is mounted, so that the parent keeps it mounted. */
   onEditingChange?: ((isEditing: boolean) => void) | undefined
 }
 
-/** Under a line of a diff. Escape must not close the whole review around what is typed here. */
+/**
+ * The form for a comment on a line of a diff. Handles Escape itself, so that the key doesn't close the review
+ * and discard the text.
+ */
 export function LineCommentForm({
   label,
   quote,
@@ -38,7 +41,7 @@ export function LineCommentForm({
   const body = text.trim()
   const form = useRef<HTMLDivElement>(null)
   const [takesFocus] = useState(!typed || typed === initial)
-  // Browsers bring only the field into sight, not the buttons below it.
+  // Browsers scroll only to the focused field, not to the buttons below it.
   useEffect(() => {
     const showButtons = () => {
       if (form.current!.contains(document.activeElement))
@@ -47,7 +50,7 @@ export function LineCommentForm({
     // The field grows with its text.
     const observer = new ResizeObserver(showButtons)
     observer.observe(form.current!)
-    // A phone's keyboard comes later, and makes the list around the form shorter.
+    // A phone's keyboard opens later, and shrinks the list around the form.
     addEventListener('resize', showButtons)
     return () => {
       observer.disconnect()

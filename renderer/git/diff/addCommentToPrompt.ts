@@ -20,7 +20,10 @@ export function addCommentToPrompt(
   tellWhereUnseen(composer)
 }
 
-/** A phone has the composer on another page, a review in the full window covers it, and a panel may show another folder. */
+/**
+ * Says where the comment went if its composer isn't visible: on a phone, behind the full review, or if the
+ * panel shows another folder.
+ */
 function tellWhereUnseen(composer: string): void {
   const state = useAppStore.getState()
   const { view, threads } = state

@@ -3,7 +3,7 @@ import { showTurning } from '../../frame/text/showHidden.ts'
 
 export type DiffTheme = 'light' | 'dark'
 
-/** One file. An added one has the old name "/dev/null", a deleted one that new name. */
+/** One file. An added file has "/dev/null" as its old name, a deleted one as its new name. */
 export type DiffBuildItem = {
   key: string
   oldName: string
@@ -17,7 +17,7 @@ export type DiffBuildItem = {
 export type DiffBuildResult = {
   key: string
   data: { newFile: { fileName: string; fileLang: string; content: string | null }; hunks: string[] }
-  /** Null for a blank diff, and for one that couldn't be built. */
+  /** Null if the diff is blank or can't be built. */
   bundle: ReturnType<DiffFile['_getFullBundle']> | null
 }
 
@@ -29,7 +29,7 @@ export type DiffBuildRequest = {
 }
 export type DiffBuildReply = { id: number; results: DiffBuildResult[] }
 
-/** Parses, highlights and lays out one diff, and leaves plain data that can go from thread to thread. */
+/** Parses, highlights and lays out one diff. Returns plain data that can be sent between threads. */
 export function buildDiffFile(item: DiffBuildItem, theme: DiffTheme): DiffBuildResult {
   const { key, oldName, newName, fileLang } = item
   const [oldContent, newContent] = [item.oldContent, item.newContent].map((text) =>
@@ -48,7 +48,7 @@ export function buildDiffFile(item: DiffBuildItem, theme: DiffTheme): DiffBuildR
     file.initSyntax({ registerHighlighter: highlighter })
     file.buildSplitDiffLines()
     file.buildUnifiedDiffLines()
-    // A malformed diff throws nothing: it comes out without lines.
+    // A malformed diff doesn't throw, but has no lines.
     const bundle = file.unifiedLineLength > 0 ? file._getFullBundle() : null
     file.clear()
     return { key, data, bundle }

@@ -17,8 +17,8 @@ const LONGEST_BREATH_MS = 150
 let lastBuild: Promise<unknown> = Promise.resolve()
 
 /**
- * One after another, with a breath between: the worker's time limit runs from the request, and where it is built on
- * this thread a screen of diffs would be one long block.
+ * Builds diffs one at a time, with a pause in between. The worker's timeout starts with the request, and
+ * without a worker, a screen of diffs would block this thread in one long task.
  */
 export function buildReviewDiff(
   filePath: string,
@@ -33,7 +33,7 @@ export function buildReviewDiff(
   return built
 }
 
-/** Diffs that are ready before the last one is on screen would be drawn with it, in one block. */
+/** Lets the browser draw the last diff first. Otherwise several would be drawn in one long task. */
 const untilDrawn = () => untilIdle(LONGEST_BREATH_MS)
 
 async function build(filePath: string, { diff, oldContent, newContent }: DiffSource): Promise<ReviewDiff> {
@@ -42,7 +42,7 @@ async function build(filePath: string, { diff, oldContent, newContent }: DiffSou
   if (diff.length > MAX_DIFF_LENGTH) return { kind: 'tooLong' }
   if (hasSameLines(diff)) return { kind: 'onlyLineEnds' }
 
-  // A file that became a link is told as two diffs, of which the last says what it is now.
+  // Git shows a file that became a link as two diffs. The last one has its new state.
   const { displayPath: _path, ...piece } = splitDiffText(diff, filePath).at(-1)!
   const item = { ...piece, key: filePath, fileLang: filePath.slice(filePath.lastIndexOf('.') + 1) }
   const contents = { oldContent: withLineFeeds(oldContent), newContent: withLineFeeds(newContent) }
@@ -56,9 +56,9 @@ async function build(filePath: string, { diff, oldContent, newContent }: DiffSou
   return { kind: 'unreadable' }
 }
 
-/** The view compares lines without their ends, and would have nothing to show. */
+/** Whether only line endings differ. The diff view ignores them, and would show nothing. */
 function hasSameLines(diff: string): boolean {
-  // What tells that the last line has no end stays with that line.
+  // Keep "\ No newline at end of file" attached to its line.
   const hunks = diff.slice(diff.search(/^@@/m)).replaceAll('\n\\ ', '\\')
   const lines = hunks.replaceAll('\r\n', '\n').split('\n')
   const without = (sign: string) =>
@@ -66,12 +66,12 @@ function hasSameLines(diff: string): boolean {
   return without('+') === without('-')
 }
 
-/** As the lines of the diff have them by now. */
+/** Normalizes line endings, as was done for the diff. */
 const withLineFeeds = (text = '') => text.replaceAll('\r\n', '\n')
 
 /**
- * The view takes its text from the contents. They are others than the diff's where git filters the file, and where it was
- * written between the two reads.
+ * Whether the contents match the diff. The view takes its text from them, but they differ if git filters the
+ * file, or if the file was written between the two reads.
  */
 function holdLinesOf(diff: string, contents: { oldContent: string; newContent: string }): boolean {
   const [oldLines, newLines] = [contents.oldContent.split('\n'), contents.newContent.split('\n')]

@@ -1,16 +1,19 @@
 import type { KeyboardEvent, MouseEvent } from 'react'
 
-/* The diff view shows a line's "+" under the pointer only, and hears neither keys nor fingers. */
+/* The diff view shows a line's "+" button only on hover, and supports neither keyboard nor touch. */
 
 const SIDE = '.diff-table-scroll-container'
 const ADD_BUTTON = '.diff-add-widget'
 
-/** Makes each side of a diff a stop of the Tab key, from where the arrows scroll sideways and lead to its lines. */
+/**
+ * Lets the Tab key reach each side of a diff. From there, the arrow keys scroll sideways and move to its
+ * lines.
+ */
 export function letKeysReachDiff(view: HTMLElement): void {
   for (const side of view.querySelectorAll<HTMLElement>(SIDE)) side.tabIndex = 0
 }
 
-/** Up and down go from one line's "+" to the next; Enter opens the comment box there. */
+/** Up and Down move between the "+" buttons of the lines. Enter opens the comment box. */
 export function handleCommentKey(event: KeyboardEvent, label: (line: string) => string): void {
   const target = event.target as HTMLElement
   const isOnButton = target.matches(ADD_BUTTON)
@@ -27,7 +30,7 @@ export function handleCommentKey(event: KeyboardEvent, label: (line: string) => 
   showAddButton(next, label)
 }
 
-/** A finger shows a line's "+" by a tap on the line, until it taps elsewhere. */
+/** Shows a line's "+" button when the user taps the line, until the next tap elsewhere. */
 export function handleCommentTap({ target }: MouseEvent, label: (line: string) => string): void {
   const cell = (target as Element).closest('td')
   const side = cell?.dataset.side
@@ -42,7 +45,7 @@ function showAddButton(button: HTMLElement, label: (line: string) => string): vo
     .closest('tr')
     ?.querySelectorAll('[data-line-num], [data-line-old-num], [data-line-new-num]')
   button.ariaLabel = label([...(numbers ?? [])].at(-1)?.textContent ?? '')
-  // What is hidden takes no focus.
+  // Hidden elements can't take the focus.
   button.style.visibility = 'visible'
   button.focus()
   button.addEventListener('blur', () => button.style.removeProperty('visibility'), { once: true })

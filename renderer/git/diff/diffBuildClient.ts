@@ -11,22 +11,22 @@ import {
 } from './buildDiffFile.ts'
 
 const WORKER_TIMEOUT_MS = 1500
-/** Up to so many characters, building takes less than starting the worker or reading its answer. */
+/** Up to this many characters, building is faster than starting the worker or reading its answer. */
 const SMALL_BUILD = 16_000
 
-/** Answers a request once: with the worker's results, or without them by building here. */
+/** Resolves a request once: with the worker's results, or without any, to build on this thread. */
 const pending = new Map<number, (results?: DiffBuildResult[]) => void>()
 let worker: Worker | undefined
 let nextId = 0
 
-/** Never fails: without a worker, or with a slow one, the same is built on this thread. */
+/** Builds diffs in a worker. Never fails: without a worker, or if it is slow, builds on this thread. */
 export async function buildDiffFiles(
   items: DiffBuildItem[],
   theme: DiffTheme = 'dark',
 ): Promise<DiffBuildResult[]> {
   const buildHere = () => items.map((item) => buildDiffFile(item, theme))
   const isBrowserClient = isRemoteHttpWebsocketTransport()
-  // There the worker's script comes over the network, which takes longer than one file does.
+  // In a browser, the worker's script comes over the network, which takes longer than building one file.
   if ((isBrowserClient && items.length === 1) || typeof Worker === 'undefined') return buildHere()
   const texts = items.flatMap(({ diff, oldContent = '', newContent = '' }) => [diff, oldContent, newContent])
   if (texts.reduce((length, text) => length + text.length, 0) <= SMALL_BUILD) return buildHere()
@@ -53,7 +53,7 @@ export async function buildDiffFiles(
   })
 }
 
-/** A model for the diff view. It holds its memory until `clear` is called. */
+/** Creates a model for the diff view. It uses memory until its `clear` is called. */
 export function createDiffFile(
   data: DiffBuildResult['data'],
   bundle: NonNullable<DiffBuildResult['bundle']>,
@@ -70,7 +70,7 @@ function startWorker(): Worker {
   )
   started.addEventListener('messageerror', giveUpWorker)
   started.addEventListener('error', (event) => {
-    // Else it would go on to the window, and end in the crash screen.
+    // Otherwise the error would reach the window and open the crash screen.
     event.preventDefault()
     giveUpWorker()
   })

@@ -1,9 +1,9 @@
 type Counts = { insertions: number; deletions: number }
 
 const MAX_CHANGED_LINES = 500
-/** A bundle or a map can be a single line of megabytes. */
+/** A bundle or a source map can be a single line of megabytes. */
 export const MAX_DIFF_LENGTH = 400_000
-/** Whole files are highlighted line by line; beyond this only the hunks are. */
+/** Longer files aren't highlighted as a whole, only their hunks are. */
 export const MAX_CONTENT_LENGTH = 100_000
 
 export const changedLines = ({ insertions, deletions }: Counts): number => insertions + deletions

@@ -1,6 +1,9 @@
 import type { CommentedLine } from './useTypedCommentStore.ts'
 
-/** Where the line stands now that a comment was begun on. None when no line has its text any more. */
+/**
+ * Returns the current number of the line that a comment was started on, or undefined if no line has its text
+ * any more.
+ */
 export function findCommentedLine(
   { lineNumber, lineText }: CommentedLine,
   lineCount: number,

@@ -5,10 +5,13 @@ import { pathsOf, type ReviewTarget } from '../reviewTarget.ts'
 import { addCommentToPrompt } from './addCommentToPrompt.ts'
 import { keepTypedComment, listCommentsIn, readTypedComment } from './useTypedCommentStore.ts'
 
-/** The toast of each comment that is offered. */
+/** The open toasts by comment. */
 const offers = new Map<string, string>()
 
-/** An agent may commit a file while the user writes about it. Its diff goes then, and nothing else shows the comment. */
+/**
+ * Offers to add a comment to the prompt once its file has no more diff to show it in, for example because an
+ * agent committed the file while the user was writing.
+ */
 export function offerLostComments(
   { storeKey, project, worktreePath }: Pick<ReviewTarget, 'storeKey' | 'project' | 'worktreePath'>,
   { staged, unstaged, conflictFiles = [] }: Pick<GitStatusEntry, 'staged' | 'unstaged' | 'conflictFiles'>,
@@ -19,7 +22,7 @@ export function offerLostComments(
     const key = JSON.stringify([storeKey, line])
     const offer = offers.get(key)
     if (changed.includes(line.path)) {
-      // It stands in its diff again.
+      // The file has changes again, so its diff shows the comment.
       offers.delete(key)
       if (offer) toast.close(offer)
     } else if (!offer) {

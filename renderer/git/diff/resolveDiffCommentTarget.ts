@@ -6,7 +6,7 @@ import { getDraftPaneProjectId } from '../../state/drafts/draftPaneId.ts'
 
 type Shown = Pick<ReturnType<typeof useAppStore.getState>, 'view' | 'focusedPaneId' | 'threads'>
 
-/** The composer that gets a comment: always one that works in the same checkout, and the nearest of those. */
+/** Returns the composer that gets a comment: the nearest one that works in the same checkout. */
 export function resolveDiffCommentTarget(
   { view, focusedPaneId, threads }: Shown,
   projectId: string,

@@ -11,7 +11,10 @@ export function diffFileNamesFromHeader(diff: string): { oldName: string; newNam
   return { oldName, newName: '' }
 }
 
-/** One piece for each file of a diff, under a header that the diff view understands. `filePath` names a file without one. */
+/**
+ * Splits a diff into one piece per file, with a header that the diff view understands. `filePath` names a
+ * file that has no header.
+ */
 export function splitDiffText(diffText: string, filePath: string): DiffPiece[] {
   const text = diffText.replaceAll('\r\n', '\n')
   const chunks = text.slice(Math.max(0, text.search(/^diff --git /m))).split(/\n(?=diff --git )/)
@@ -19,7 +22,7 @@ export function splitDiffText(diffText: string, filePath: string): DiffPiece[] {
   const withHunks = new Map<string, DiffPiece>()
   for (const chunk of chunks) {
     const hunksAt = chunk.search(/^@@/m)
-    // Below the header, "--- " is a removed line that began with two dashes.
+    // Read the names from the header only: below it, "--- " can be a removed line that began with two dashes.
     const names = diffFileNamesFromHeader(hunksAt < 0 ? chunk : chunk.slice(0, hunksAt))
     const displayPath = toDisplayPath(
       [names.newName, names.oldName].find((name) => name && name !== NO_FILE) ?? filePath,
@@ -42,15 +45,15 @@ export function splitDiffText(diffText: string, filePath: string): DiffPiece[] {
       withHunks.set(header, piece)
       pieces.push(piece)
     }
-    // Only line breaks go: a blank at the end is an empty line of the file.
+    // Remove only line breaks: a trailing space is an empty line of the file.
     piece.diff += `${chunk.slice(hunksAt).replace(/\n+$/, '')}\n`
   }
   return pieces
 }
 
 /**
- * Whether the hunks go on where the earlier ones end. Those of a later edit count lines in another state of the
- * file, and the view would weave the two into a diff that never was.
+ * Whether the later hunks continue the earlier ones. Hunks of a later edit count lines in another state of
+ * the file, so the view would merge the two into a diff that never existed.
  */
 function continues(earlier: string, later: string): boolean {
   const [last, first] = [hunkPlaces(earlier).at(-1), hunkPlaces(later)[0]]
@@ -58,7 +61,10 @@ function continues(earlier: string, later: string): boolean {
   return first.oldStart >= last.oldEnd && first.newStart - first.oldStart === last.newEnd - last.oldEnd
 }
 
-/** The view keeps one line for each number: of hunks that claim the same lines, it would show only the last. */
+/**
+ * Starts a new piece where hunks overlap. The view keeps one line per number, so it would show only the last
+ * of them.
+ */
 export function splitOverlappingHunks(piece: DiffPiece): DiffPiece[] {
   const [header = '', ...hunks] = piece.diff.split(/^(?=@@ -\d)/m)
   const diffs: string[] = []

@@ -14,14 +14,14 @@ type Options = {
 type Settled = { signature?: string; text?: string; shown?: ReviewDiff; error?: unknown }
 
 export type ReviewDiffState = {
-  /** Stays while a newer one is on its way. */
+  /** The previous diff, until a newer one is ready. */
   shown: ReviewDiff | undefined
   isLoading: boolean
   error: unknown
   retry: () => void
 }
 
-/** Keeps one file's diff current while it is wanted. It is built anew only when its text has changed. */
+/** Keeps one file's diff current while it is wanted. Rebuilds the diff only if its text has changed. */
 export function useReviewDiff({ filePath, signature, isWanted, load }: Options): ReviewDiffState {
   const [settled, setSettled] = useState<Settled>({})
   const isDue = isWanted && settled.signature !== signature
@@ -46,7 +46,8 @@ export function useReviewDiff({ filePath, signature, isWanted, load }: Options):
     void read(overtaken.signal).then((next) => {
       if (overtaken.signal.aborted) return
       const show = () => setSettled({ ...next, signature })
-      // Its lines are drawn in slices, but an agent that streams would have that begin anew for seconds.
+      // A transition renders the lines in slices, but restarts with every change. Update directly if an
+      // agent's edits delay it for too long.
       startTransition(show)
       patience = setTimeout(show, SLICED_DRAWING_MS)
     })

@@ -4,7 +4,7 @@ import type { PromptSegment } from '../../contracts/records/threads/promptSegmen
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
-/** Where a comment for the agent is being written. */
+/** The line that a comment for the agent belongs to. */
 export type CommentedLine = Omit<Extract<PromptSegment, { kind: 'diff_comment' }>, 'kind' | 'body'>
 
 const KeptSchema = z.object({ comments: z.record(z.string(), z.string()) })
@@ -13,17 +13,20 @@ type TypedComments = z.infer<typeof KeptSchema> & {
 }
 
 /**
- * Not by whether the file is staged: a comment goes along when it is. By the line's text, too, since another line may
- * have its number by now.
+ * Leaves out `staged`, so that a comment survives when its file is staged. Includes the line's text, because
+ * another line may have the same number by now.
  */
 const keyOf = (storeKey: string, { path, side, lineNumber, lineText }: CommentedLine) =>
   JSON.stringify([storeKey, path, side, lineNumber, ...(lineText ? [lineText] : [])])
 
-/** The panel follows the thread, and a diff closes: a comment that isn't part of a prompt yet must be there again. */
+/**
+ * Comments that aren't part of a prompt yet. They survive when the panel follows another thread or a diff is
+ * closed.
+ */
 const useTypedCommentStore = create<TypedComments>()(() => ({ comments: {} }))
 keepTyped(useTypedCommentStore, 'quorvane-diff-comments', KeptSchema)
 
-/** `storeKey`: of the checkout under review. */
+/** `storeKey` identifies the checkout under review. */
 export function keepTypedComment(storeKey: string, line: CommentedLine, text: string): void {
   const key = keyOf(storeKey, line)
   useTypedCommentStore.setState(({ comments }) => ({
@@ -32,7 +35,7 @@ export function keepTypedComment(storeKey: string, line: CommentedLine, text: st
   }))
 }
 
-/** Tells of each comment that has some text now. Answers how to stop. */
+/** Calls back whenever a comment changes and has text. Returns the function that unsubscribes. */
 export const watchTypedComments = (
   onWritten: (storeKey: string, line: CommentedLine) => void,
 ): (() => void) =>
@@ -42,7 +45,7 @@ export const watchTypedComments = (
     if (comments[keyOf(storeKey, line)] !== undefined) onWritten(storeKey, line)
   })
 
-/** As it is now, whoever writes it. */
+/** The current text of a comment, whichever view it is typed in. */
 export const useTypedComment = (storeKey: string, line: CommentedLine): string | undefined =>
   useTypedCommentStore(({ comments }) => comments[keyOf(storeKey, line)])
 
@@ -55,7 +58,6 @@ export const listTypedComments = (
 ): CommentedLine[] =>
   listCommentsIn(storeKey).flatMap((line) => (line.path === path ? { ...line, staged } : []))
 
-/** All of a checkout. */
 export function listCommentsIn(storeKey: string): CommentedLine[] {
   return Object.keys(useTypedCommentStore.getState().comments).flatMap((key) => {
     const [checkout, path, side, lineNumber, lineText] = JSON.parse(key) as [

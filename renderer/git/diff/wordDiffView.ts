@@ -1,6 +1,6 @@
 import { type Message, msg, t } from '../../frame/text/t.ts'
 
-/** What the diff view says by itself, and in English alone. */
+/** The diff view's own texts, which it only has in English. */
 const TEXTS: Record<string, Message> = {
   'Expand Up': msg('Expand up'),
   'Expand Down': msg('Expand down'),
@@ -9,14 +9,14 @@ const TEXTS: Record<string, Message> = {
 }
 const NAMES = ['title', 'data-title', 'aria-label']
 
-/** Puts the user's language in place of the view's own texts, also in what it draws later. */
+/** Translates the diff view's own texts, also those that it renders later. */
 export function wordDiffView(view: HTMLElement | null): (() => void) | undefined {
   if (!view) return undefined
   const word = () => {
     for (const element of view.querySelectorAll('[data-title], svg[aria-label]')) {
       for (const name of NAMES) {
         const text = TEXTS[element.getAttribute(name) ?? '']
-        // What is the same in both languages would be found changed for ever.
+        // Setting an equal text would trigger the observer again, forever.
         if (text && t(text) !== element.getAttribute(name)) element.setAttribute(name, t(text))
       }
     }

@@ -14,7 +14,7 @@ import {
 } from './diffSearchLines.ts'
 import type { LargeDiffMatch } from './searchLargeDiff.ts'
 
-/** Either at a place in the section of the file with this key, or in a file too large to show. */
+/** A match, either in the section of its file or as a snippet of a file that is too large to show. */
 export type DiffFindMatch = { id: string; entry: GitDiffEntry } & (
   | { selector: string; occurrence: number; preview?: undefined }
   | { selector?: undefined; preview: LargeDiffMatch }
@@ -29,7 +29,7 @@ export type DiffSearch = {
   largeMatches: ReadonlyMap<string, LargeDiffMatch[]> | undefined
 }
 
-/** One search in the files of a scroll area, whether they are drawn or not. */
+/** Searches the files in a scroll container, whether they are rendered or not. */
 export function createDiffFinder(container: HTMLElement, search: DiffSearch) {
   const { query, caseSensitive, entries, layout, largeMatches } = search
   const fromText = new Map<GitDiffEntry, DiffFindMatch[]>()
@@ -74,7 +74,7 @@ export function createDiffFinder(container: HTMLElement, search: DiffSearch) {
       return entries.flatMap((entry) => matchesOf(entry, sections.get(entry.key)))
     },
 
-    /** Marks all that is drawn. To follow the match, its file is opened and scrolled to. */
+    /** Highlights all rendered matches. With `follows`, also opens the match's file and scrolls to it. */
     show(match: DiffFindMatch | undefined, follows: boolean): void {
       const rangesIn = (element: Element) => findTextRanges(element, query, caseSensitive)
       const section = match && sectionsByKey().get(match.entry.key)

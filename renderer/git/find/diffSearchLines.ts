@@ -2,7 +2,7 @@ import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { iterateDiffLines } from '../../contracts/helpers/iterateDiffLines.ts'
 import { type GitDiffEntry, isEntryTooLarge, layoutOfEntry } from '../overlay/diffEntries.ts'
 
-/* Everything that we know of the diff view's markup stands here, but for its keys. */
+/* Everything that depends on the diff view's markup is here, except for its keyboard handling. */
 
 /** `selector` finds the line's text inside the section of its file. */
 export type DiffSearchLine = { selector: string; text: string }
@@ -10,10 +10,13 @@ export type DiffSearchLine = { selector: string; text: string }
 const FILE_NAME = '[data-diff-file-name]'
 const LINE_TEXT = ':is(.diff-line-content-raw, .diff-line-syntax-raw)'
 
-/** What the find may mark: no line numbers, signs or notices. */
+/** What can be highlighted: no line numbers, signs or notices. */
 export const SEARCHED_TEXT = `${FILE_NAME}, ${LINE_TEXT}`
 
-/** For a file that isn't drawn. It counts what would be: side by side an unchanged line stands there twice. */
+/**
+ * The lines of a file that isn't rendered, as they would be: in the split layout, unchanged lines appear
+ * twice.
+ */
 export function diffSearchLinesFromText(entry: GitDiffEntry, chosen: DiffLayout): DiffSearchLine[] {
   const lines = [{ selector: FILE_NAME, text: entry.file.path }]
   if (isEntryTooLarge(entry)) return lines
@@ -26,7 +29,10 @@ export function diffSearchLinesFromText(entry: GitDiffEntry, chosen: DiffLayout)
   return lines
 }
 
-/** For a file that is drawn, and whose folded lines may be open. None while no line is. */
+/**
+ * The lines of a rendered file, including those that the user has unfolded. Undefined if no line is rendered
+ * yet.
+ */
 export function diffSearchLinesFromDom(section: Element): DiffSearchLine[] | undefined {
   const cells = Array.from(section.querySelectorAll(LINE_TEXT)).flatMap((element) => {
     const row = element.closest<HTMLElement>('tr')
@@ -42,7 +48,7 @@ export function diffSearchLinesFromDom(section: Element): DiffSearchLine[] | und
     return { selector, text: element.textContent, row: Number(row.dataset.line) }
   })
   if (cells.length === 0) return undefined
-  // The two sides are two tables, and the reader goes down both at once.
+  // Each side is a table of its own, but users read both at once.
   cells.sort((a, b) => a.row - b.row)
   const name = section.querySelector(FILE_NAME)?.textContent
   return name ? [{ selector: FILE_NAME, text: name }, ...cells] : cells

@@ -8,7 +8,7 @@ const MAX_HUNK_LENGTH = 200
 
 export type LargeDiffMatch = { side: 'old' | 'new'; line: number; hunk: string; text: string }
 
-/** The lines with the query in a diff that is too large to show, each as a snippet. */
+/** Finds the lines that contain the query in a diff that is too large to show. Each match is a snippet. */
 export async function searchLargeDiff(
   diff: string,
   { query, caseSensitive }: { query: string; caseSensitive: boolean },

@@ -7,14 +7,17 @@ import { useGitFindStore } from './useGitFindStore.ts'
 
 export type DiffFindScope = { container: HTMLElement; entries: readonly GitDiffEntry[]; layout: DiffLayout }
 
-/** Keeps count and marks of the find up with the query and with the sections, which come and go while one scrolls. */
+/**
+ * Updates the match count and the highlights when the query changes, and when sections mount or unmount on
+ * scroll.
+ */
 export function useDiffFind({ container, entries, layout }: DiffFindScope) {
   const query = useGitFindStore((state) => state.query)
   const caseSensitive = useGitFindStore((state) => state.caseSensitive)
   const large = useLargeDiffSearch(entries, query, caseSensitive)
   const largeMatches = large.result?.matches
   const [current, setCurrent] = useState<DiffFindMatch>()
-  /** Outlives a change of the files: an agent at work must not take the reader's place away. */
+  /** Kept when the files change, so that an agent at work doesn't make the user lose the current match. */
   const place = useRef({ search: '', id: undefined as string | undefined, follows: true })
 
   useEffect(() => {

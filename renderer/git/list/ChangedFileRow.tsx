@@ -38,7 +38,7 @@ export const ChangedFileRow = memo(function ChangedFileRow({
   const { path, oldPath, status, insertions, deletions } = file
   const sheets = use(GitMobileActionSheetContext)
   const longPress = useLongPress(sheets ? () => sheets.openFileMenu(file) : undefined)
-  // Most rows are never pointed at, and their buttons would be half of the list.
+  // Render a row's buttons on first hover or focus: otherwise they would be half of the list's elements.
   const [wasVisited, setVisited] = useState(false)
   const isStacked = isExpanded !== undefined
 

@@ -12,10 +12,10 @@ type Sheets = {
   openGroupMenu: (group: { title: string; staged: boolean; files: readonly GitFileChange[] }) => unknown
 }
 
-/** Present where the list is for fingers. */
+/** Null unless the layout is compact or the device has a touch screen. */
 export const GitMobileActionSheetContext = createContext<Sheets | null>(null)
 
-/** What a pointer finds by hovering over a row, a finger gets by resting on it, on phones and tablets. */
+/** On phones and tablets, a long press on a row opens the actions that a mouse finds by hovering. */
 export function GitMobileActionSheets({ review, children }: { review: Review; children: ReactNode }) {
   const isCompact = useCompactLayout()
   const isTouch = useCoarseInput()
@@ -56,7 +56,7 @@ export function GitMobileActionSheets({ review, children }: { review: Review; ch
   )
 }
 
-/** Beside a row the order is that of its buttons. Under a finger, what can't be undone keeps away from the rest. */
+/** Buttons in a row keep their order. In a sheet, destructive actions come last, away from the others. */
 const dangerousLast = (actions: RowAction[]) => [
   ...actions.filter(({ variant }) => variant !== 'danger'),
   ...actions.filter(({ variant }) => variant === 'danger'),

@@ -17,7 +17,7 @@ type Props = {
   onToggle: (file: GitFileChange) => void
 }
 
-/** A row that opens into its diff. */
+/** A row that expands to show its diff. */
 export const StackedDiffRow = memo(function StackedDiffRow({
   review,
   file,
@@ -38,7 +38,8 @@ export const StackedDiffRow = memo(function StackedDiffRow({
       <div className={isExpanded ? 'sticky top-0 z-2 bg-content' : undefined}>
         <ChangedFileRow review={review} file={file} isExpanded={isExpanded} onPress={onToggle} />
       </div>
-      {/* Folded over a comment that is being written, it keeps that. Without a width it would let it go. */}
+      {/* A collapsed diff stays mounted while a comment is being written in it. It needs its width, or it
+          would drop the comment. */}
       {(isExpanded || isEditing) && (
         <div className={isExpanded ? 'isolate border-y border-border' : 'invisible h-0 overflow-hidden'}>
           <FileDiff

@@ -2,13 +2,13 @@ import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/rea
 import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
 
 const ROWS_BEYOND_SIGHT = 6
-/** Until the scroll area has a size. */
+/** Rendered until the scroll container has a size. */
 const FIRST_ROWS = 17
 
 type Props<Row> = {
   rows: readonly Row[]
   keyOf: (row: Row) => string
-  /** Shared with the other sections. Its first child holds them all. */
+  /** Shared with the other sections. Its first child contains them all. */
   scroller: HTMLElement | null
   rowHeight: number
   /** Rows that stay mounted out of sight, so that they keep their diff. */
@@ -53,7 +53,7 @@ export function VirtualRowList<Row>({ rows, keyOf, scroller, rowHeight, keptKeys
     scrollMargin,
     useFlushSync: false,
     directDomUpdates: true,
-    // The header of an open diff sticks to the scroll area's edge by its true place.
+    // The sticky header of an open diff needs the row's real position, not a transform.
     directDomUpdatesMode: 'position',
   })
 

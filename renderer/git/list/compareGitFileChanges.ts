@@ -1,5 +1,5 @@
 const collator = new Intl.Collator(undefined, { numeric: true })
 
-/** By path, so that new files stand with their neighbours. */
+/** Sorts by path, so that new files are next to their neighbours. */
 export const compareGitFileChanges = (a: { path: string }, b: { path: string }): number =>
   collator.compare(a.path, b.path)

@@ -12,7 +12,7 @@ import { isOfOpenConflicts, tellOpenConflicts } from '../actions/openConflicts.t
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, pathsOf, type Review, setTargetStatus } from '../reviewTarget.ts'
 
-/* What the rows of the list and the sheets of a phone do. None of these fails. */
+/* The actions of the list's rows, also used by the phone's sheets. None of them throws. */
 
 const statuses = useGitStatusStore.getState
 
@@ -54,7 +54,7 @@ export function discardFile(review: Review, { path, status }: GitFileChange): Pr
 }
 
 export function discardAll(review: Review): Promise<void> {
-  // An agent may add files while the question is read.
+  // Discard only the files that are listed now: an agent may add more while the user reads the question.
   const shown = shownUnstaged(review)
   const names = (getTargetStatus(review)?.unstaged ?? []).map(({ path }) => path)
   const body = (
@@ -76,7 +76,7 @@ export function discardAll(review: Review): Promise<void> {
 const shownUnstaged = (review: Review) => pathsOf(getTargetStatus(review)?.unstaged ?? [])
 
 export function openInEditor(review: Review, { path, status, staged }: GitFileChange): Promise<void> {
-  // In a conflict the editor shows the two sides by itself.
+  // For a conflict, the editor shows both sides by itself.
   const options = status === 'U' ? {} : { gitDiff: { staged, status } }
   // The editor opens in the workspace, which the full review covers.
   usePanelStore.getState().setGitOverlayOpen(false)
@@ -90,7 +90,7 @@ async function move(review: Review, showMove: () => void, call: () => Promise<vo
   try {
     await call()
   } catch (error) {
-    // Without a connection no read would take the move back.
+    // If the host can't be reached, no status read will revert the optimistic move.
     if (before && getTargetStatus(review) === guess) setTargetStatus(review, before)
     if (isOfOpenConflicts(error)) tellOpenConflicts(review, error)
     else showFailure(error)
@@ -98,7 +98,7 @@ async function move(review: Review, showMove: () => void, call: () => Promise<vo
   await rereadGitStatus(review)
 }
 
-/** After a refusal the question comes again, so that the user can try once more or give up. */
+/** Asks again after a failure, so that the user can retry or give up. */
 async function discard(review: Review, question: Question, call: () => Promise<void>): Promise<void> {
   let isDone = false
   while (!isDone && (await askToConfirm(question))) {

@@ -1,4 +1,7 @@
-/** Whether the file steers git itself, like `.gitignore`: a change to it reaches further than its lines. */
+/**
+ * Whether the file configures git itself, like `.gitignore`, so that a change affects more than its own
+ * lines.
+ */
 export function hasGitPathMarker(path: string): boolean {
   return /(?:^|\/)\.git[^/]*$/.test(path)
 }

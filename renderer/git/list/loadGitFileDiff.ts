@@ -6,7 +6,10 @@ import type { DiffSource } from '../diff/buildReviewDiff.ts'
 
 const REMOTE_TIMEOUT_MS = 10_000
 
-/** With the whole file where it needn't cross a network: that lets the reader unfold the lines between hunks. */
+/**
+ * Loads a file's diff. If the host is local, also loads the whole file, so that the user can unfold the lines
+ * between hunks.
+ */
 export async function loadGitFileDiff(request: ProcedurePayload<'getGitDiff'>): Promise<DiffSource> {
   if (!isRemoteHttpWebsocketTransport()) {
     const [{ diff }, contents] = await Promise.all([

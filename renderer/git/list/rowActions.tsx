@@ -11,7 +11,7 @@ export type RowAction = ContextMenuItem & { run: () => Promise<void> }
 export function fileRowActions(review: Review, file: GitFileChange): RowAction[] {
   const { staged, status, isRepository } = file
   const { watchingReason } = review
-  // What lies in there is changed there.
+  // Changes inside a nested repository have to be committed there.
   if (!isCommittable(file)) return []
   const actions: (RowAction | false)[] = [
     !isRepository &&
@@ -59,8 +59,8 @@ export function groupActions(review: Review, staged: boolean, files: readonly Gi
 }
 
 /**
- * In a `group/row`, while the pointer or the keyboard's focus is in it, also in the moment in which the focus moves on and
- * nothing has it. Plain buttons: a screen of rows has a hundred.
+ * The buttons of a `group/row`, shown while the row is hovered or has keyboard focus, also in the moment when
+ * the focus moves on and no element has it. Plain buttons are faster: a screen of rows has a hundred.
  */
 export function RowActionButtons({ actions }: { actions: RowAction[] }) {
   return (
@@ -81,6 +81,6 @@ export function RowActionButtons({ actions }: { actions: RowAction[] }) {
   )
 }
 
-/** For what gives its place to the buttons. */
+/** Hides an element while the row's buttons take its place. */
 export const UNTIL_ACTIONS_SHOW =
   'group-hover/row:hidden group-[:focus-within:not(:has(:focus:not(:focus-visible)))]/row:hidden'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** For what should not share one long task with the screen that opens around it. */
+/** Returns false for the first frame. Use it to keep expensive parts out of the task that opens a screen. */
 export function useIsAfterFirstFrame(): boolean {
   const [isAfter, setAfter] = useState(false)
   useEffect(() => {

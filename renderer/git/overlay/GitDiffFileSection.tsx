@@ -24,13 +24,16 @@ type Props = {
   entry: GitDiffEntry
   layout: DiffLayout
   scroller: HTMLElement
-  /** In sight before anything is measured. */
+  /** Rendered as visible before anything is measured. */
   isFirst: boolean
-  /** The diffs are being read, so one that is missing may still come. */
+  /** Whether the diffs are still being read, so that a missing one may still come. */
   isAwaited: boolean
 }
 
-/** One file among all diffs. It is drawn only near the view, and keeps its height elsewhere. */
+/**
+ * One file in the list of all diffs. Its diff is rendered only near the viewport. Elsewhere the section keeps
+ * its height.
+ */
 export const GitDiffFileSection = memo(function GitDiffFileSection({
   target,
   entry,
@@ -84,7 +87,7 @@ export const GitDiffFileSection = memo(function GitDiffFileSection({
   const bodyHeight = hasOwnHeight ? undefined : (height ?? estimatedHeight(entry))
   const frame = { ref: section, 'data-diff-key': entry.key, className: 'border-b border-border' }
 
-  // Hundreds of headers that nobody sees would take longer than the diffs in sight.
+  // Rendering hundreds of headers out of sight would take longer than the visible diffs.
   if (!isNear && !isEditing && !isCollapsed && bodyHeight !== undefined)
     return <section {...frame} style={{ height: `calc(var(--toolbar-height) + ${bodyHeight + 1}px)` }} />
   return (

@@ -6,7 +6,10 @@ import { t } from '../../frame/text/t.ts'
 import { OVERLAY_PAGE_COLUMN_CLASS } from '../../shell/chrome/chromeClasses.ts'
 import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
 
-/** The column beside the diffs, with the way back below it. Folded it is a rail, and keeps what it holds. */
+/**
+ * The column beside the diffs, with the back button below it. When collapsed, it is a rail and keeps its
+ * content mounted.
+ */
 export function OverlayColumn({ onClose, children }: { onClose: () => void; children: ReactNode }) {
   const { isCollapsed, collapse, expand } = useSidebarCollapse()
   return (

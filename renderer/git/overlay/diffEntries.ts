@@ -5,13 +5,13 @@ import { changedLines, isTooLarge, MAX_DIFF_LENGTH } from '../diff/diffLimits.ts
 import { compareGitFileChanges } from '../list/compareGitFileChanges.ts'
 import { fileSignature } from '../list/fileSignature.ts'
 
-/** On a file's section: opens and draws it, wherever it is. */
+/** Dispatched on a file's section to expand and render it, wherever it is. */
 export const REVEAL_DIFF_EVENT = 'quorvane-reveal-diff'
 
 export type DiffFilter = 'changes' | 'staged'
 export type DiffBatch = ProcedureResult<'getGitDiffBatch'>
 
-/** One file among the diffs. It has no text until that is read. */
+/** One file in the list of diffs. `rawDiff` is undefined until it is read. */
 export type GitDiffEntry = { key: string; file: GitFileChange; rawDiff: string | undefined }
 
 export const gitDiffEntryKey = ({ staged, path }: Pick<GitFileChange, 'staged' | 'path'>): string =>
@@ -24,7 +24,7 @@ export function filesOfFilter(status: GitStatusEntry, filter: DiffFilter): GitFi
   )
 }
 
-/** The chosen side, unless only the other has files. */
+/** Returns the chosen filter, unless only the other one has files. */
 export function effectiveFilter(status: GitStatusEntry, chosen: DiffFilter): DiffFilter {
   const counts = {
     staged: status.staged.length,
@@ -39,8 +39,8 @@ export function diffEntryOf(file: GitFileChange, batch: DiffBatch | undefined): 
 }
 
 /**
- * A move is shown before the host has made it. Diffs that were read by then have the file where it was, and a new one
- * nowhere.
+ * Whether the diffs were read before this file was staged or unstaged. The list shows such a move before the
+ * host has made it. Until then, the diffs have the file on its old side, and a new file on neither.
  */
 export const isReadBeforeMove = (file: GitFileChange, batch: DiffBatch | undefined): boolean =>
   readDiff(file, file.staged, batch) === undefined &&
@@ -60,16 +60,16 @@ export function gitStatusSignature({ branch, staged, unstaged, conflictFiles = [
 export const isEntryTooLarge = ({ file, rawDiff = '' }: GitDiffEntry): boolean =>
   isTooLarge(file) || rawDiff.length > MAX_DIFF_LENGTH
 
-/** A new file has no other side to show. */
+/** New files are always unified, since they have only one side. */
 export const layoutOfEntry = ({ file }: GitDiffEntry, chosen: DiffLayout): DiffLayout =>
   file.status === '?' || file.status === 'A' ? 'unified' : chosen
 
 const LINE_HEIGHT = 20
 const MIN_HEIGHT = 64
-/** Around the changes of one hunk. */
+/** Unchanged lines around the changes of one hunk. */
 const CONTEXT_LINES = 6
 
-/** Guessed too low, many files would seem to be in sight and be built before the first. */
+/** Must not be too low: many files would count as visible, and be built before the first one. */
 export function estimatedHeight({ file, rawDiff }: GitDiffEntry): number {
   const lines = rawDiff
     ? rawDiff.slice(rawDiff.indexOf('\n@@')).split('\n').length - 2
@@ -77,7 +77,7 @@ export function estimatedHeight({ file, rawDiff }: GitDiffEntry): number {
   return Math.max(MIN_HEIGHT, LINE_HEIGHT * lines)
 }
 
-/** The beginning of the first hunk, to read while the diff is built. */
+/** The beginning of the first hunk, shown while the diff is being built. */
 export function diffPreviewLines(diff = ''): string {
   const start = diff.search(/^@@/m)
   return start < 0

@@ -5,15 +5,15 @@ import { callHost } from '../../runtime/bridge.ts'
 import { isTooLarge } from '../diff/diffLimits.ts'
 import { type DiffBatch, gitStatusSignature } from './diffEntries.ts'
 
-/** Hosts take no endless lists from who may only watch. What comes after these is named without its text. */
+/** Hosts limit the length of this list for read-only clients. Further files are listed without their text. */
 const MOST_NEW_FILES = 10_000
 
 type Read = { signature?: string; batch?: DiffBatch; error?: unknown }
 
 /**
- * The texts of all diffs, read again whenever one may have changed. One read runs at a time and always counts: while
- * an agent writes without a pause, dropping the overtaken ones would show nothing at all. That of the `first` file is also
- * asked for by itself: it is there long before those of hundreds.
+ * Reads all diffs, and again whenever one may have changed. Only one read runs at a time, and none is dropped
+ * as stale: while an agent writes without a pause, nothing would ever be shown. The diff of the `first` file
+ * is also read separately, because it arrives long before hundreds of others.
  */
 export function useDiffBatch(
   projectLocation: ProjectLocation,
@@ -45,7 +45,7 @@ export function useDiffBatch(
     return { staged: {}, unstaged: {}, [staged ? 'staged' : 'unstaged']: { [filePath]: diff } }
   })
   useEffect(() => {
-    // Should it fail, the answer for all files says why.
+    // If this fails, the read of all files shows why.
     void readFirst().then(setAhead, () => undefined)
   }, [])
 

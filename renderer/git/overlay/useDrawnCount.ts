@@ -1,12 +1,13 @@
 import { startTransition, useEffect, useState } from 'react'
 
 const FIRST = 8
-/** So far ahead of the reader. */
+/** How close to the viewport `end` must be before more sections are rendered. */
 const AHEAD_PX = 4000
 
 /**
- * How many sections of a long list are there by now. Thousands at once would hold the window up for seconds, so more come
- * when the reader nears `end`, which stands in for the rest, or one after the other when all are needed.
+ * Returns how many sections of a long list to render. Thousands at once would block the window for seconds,
+ * so more follow when the user scrolls near `end`, the placeholder for the rest. With `needsAll`, they follow
+ * without waiting for that.
  */
 export function useDrawnCount(total: number, end: HTMLElement | null, needsAll: boolean): number {
   const [count, setCount] = useState(FIRST)

@@ -5,13 +5,13 @@ import { takingTurns } from '../../runtime/values/takingTurns.ts'
 import { fileSignature } from '../list/fileSignature.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 
-/** Who scrolls far passes hundreds of files. Asked for all of them, the host would answer nothing else for that long. */
+/** A long scroll passes hundreds of files. Without this limit, the host would be busy with them alone. */
 const inTurn = takingTurns(6)
 
 /**
- * The way to both sides of a file, whole; nothing when they can't be read, since the hunks show without them. With
- * `readsAhead` they are asked for at once, side by side with the diff that they belong to. A read that has not begun is
- * dropped when the file is no longer shown.
+ * Returns a function that reads both sides of a file as a whole. It resolves to undefined on failure, since
+ * the hunks can be shown without them. `readsAhead` starts the read at once, in parallel with the file's
+ * diff. Queued reads are dropped when the file is no longer shown.
  */
 export function useFileContents(
   { projectLocation }: ReviewTarget,
@@ -26,7 +26,7 @@ export function useFileContents(
     return inTurn(() => callHost('getGitFileContent', request), passed.current).catch(() => undefined)
   }
 
-  // Before the effects that read.
+  // Must come before the effects that read.
   useEffect(() => {
     if (!isShown) return undefined
     const passing = new AbortController()

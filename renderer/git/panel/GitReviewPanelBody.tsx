@@ -27,12 +27,14 @@ import { FolderGone, NoChanges, NotARepository } from './emptyStates.tsx'
 import { reviewFacts } from './reviewFacts.ts'
 import type { GitReviewProps, GitReviewState } from './useGitReview.ts'
 
-/** Agents set changes aside for a moment, and so does a rebase. */
+/**
+ * How long a status must last before comments count as lost. Agents and rebases stash changes for a moment.
+ */
 const SETTLED_MS = 2000
 
 type Props = GitReviewState & Pick<GitReviewProps, 'onMergeAndRemove'> & { list: ListMode }
 
-/** The changed files, and below them what can be done with them. */
+/** The changed files, with the actions for them below. */
 export function GitReviewPanelBody({
   review,
   status,
@@ -52,7 +54,7 @@ export function GitReviewPanelBody({
   const headSha = status?.headSha
   const { actionPhase } = useGitReviewPanelState(review.storeKey)
   const isAnswered = readError === undefined
-  // A page that is loaded in a tunnel can't ask yet.
+  // Wait until the host answers: the page may have been loaded offline.
   useEffect(() => {
     if (isAnswered) void followCommit(review)
   }, [review, isAnswered, headSha])
@@ -82,7 +84,7 @@ export function GitReviewPanelBody({
     )
   }
 
-  // Without its host, the thread says so itself, and what is known may well be true.
+  // If the host can't be reached, the thread already says so, and the last known status may still be right.
   const isOutdated = readError !== undefined && !isHostConnectionError(readError)
   const facts = reviewFacts(status, {
     source,
@@ -147,7 +149,7 @@ export function GitReviewPanelBody({
           <NoChanges
             review={review}
             hasRemote={status.hasRemote}
-            // Right after the first one, only its number is known.
+            // Right after the first commit, `ahead` is known, but not yet `headSha`.
             hasCommit={status.headSha !== undefined || status.ahead > 0}
             isPartOfRepository={status.isPartOfRepository === true}
             isShown={facts.emptyState === 'no-changes' && !isOutdated && !isMovingChanges}

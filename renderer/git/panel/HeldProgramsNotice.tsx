@@ -7,7 +7,10 @@ import type { Review } from '../reviewTarget.ts'
 
 type Props = { review: Review; programs: readonly string[] }
 
-/** Without its filters, a repository may show files as changed that are not. */
+/**
+ * Offers to allow the programs that the repository's settings name. Without its filters, unchanged files may
+ * show up as changed.
+ */
 export function HeldProgramsNotice({ review, programs }: Props) {
   async function handlePress(): Promise<void> {
     if (await askToAllowPrograms(review.projectLocation, programs)) review.onRefresh()

@@ -50,7 +50,7 @@ type NoChangesProps = {
   isShown: boolean
 }
 
-/** Always mounted: a file that changes meanwhile must not close the dialog under the user's hands. */
+/** Always mounted, so that a file that changes meanwhile doesn't close the open dialog. */
 export function NoChanges({ review, hasRemote, hasCommit, isPartOfRepository, isShown }: NoChangesProps) {
   const [isAdding, setAdding] = useState(false)
   function describe() {
@@ -69,7 +69,7 @@ export function NoChanges({ review, hasRemote, hasCommit, isPartOfRepository, is
           )}
         </EmptyState>
       )}
-      {/* Also when a slow read tells meanwhile of a remote: what was typed must stay. */}
+      {/* Keep the dialog open even if a slow status read finds a remote: the typed text must not be lost. */}
       {(isAdding || !hasRemote) && <AddRemoteDialog review={review} isOpen={isAdding} setOpen={setAdding} />}
     </>
   )

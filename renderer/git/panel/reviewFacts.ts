@@ -11,9 +11,9 @@ import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
 /** What a review shows and offers. */
 export type ReviewFacts = {
   conflicts: readonly GitFileChange[]
-  /** A merge wants its commit even when it changes no file. */
+  /** Also true for a merge that changes no file, since it still needs its commit. */
   hasSomethingToCommit: boolean
-  /** Whether there is a remote, and anything left to do with it. */
+  /** Whether there is a remote, and the branch wasn't merged and deleted there. */
   canSync: boolean
   emptyState: 'folder-gone' | 'not-a-repository' | 'no-changes' | 'only-a-merge' | undefined
   sourceToMergeInto: string | undefined
@@ -24,7 +24,7 @@ type Checkout = {
   source: WorktreeSourceInfo | undefined
   pullRequest: PrSummary | null | undefined
   isWorktree: boolean
-  /** An experiment decides itself which of its worktrees is merged. */
+  /** The experiment decides which of its worktrees is merged, so the review doesn't offer to merge. */
   isExperimentWorktree: boolean
 }
 

@@ -9,9 +9,9 @@ import type { Review } from '../reviewTarget.ts'
 import { switchBranch } from '../actions/switchBranch.ts'
 import type { GitReviewState } from './useGitReview.ts'
 
-/** The branch, and how far it is from its remote. */
+/** The branch, and how many commits it is ahead of and behind its remote. */
 export function BranchSummary({ review, status }: { review: Review; status: GitStatusEntry | undefined }) {
-  // Where no branch is checked out, the commit leads back to one.
+  // With a detached HEAD, show the commit, so that there is still a button to switch to a branch.
   const shown = status?.branch || status?.headSha?.slice(0, 7)
   if (!status || !shown) return null
   const { branch, tracking, ahead, behind } = status

@@ -12,12 +12,12 @@ import { gitReviewPanelKey } from '../useGitReviewActionStore.ts'
 
 export type GitReviewProps = {
   project: Project
-  /** These four for a worktree. */
+  /** This and the next three are set for worktrees only. */
   locationOverride?: ProjectLocation
   statusKey?: string
   worktreePath?: string
   worktreeBranch?: string | undefined
-  /** Called once the worktree is merged, when the user wants it gone. */
+  /** Called after the worktree is merged, if the user wants it removed. */
   onMergeAndRemove?: (() => void) | undefined
 }
 
@@ -25,10 +25,10 @@ export type GitReviewState = ReturnType<typeof useGitReview>
 
 const RETRY_MS = 5000
 
-/** The checkout's status, read whenever the review comes into sight, and the way to refresh it. */
+/** Reads the checkout's status whenever the review becomes visible, and returns a way to refresh it. */
 export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   const { project, statusKey, worktreePath } = props
-  // Callers make a worktree's location anew with each render.
+  // Callers create a new location object for a worktree on every render.
   const projectLocation = useShallow((location: ProjectLocation) => location)(
     props.locationOverride ?? project.location,
   )
@@ -54,7 +54,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
     return { ...target, watchingReason, onRefresh }
   }, [project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch, watchingReason])
 
-  // It may be mended elsewhere, and then look as it did before: nothing would tell.
+  // Retry by timer: the problem may be fixed elsewhere, with a status that looks the same as before.
   const [tries, setTries] = useState(0)
   useEffect(() => {
     if (!failedRead || !isVisible) return undefined
@@ -81,7 +81,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   return {
     review,
     status,
-    // What the host has told since was read.
+    // The error is outdated once a newer status has arrived.
     readError: failedRead?.shown === status ? failedRead?.error : undefined,
     isRefreshing: refreshesRunning > 0,
     refreshKey,

@@ -20,7 +20,7 @@ import { isSubmitChord } from '../../frame/util/isComposing.ts'
 
 type Props = { review: Review; wanted: NewPullRequest; isOpen: boolean; onClose: () => void }
 
-/** Title, description and target of a new pull request. What is typed outlasts the dialog. */
+/** Title, description and target of a new pull request. The typed texts are kept when the dialog closes. */
 export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Props) {
   const { branch, defaultTarget } = wanted
   const { isGeneratingPr, isCreatingPr, actionPhase } = useGitReviewPanelState(review.storeKey)
@@ -29,7 +29,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
   const list = useGitStatusStore((state) => state.branches[review.project.id])
   const local = (list?.branches ?? []).flatMap(({ name, isRemote }) => (isRemote ? [] : name))
   const targets = [...new Set([defaultTarget, ...local])].filter((name) => name !== branch)
-  // What is typed now would be overwritten, or cleared with what was sent.
+  // Texts typed now would be overwritten, or cleared together with what was sent.
   const isWriting = isCreatingPr || isGeneratingPr
   const isBusy = isWriting || actionPhase !== null
 

@@ -14,7 +14,10 @@ type Mode = 'dialog' | 'auto'
 
 type Props = { review: Review; wanted: NewPullRequest; onOpenDialog: () => void }
 
-/** Opens a pull request at once, or after a look at its texts. The last way is the next one's first. */
+/**
+ * Opens a pull request at once, or a dialog to check its texts first. The last choice becomes the main
+ * button.
+ */
 export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
   const { actionPhase, isCreatingPr } = useGitReviewPanelState(review.storeKey)
   const { mode, remember } = useCreateMode(review)
@@ -57,7 +60,7 @@ export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
   )
 }
 
-/** A paired host's project follows that host's setting. */
+/** A project on a paired host uses that host's setting. */
 function useCreateMode({ projectLocation }: Review) {
   const hostId = projectLocation.remoteServerId
   const local = useSharedSettingsStore((settings) => settings.prCreateMode)

@@ -9,7 +9,7 @@ import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { pollProjectPullRequests } from '../../state/git/pullRequests/pollPullRequests.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 
-/** Why pull requests don't change any more, and the way to try again. */
+/** Says why pull requests are no longer updated, and lets the user retry. */
 export function GithubPollingProblemBanner({
   project,
   onRecovered,
@@ -19,7 +19,7 @@ export function GithubPollingProblemBanner({
 }) {
   const problem = useGitStatusStore((state) => state.githubPollingProblems[project.id])
   const [isRetrying, setRetrying] = useState(false)
-  // A finger points at nothing.
+  // Touch screens have no hover for a tooltip, so the reason is always visible there.
   const isTouch = useCoarseInput()
   if (!problem) return null
   const host = problem.executionHost

@@ -19,7 +19,7 @@ type Props = { checks: readonly PrCheck[]; projectId: string; source?: PrSource 
 
 const HOVER_MS = 150
 
-/** How far the checks are, as a small ring; all of them when the pointer rests on it. */
+/** The progress of the checks as a small ring. Hovering over it lists them all. */
 export function PrChecksSummary({ checks, projectId, source }: Props) {
   const summary = summarizeCiChecks(checks)
   const { estimate } = usePrCheckEstimate(projectId, checks, source)
@@ -77,7 +77,10 @@ export function PrChecksSummary({ checks, projectId, source }: Props) {
   )
 }
 
-/** Browsers tell of a mouse after a touch too, which would open a sheet again that has just been closed. */
+/**
+ * Opens the menu on hover. Disabled for sheets: browsers also send mouse events after a touch, which would
+ * reopen a sheet that was just closed.
+ */
 function useHoverOpen(isEnabled: boolean) {
   const [isOpen, setIsOpen] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)

@@ -31,7 +31,7 @@ import { PrChecksSummary } from './PrChecksSummary.tsx'
 
 type Props = { review: Review; prKey: string; branch: string }
 
-/** The branch's pull request: how it stands, and the next thing to do with it. */
+/** The state of the branch's pull request, and the next action for it. */
 export function PrStatusRow({ review, prKey, branch }: Props) {
   const { project, projectLocation, worktreePath, storeKey } = review
   const summary = usePrSummary(prKey)
@@ -51,7 +51,8 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
   const { state, tone, statusLabel } = merge
   const isLive = state === 'open' || state === 'draft'
   const checks = checksOfHead(summary, details)
-  // By head and status: whatever a poll has learnt, the details are still as they were when somebody last looked.
+  // Changes with the head and the status of the checks. Polls only update the summary, so the details may be
+  // outdated then.
   const news = summary && [detailsKey, summary.headSha, summary.checksStatus].join(' ')
   const isOld = !checks || combineChecksStatus(checks, undefined) !== summary?.checksStatus
   useDetailsOnDemand(news, isOld && isLive && !actions.isRefreshing, actions)
@@ -145,7 +146,7 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
       {state === 'draft' && (
         <DraftActions actions={actions} isBusy={isBusy} canMarkReady={merge.capabilities?.draft !== false} />
       )}
-      {/* Leave to merge past the rules is given for one pull request. */}
+      {/* The key resets the permission to bypass merge rules: the user gives it for one pull request only. */}
       {state === 'open' && (
         <OpenActions
           key={`${prKey}#${number}`}
@@ -161,7 +162,7 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
   )
 }
 
-/** Summaries come with each poll, details only for those who look. */
+/** Loads the details when they are missing or outdated. Polls only update the summary. */
 function useDetailsOnDemand(news: string | null | undefined, isMissing: boolean, actions: PrActions): void {
   const asked = useRef<string>(undefined)
   const refresh = useRef(actions.handleRefreshPr)

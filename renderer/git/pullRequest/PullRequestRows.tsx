@@ -18,7 +18,7 @@ export function PullRequestRows({ review, status, newPullRequest }: Props) {
   const branch = review.worktreeBranch ?? status.branch
   const hasForge = useGitStatusStore((state) => state.ghAvailable[project.id] === true)
   const hasPullRequest = useGitStatusStore((state) => Boolean(state.prData[prKey]))
-  // A commit takes the row away, which must not close the dialog under the user's hands.
+  // Kept here, because a commit unmounts the row, which must not close its dialog.
   const [dialog, setDialog] = useState<{ wanted: NewPullRequest; isOpen: boolean }>()
   if (!hasForge || !status.hasRemote || !branch) return null
   return (

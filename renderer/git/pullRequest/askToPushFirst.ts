@@ -10,21 +10,22 @@ import { t } from '../../frame/text/t.ts'
 import { runSyncAction } from '../actions/sync.ts'
 import { getTargetStatus, type Review } from '../reviewTarget.ts'
 
-/** Whether a branch has commits here that a merge on the forge would leave out. */
+/** Whether the checkout has commits that a merge on the forge would leave out. */
 export function hasMoreThan(
   pullRequest: Pick<PrSummary, 'headSha'>,
   status: Pick<GitStatusEntry, 'ahead' | 'tracking' | 'headSha' | 'isPushedElsewhere'>,
 ): boolean {
   const { ahead, tracking, headSha, isPushedElsewhere } = status
-  // A branch may go on following the one that it was begun at, and stays ahead of that however often it is pushed.
+  // A branch may keep tracking the one that it was created from. It stays ahead of that one even when it is
+  // pushed.
   const isSameHead = headSha !== undefined && headSha === pullRequest.headSha
   const isUnknown = tracking === '' && !isPushedElsewhere && pullRequest.headSha !== ''
   return !isSameHead && (ahead > 0 || isUnknown)
 }
 
 /**
- * Whether a merge on the forge would leave out changes here. New files may have lain in a project's folder for long, and
- * belong to nothing. A worktree begins without any: there, they are work.
+ * Whether the checkout has uncommitted changes that a merge on the forge would leave out. New files count
+ * only in a worktree, which starts without any. In a project's own folder they may be old and unrelated.
  */
 export function hasEdits(
   { staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>,
@@ -35,7 +36,7 @@ export function hasEdits(
   return staged.length > 0 || unstaged.some(isEdit)
 }
 
-/** Agents often leave the commit to the user. */
+/** Asks whether to merge without the uncommitted changes. Agents often leave the commit to the user. */
 export const askToLeaveEditsOut = (): Promise<boolean> =>
   askToConfirm({
     title: t('Merge without your last changes?'),
@@ -44,8 +45,8 @@ export const askToLeaveEditsOut = (): Promise<boolean> =>
   })
 
 /**
- * Whether to merge on the forge now. Commits that it would leave out are offered to be pushed: merging is then for later, when
- * their checks have run.
+ * Whether to merge on the forge now. If commits aren't pushed yet, offers to push them instead. The merge
+ * then has to wait for their checks.
  */
 export async function isReadyToMerge(
   review: Review,

@@ -5,8 +5,8 @@ import { readStoredJson, writeStoredJson } from '../../contracts/settings/stored
 import { classifyCiCheck, summarizeCiChecks } from '../../state/git/pullRequests/ciChecks.ts'
 
 /*
- * How long checks took before, by repository: from that the next ones can be estimated. All lists are short, and the
- * oldest entries go first.
+ * How long checks took before, by repository, to estimate how long the next ones take. All lists are short,
+ * and their oldest entries are dropped first.
  */
 
 const STORAGE_KEY = 'quorvane-pr-check-durations-v1'
@@ -20,7 +20,7 @@ const MAX = {
   durationMs: 6 * 3_600_000,
 }
 
-/** The whole set of checks, and a run without a workflow's name. */
+/** The key for the whole set of checks, and for runs without a workflow name. */
 export const ALL_CHECKS = '__all__'
 
 type Durations = Record<string, number[]>
@@ -32,11 +32,11 @@ export type PrCheckDurationHistory = {
   recordedRunIds: number[]
 }
 
-/** A check may be called "constructor". */
+/** Reads own properties only, because a check may be called "constructor". */
 export const durationsOf = (lists: Durations, name: string): readonly number[] =>
   Object.hasOwn(lists, name) ? lists[name]! : []
 
-/** Whatever took longer hung, or waited for somebody. */
+/** Rejects durations of checks that hung or waited for somebody. */
 export const isDuration = (value: unknown): value is number =>
   typeof value === 'number' && value > 0 && value <= MAX.durationMs
 
@@ -67,7 +67,7 @@ const HistorySchema = z.object({
 })
 
 let history: PrCheckDurationHistory | undefined
-/** A newer version of the app has stored more than this one knows of. */
+/** Whether a newer version of the app has stored a format that this one must not overwrite. */
 let isForeign = false
 const seen = new Set<string>()
 
@@ -84,7 +84,9 @@ export const prCheckHistoryKey = (source: PrSource | undefined, projectId: strin
     ? `forge:${source.account.forge}:${source.account.host.toLowerCase()}:${source.repository.toLowerCase()}`
     : `project:${projectId}`
 
-/** Counts the checks that have ended; and, once all went well, how long they took together. */
+/**
+ * Records how long the finished checks took. Once all have passed, also records how long they took together.
+ */
 export function recordPrCheckDurations(key: string, checks: readonly PrCheck[]): boolean {
   if (checks.length === 0) return false
   const { active, failed, passed } = summarizeCiChecks(checks)
@@ -105,7 +107,7 @@ export function recordPrCheckDurations(key: string, checks: readonly PrCheck[]):
   return addSamples(key, isNew)
 }
 
-/** Counts a workflow's run with its jobs, once. */
+/** Records how long a workflow run and its jobs took. Each run is recorded once. */
 export function recordWorkflowRunDurations(key: string, run: ActionsRun): boolean {
   const { recordedRunIds } = loadPrCheckHistory()
   if (run.status.toLowerCase() !== 'completed' || recordedRunIds.includes(run.id)) return false
@@ -144,7 +146,7 @@ function widen(spans: Map<string, Span>, name: string, [start, end]: Span): void
   spans.set(name, [Math.min(held[0], start), Math.max(held[1], end)])
 }
 
-/** The same check is seen in every poll. */
+/** Whether this sample is new. Every poll returns the same checks again. */
 function isFirstSight(sample: string): boolean {
   if (seen.has(sample)) return false
   if (seen.size >= MAX.seen) seen.clear()

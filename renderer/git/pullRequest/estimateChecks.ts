@@ -9,16 +9,16 @@ import { ALL_CHECKS, durationsOf, isCiCheckActive, isDuration, loadPrCheckHistor
 export type PrCheckEstimate = {
   estimatedEndMs: number
   remainingMs: number
-  /** They take longer than they ever did. */
+  /** Whether the checks are still running after their estimated end. */
   overdue: boolean
-  /** How many earlier ones stand behind it. */
+  /** How many earlier runs the estimate is based on. */
   sampleCount: number
   checkAvgDurationsMs: Record<string, number>
 }
 
 const MAX_RUNS = 12
 
-/** When the running checks will be through, going by how long they took before. */
+/** Estimates when the running checks will finish, from how long they took before. */
 export function estimatePrChecksCompletion(
   historyKey: string,
   checks: readonly PrCheck[],
@@ -94,7 +94,9 @@ function startOfGroup({ key }: Group, checks: readonly PrCheck[]): number | unde
 
 const isCompleted = ({ status }: ActionsRun) => status.toLowerCase() === 'completed'
 
-/** The average of a workflow's last runs: of those that succeeded and began in the same way, if there are a few. */
+/**
+ * Averages a workflow's last runs. Uses only successful runs with the same trigger if there are at least two.
+ */
 export function estimateFromRecentRuns(
   runs: readonly ActionsRun[],
   workflowId: number | undefined,
@@ -121,7 +123,7 @@ export function estimateFromRecentRuns(
   return avgMs === undefined ? undefined : { avgMs, count: durations.length }
 }
 
-/** The mean without those that are far from the middle: a run that hung says nothing of the next. */
+/** The mean without outliers: a run that hung says nothing about the next one. */
 export function robustDurationMean(samples: readonly number[]): number | undefined {
   const sorted = samples.filter(isDuration).toSorted((a, b) => a - b)
   if (sorted.length === 0) return undefined

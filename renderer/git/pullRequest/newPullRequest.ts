@@ -9,7 +9,10 @@ import type { ReviewTarget } from '../reviewTarget.ts'
 /** A pull request that could be opened for the branch under review. */
 export type NewPullRequest = { prKey: string; branch: string; sourceBranch: string; defaultTarget: string }
 
-/** From then on it has a row of its own, which also says what goes on there. */
+/**
+ * Whether all commits are on the upstream. Only then there is a row for the new pull request, which also
+ * shows its progress.
+ */
 export const isPushed = ({ tracking, ahead }: GitStatusEntry): boolean => Boolean(tracking) && ahead === 0
 
 type Facts = {
@@ -20,14 +23,15 @@ type Facts = {
   held: PrSummary | null | undefined
 }
 
-/** The branch to merge into; nothing when there is none, or the work is in a pull request already. */
+/** Returns the branch to merge into, or undefined if there is none or the work already has a pull request. */
 export function targetOfNewPullRequest(facts: Facts): string | undefined {
   const { status, branch, sourceBranch, branches, held } = facts
   if (!status.hasRemote || !branch || !sourceBranch) return undefined
   if (held && pullRequestIsActive(held.state)) return undefined
-  // After a merge there must be something new.
+  // After a merge, there must be a new commit.
   if (held?.state === 'merged' && (!status.headSha || status.headSha === held.headSha)) return undefined
-  // A host may name it as its remote's. But "release/main" is no "main" where there is such a branch.
+  // The host may return the remote's name of the branch, such as "origin/main". Try the exact name first:
+  // "release/main" can be a branch of its own.
   const target = branches.includes(sourceBranch)
     ? sourceBranch
     : branches.find((name) => sourceBranch.endsWith(`/${name}`))

@@ -9,7 +9,7 @@ vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
   ...(await load<object>()),
   isRemoteHttpWebsocketTransport: () => true,
 }))
-// A browser without a screen reports no pointer at all.
+// A headless browser reports no pointer at all.
 vi.mock('../../frame/util/useMediaQuery.ts', () => ({ useMediaQuery: () => client.hasMouse }))
 afterEach(() => void Object.assign(client, { hasMouse: true }))
 

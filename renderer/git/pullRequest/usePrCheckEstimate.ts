@@ -23,7 +23,10 @@ const listing = new Map<string, Promise<ListedRuns>>()
 const reading = new Map<number, Promise<ActionsRun>>()
 const unreadableRuns = new Set<number>()
 
-/** When the checks will be through. Learns from each that ends, and from earlier runs of the same workflows. */
+/**
+ * Estimates when the checks will finish. Learns from each finished check, and from earlier runs of the same
+ * workflows.
+ */
 export function usePrCheckEstimate(
   projectId: string,
   checks: readonly PrCheck[],
@@ -52,7 +55,7 @@ export function usePrCheckEstimate(
         if (run && recordWorkflowRunDurations(key, run)) setSampled((count) => count + 1)
       }
     }
-    // Without them the history has to do.
+    // Without the runs, the estimate uses the stored history alone.
     learn(location).catch(() => undefined)
     return () => {
       isWanted = false
