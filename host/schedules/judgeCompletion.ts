@@ -11,7 +11,7 @@ const JudgementSchema = z.object({
   confidence: z.number().min(0).max(1),
 })
 
-/** Asks the schedule's agent, without tools and apart from the thread, whether the condition holds. */
+/** Asks the schedule's agent whether the condition holds, outside of the thread and without tools. */
 export async function judgeCompletion(
   { host, agents, histories }: ThreadParts,
   { schedule, threadId, signal }: RunRequest,
@@ -27,10 +27,10 @@ export async function judgeCompletion(
   const { model, effort, fast } = schedule.config
   const { appVersion } = host
   const answer = await askOnce({ definition, config: { model, effort, fast }, prompt, appVersion, signal })
-  // Models like to put a fence or a sentence around it.
+  // Models often put a fence or a sentence around the JSON.
   const judgement = JudgementSchema.safeParse(parseJson(/\{.*\}/s.exec(answer)?.[0] ?? '')).data
   if (judgement) return judgement
-  // It may have said that its plan is used up.
+  // The answer may explain the failure, for instance that the account's plan is used up.
   const said = answer && ` It said: ${answer.slice(0, 200)}`
   throw new Error(`${definition.label} did not say whether the stop condition is met.${said}`)
 }

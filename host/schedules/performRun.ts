@@ -5,25 +5,27 @@ import type { StoredRun, StoredSchedule } from './scheduleStore.ts'
 /** How a run ended. */
 export type RunEnd = Pick<ScheduleRun, 'status' | 'error'> &
   Partial<Pick<ScheduleRunResult, 'stopReason' | 'summary' | 'changedFiles' | 'completionEvaluation'>> & {
-    /** Its model's service gave no answer any more, however often the agent asked, or only to who signs in anew. */
+    /**
+     * The model's service no longer answered, however often the agent tried, or it requires a new sign-in.
+     */
     isServiceLost?: boolean
   }
 
 export type RunRequest = {
   schedule: StoredSchedule
   threadId: string
-  /** The same when the next host begins the run anew. */
+  /** Stays the same if the host begins the run again after a restart. */
   runId?: string
-  /** An earlier run whose message nobody has worked on. This one's takes its place. */
+  /** An earlier run whose message no agent has worked on. The new message replaces it. */
   replaces?: string | undefined
-  /** Where its own thread works, if not in the project's folder. */
+  /** Where the run's own thread works, if not in the project's folder. */
   place?: Pick<Thread, 'worktreePath' | 'worktreeBranch'>
   signal: AbortSignal
   /** Called before the agent gets the prompt. */
   onPrompted(): void
   /**
-   * A run ends when its agent asks the user something. Called with the end of the work that goes on with the answer, unless
-   * the host is killed before.
+   * A run ends when its agent asks the user a question. This is called when the agent has finished the work
+   * after the answer, unless the host is killed before.
    */
   onAnswered?(end: RunEnd): void
 }
@@ -32,20 +34,22 @@ export const waitsForUser = ({ stopReason }: RunEnd): boolean => stopReason?.end
 
 export type Judgement = { met: boolean; reason: string; confidence: number }
 
-/** What runs need of agents. */
+/** What runs need for working with agents. */
 export type RunAgents = {
-  /** Once aborted, it answers when the agent has stopped. */
+  /** Does the work of a run. After an abort, resolves when the agent has stopped. */
   work(request: RunRequest): Promise<RunEnd>
   judge(request: RunRequest, condition: string): Promise<Judgement>
-  /** Whether the agent failed with this for the limits of its account's plan. */
+  /** Whether the error means that the account's plan is used up. */
   isPlanUsedUp(kind: string, error: string): boolean
-  /** Puts the thread away that was made for a run. */
+  /** Marks the thread of a run as done. */
   putAway(run: StoredRun, archivedAt: string): void
-  /** Whether somebody has seen how the last turn of a thread ended. */
+  /** Whether the user has seen the end of the thread's last turn. */
   isSeen(threadId: string | undefined): boolean
 }
 
-/** One attempt: the agent's turn, then the check whether the schedule has reached its goal. Never fails. */
+/**
+ * Makes one attempt: the agent's turn, then the check whether the schedule has reached its goal. Never fails.
+ */
 export async function performRun(agents: RunAgents, request: RunRequest): Promise<RunEnd> {
   const end = await agents
     .work(request)
@@ -55,7 +59,7 @@ export async function performRun(agents: RunAgents, request: RunRequest): Promis
   const { stopWhen: condition, confidenceThreshold } = completionPolicy
   const judge = () => agents.judge(request, condition)
   try {
-    // One slow or garbled answer must not pause a schedule whose work is done.
+    // Ask a second time. A single slow or invalid answer must not pause a schedule whose work is done.
     const { met, reason, confidence } = await judge().catch((error: unknown) => {
       if (request.signal.aborted) throw error
       return judge()

@@ -5,20 +5,21 @@ import type {
 } from '../../renderer/contracts/records/automation/schedule.ts'
 import { computeNextRunAt, nextIntervalRunAfter } from '../../renderer/contracts/schedule/nextRun.ts'
 
-/** A run that begins within this time of its moment was not missed. Longer than the timer ever sleeps. */
+/** A run that begins within this time is on time. Must be longer than the timer ever sleeps. */
 export const GRACE_MS = 2 * 60_000
 
 export type DuePlan = {
   starts: boolean
-  /** The user is told that runs were left out. */
+  /** Whether to record a skipped run, which tells the user that some were left out. */
   skips: boolean
   nextRunAt: string | null
 }
 
 /**
- * What becomes of a schedule whose time has come, perhaps long ago and many times since. `skip` runs only what is on
- * time; `run-latest` runs the last one however late; `coalesce` runs once for all of them, so that none is left out.
- * While the run before goes on, the last two wait for its end, and there is no plan yet.
+ * Decides what happens with a due schedule. It may have been due long ago, and many times since. `skip`
+ * only runs what is on time. `run-latest` runs the latest one, however late. `coalesce` runs once for
+ * all of them, so that none counts as skipped. While the previous run is still going, the last two wait
+ * for its end, and there is no plan yet.
  */
 export function planDueRun(
   { recurrence, automation: { misfirePolicy } }: Pick<ScheduleTask, 'recurrence' | 'automation'>,
@@ -32,13 +33,16 @@ export function planDueRun(
   return { starts, skips, nextRunAt: runAfter(recurrence, dueAt, now) }
 }
 
-/** An interval keeps its grid, or every late start would move all later ones. */
+/**
+ * Returns the next time to run. An interval counts from when the run was due, or every
+ * late start would delay all later ones.
+ */
 function runAfter(recurrence: ScheduleRecurrence, dueAt: number, time: number): string | null {
   if (recurrence.kind === 'interval') return nextIntervalRunAfter(recurrence, dueAt, time)
   return computeNextRunAt(recurrence, time)
 }
 
-/** How long to wait after this attempt has failed. Nothing when it was the last. */
+/** Returns how long to wait after a failed attempt. Undefined after the last one. */
 export function retryDelayMs(policy: ScheduleAutomation['retryPolicy'], attempt: number): number | undefined {
   if (policy.kind === 'none' || attempt >= policy.maxAttempts) return undefined
   if (policy.kind === 'fixed') return policy.delaySeconds * 1000
@@ -46,8 +50,9 @@ export function retryDelayMs(policy: ScheduleAutomation['retryPolicy'], attempt:
 }
 
 /**
- * How long to wait for a network or a login that is away, or for a plan that is used up: first a moment, then hour after hour
- * for as long as the shortest limits last, then until the next run.
+ * Returns how long to wait if there is no network or sign-in, or if the account's plan is used up. First a
+ * moment, then an hour each time, for as long as the shortest limits of plans last. After that undefined, and
+ * the schedule waits for its next run.
  */
 export function unavailableDelayMs(attempt: number): number | undefined {
   const minutes = [1, 5, 15, 60, 60, 60, 60, 60][attempt - 1]

@@ -4,8 +4,9 @@ import { runIdOf } from './runMessage.ts'
 import { createScheduleStore } from './scheduleStore.ts'
 
 /**
- * An hourly schedule leaves a thread each hour, and few users archive its results. Their threads are done by themselves once
- * nothing has happened there since that time; a fault waits until somebody has read of it.
+ * Marks the threads of runs as done if nothing has happened there since that time. An hourly
+ * schedule leaves a thread each hour, and few users archive the results. If a run went wrong, its
+ * thread stays until the user has read the result.
  */
 export function putOldRunsAway(parts: ThreadParts, since: number): void {
   const { catalog, store } = parts.host

@@ -4,8 +4,9 @@ import { runMessageId } from './runMessage.ts'
 import type { StoredRun } from './scheduleStore.ts'
 
 /**
- * Every run may leave a thread behind, and nobody puts away thousands by hand. One that holds nothing but its run is done
- * when the result is archived, and open again when that was a mistake.
+ * Marks the thread of a run as done when the run's result is archived, and reopens it when
+ * that is undone. Nobody would do this by hand for thousands of runs. If the user has
+ * continued in the thread, it stays as it is.
  */
 export function putRunThreadAway(
   { host: { catalog, store, events }, histories }: ThreadParts,

@@ -7,8 +7,8 @@ import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { runRights } from '../crossagents/runRights.ts'
 
 /**
- * A run's permissions are always spelt out. Left open, it would keep those that its thread's agent had last, or
- * those that the agent is set to by itself, and either may be everything.
+ * Returns the config of a run, always with explicit permissions. Without them, the agent would keep those
+ * that it last had in the thread, or its own default. Either may allow everything.
  */
 export function runConfig(
   task: Pick<ScheduleTask, 'agentKind' | 'config'>,

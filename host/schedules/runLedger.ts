@@ -6,7 +6,10 @@ import type { ScheduleStore, StoredRun, StoredSchedule } from './scheduleStore.t
 
 const PAUSED = { enabled: false, nextRunAt: null }
 
-/** Every step in the life of a run, as writes to it and its schedule. Callers make one transaction of a step. */
+/**
+ * Records each step of a run, in the run itself and in its schedule. Callers
+ * must put each step into one transaction.
+ */
 export function createRunLedger(
   records: ScheduleStore,
   now: () => number,
@@ -18,7 +21,8 @@ export function createRunLedger(
   }
 
   function newRun(scheduleId: string, iteration: number, attempt: number): StoredRun {
-    // Runs are listed by this time, and a skipped one is noted in the same moment as the one that starts.
+    // Runs are sorted by this time. Keep it unique, because a skipped run is recorded at
+    // the same moment as the one that starts.
     const latest = Date.parse(records.runsOf(scheduleId, 1)[0]?.startedAt ?? '')
     const time = now()
     const startedAt = new Date(time === latest ? time + 1 : time).toISOString()
@@ -46,7 +50,9 @@ export function createRunLedger(
       records.saveRun({ ...run, result: { ...run.result, archivedAt: new Date(now()).toISOString() } })
   }
 
-  /** Until then it has told in the list of threads that the work is not done. */
+  /**
+   * Puts away the thread of the first attempt, which was still in the list to show that the work isn't done.
+   */
   function putFirstAttemptAway({ scheduleId, iteration }: StoredRun): void {
     const first = records.runsOf(scheduleId).find((run) => run.iteration === iteration && run.attempt === 1)
     if (first?.result?.stopReason === 'agent-unavailable' && first.result.archivedAt)
@@ -67,7 +73,7 @@ export function createRunLedger(
     },
 
     skip({ id, iterations }: StoredSchedule, { isBusy }: { isBusy: boolean }): void {
-      // One long run must not fill the unread results with those that it kept from starting.
+      // If a long run keeps many others from starting, only the first of them is unread.
       const unread = !isBusy || records.runsOf(id, 1)[0]?.status !== 'skipped'
       const summary = isBusy
         ? 'The run before was still going.'
@@ -80,18 +86,19 @@ export function createRunLedger(
     end({ phase: _done, ...run }: StoredRun, end: RunEnd): void {
       const { status, error, stopReason, isServiceLost } = end
       const ended: StoredRun = { ...run, status, error, result: resultOf(end) }
-      // Its thread may wait for the user all night.
+      // The thread may wait for the user all night. Only the first skipped run is unread.
       const isRepeated = status === 'skipped' && records.runsOf(run.scheduleId, 2)[1]?.status === 'skipped'
-      // Whoever watches its thread has read that before the stop condition is judged.
+      // The user may have read the end in the thread while the stop condition was still being checked.
       const isRead = status === 'succeeded' && !error && !stopReason && isSeen(run.threadId)
       if (isRepeated || isRead) ended.result = { ...ended.result!, unread: false }
       const schedule = records.schedule(run.scheduleId)
       if (!schedule) return records.saveRun(ended)
 
       const { retryPolicy, stopOnError, maxIterations } = schedule.automation
-      // A schedule that was paused meanwhile starts nothing by itself.
+      // A schedule that was paused in the meantime starts no retry.
       const mayRetry = status === 'failed' && schedule.enabled
-      // That is no fault of the task, which neither pauses its schedule nor uses up its own attempts.
+      // An unavailable agent is no failure of the task. It doesn't pause the schedule, and
+      // uses up none of the task's own retries.
       const isUnavailable = stopReason === 'agent-unavailable'
       const delayOf = isUnavailable
         ? unavailableDelayMs
@@ -100,7 +107,7 @@ export function createRunLedger(
       if (delay !== undefined) {
         ended.phase = { kind: 'retry', at: now() + delay, stopReason }
         ended.result = resultOf({ ...end, stopReason: 'retry-pending' })
-        // The first attempt has told the user, and the last one will. Those between must not ring all night.
+        // The first and the last attempt notify the user. Those in between must not do so all night.
         if (isUnavailable && run.attempt > 1) putAway(ended, new Date(now()).toISOString())
       } else if (run.attempt > 1) putFirstAttemptAway(run)
 
@@ -109,7 +116,7 @@ export function createRunLedger(
       const isPassing = isUnavailable || isServiceLost
       const isFault = error !== undefined && !isPassing && !isPlanUsedUp(schedule.agentKind, error)
       const isPausing = stopOnError && isFault && !ended.phase && schedule.enabled
-      // Who relies on the schedule must learn that nothing comes any more.
+      // The user must learn that the schedule no longer runs.
       if (isPausing) ended.result = { ...ended.result!, pausedSchedule: true }
       records.saveRun(ended)
       const isOver =
@@ -122,7 +129,7 @@ export function createRunLedger(
       })
     },
 
-    /** The user has answered what its agent asked, and that has gone on with the task to its end. */
+    /** Call when the user has answered the agent's question, and the agent has finished the task. */
     complete(id: string, end: RunEnd): void {
       const run = records.run(id)
       if (!run?.result || end.status !== 'succeeded') return
@@ -139,7 +146,8 @@ export function createRunLedger(
       if (!schedule) return closeRetry(run, 'retry-cancelled')
       const { stopReason } = run.phase
       closeRetry(run, stopReason)
-      // Its agent did nothing. A night without a plan would else leave a failed thread for every hour.
+      // The agent did nothing, so archive this attempt. Otherwise, a used-up plan would leave a
+      // failed thread for every hour of the night.
       const isUnheard = stopReason === 'agent-unavailable'
       if (isUnheard) archive(run.id)
       addAttempt(schedule, run.iteration, run.attempt + 1, isUnheard ? run.id : undefined)
@@ -147,7 +155,10 @@ export function createRunLedger(
 
     cancelRetry: (run: StoredRun) => cancelRetry(run),
 
-    /** The user starts the task by hand instead, and the thread of that tells what becomes of it. */
+    /**
+     * Cancels the retry, because the user starts the task by hand. The
+     * thread of the new run shows the result.
+     */
     replaceRetry(run: StoredRun): void {
       if (run.phase?.kind !== 'retry' || run.phase.stopReason !== 'agent-unavailable') return cancelRetry(run)
       cancelRetry(run, run.phase.stopReason)

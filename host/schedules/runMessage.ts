@@ -1,10 +1,13 @@
 const PREFIX = 'run-'
 
-/** Of the message with which a run begins. */
+/** Returns the item id of the message that begins a run. */
 export const runMessageId = (runId: string): string => `${PREFIX}${runId}`
 
 export const runIdOf = (itemId: string): string | undefined =>
   isRunMessage(itemId) ? itemId.slice(PREFIX.length) : undefined
 
-/** Whether nobody has said this just now: it was written long ago, or by the host itself. */
+/**
+ * Whether the host has sent the message by itself, for instance for a schedule.
+ * The user hasn't written it just now.
+ */
 export const isRunMessage = (itemId: string): boolean => itemId.startsWith(PREFIX)

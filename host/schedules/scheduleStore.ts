@@ -8,18 +8,18 @@ import type { Store } from '../store/openStore.ts'
 
 export type StoredSchedule = ScheduleTask &
   Pick<Schedule, 'id' | 'nextRunAt' | 'lastStatus' | 'lastError'> & {
-    /** The runs that count towards its limit: neither skipped ones nor retries. */
+    /** The number of runs that count towards the limit, without skipped ones and retries. */
     iterations: number
-    /** When `nextRunAt` was worked out. */
+    /** When `nextRunAt` was computed. */
     plannedAt?: number
   }
 
 export type StoredRun = ScheduleRun & {
   attempt: number
   iteration: number
-  /** What is left to do for it. Clients are not told. */
+  /** What is left to do for the run. Not sent to clients. */
   phase?:
-    /** The last attempt, when its agent did nothing with its message. */
+    /** `replaces`: the previous attempt, if its agent did nothing with the message. */
     | { kind: 'starting'; replaces?: string }
     /** From here on the agent may have acted, so the run is never started again. */
     | { kind: 'prompted' }
@@ -29,12 +29,12 @@ export type StoredRun = ScheduleRun & {
 export type ScheduleStore = ReturnType<typeof createScheduleStore>
 
 const HISTORY_LENGTH = 200
-/** A week of runs for every minute. Without an end, such a schedule would fill the disk. */
+/** A week of runs for every minute. Without a limit, such a schedule would fill the disk. */
 const MAX_KEPT_RUNS = 10_000
 const NEWEST_FIRST = 'ORDER BY started_at DESC, id DESC LIMIT ?'
 const FILTERS = { unread: 'NOT is_archived AND is_unread', all: 'NOT is_archived', archived: 'is_archived' }
 
-/** `onChange` hears of every write once it is stored, several times for one step of a run. */
+/** `onChange` is called after each write has been committed, so several times for one step of a run. */
 export function createScheduleStore(store: Store, onChange: () => void = () => undefined) {
   const changed = () => store.afterCommit(onChange)
   function read<T>(sql: string, ...values: (string | number)[]): T[] {
@@ -64,8 +64,8 @@ export function createScheduleStore(store: Store, onChange: () => void = () => u
     runsOf: (scheduleId: string, limit = HISTORY_LENGTH) =>
       read<StoredRun>(`schedule_runs WHERE schedule_id = ? ${NEWEST_FIRST}`, scheduleId, limit),
     /**
-     * Those of a thread: any result of the given run, of others only what went as wanted. Nothing but its result says that a
-     * schedule has reached its aim and runs no more.
+     * Marks results of a thread as read: any result of the given run, and successful ones of other runs. The
+     * exception is a schedule that has reached its goal, because only its result says that it no longer runs.
      */
     markRead(threadId: string, runId = ''): void {
       const { changes } = store
@@ -77,10 +77,10 @@ export function createScheduleStore(store: Store, onChange: () => void = () => u
         .run(threadId, runId)
       if (Number(changes) > 0) changed()
     },
-    /** At most one for each schedule. */
+    /** Returns the runs that aren't finished, at most one for each schedule. */
     openRuns: () => read<StoredRun>('schedule_runs WHERE phase IS NOT NULL'),
     saveRun(run: StoredRun): void {
-      // The database knows the cases of English letters only.
+      // Converted here, because SQLite only knows the lower case of English letters.
       const searchText = [run.error, run.result?.summary].join('\n').toLowerCase()
       store
         .prepare('INSERT OR REPLACE INTO schedule_runs (id, record, search_text) VALUES (?, ?, ?)')

@@ -16,7 +16,7 @@ const DONE: RunEnd = { status: 'succeeded', summary: 'Done' }
 const BROKEN: RunEnd = { status: 'failed', error: 'Broken' }
 const LIMIT = 'You have hit your limit.'
 
-/** A schedule for every ten minutes, on a host whose clock and agents are moved by hand. */
+/** Creates a schedule for every ten minutes, on a host whose clock and agents the test controls. */
 function setUp(automation: Partial<ScheduleAutomation> = {}) {
   const store = openStore(':memory:')
   const records = createScheduleStore(store)
@@ -24,14 +24,14 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
   let timer: { at: number; act: () => void } | undefined
   const agent = {
     prompts: 0,
-    /** Attempts whose threads are gone from sight. */
+    /** Attempts whose threads were put away. */
     putAway: new Set<number>(),
-    /** It hangs while it starts. */
+    /** Whether the agent hangs while it starts. */
     isStuck: false,
-    /** Without one it works until `finish`. */
+    /** The end of the agent's work. If undefined, the agent works until `finish` is called. */
     answer: DONE as RunEnd | undefined,
     finish: (_end: RunEnd) => {},
-    /** After the user has answered what it asked. */
+    /** Ends the work after the user has answered the agent's question. */
     goOn: (_end: RunEnd) => {},
     judge: (): Judgement => ({ met: false, reason: '', confidence: 1 }),
   }
@@ -91,17 +91,17 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
       }
       now = end
     },
-    /** Timers stand still meanwhile. */
+    /** Lets the machine sleep, during which timers stand still. */
     sleepUntil(minute: number) {
       now = START + minute * MINUTE
     },
-    /** Timers go on as before. */
+    /** Changes the clock. Timers aren't affected. */
     setClock(minute: number) {
       const leap = START + minute * MINUTE - now
       now += leap
       if (timer) timer.at += leap
     },
-    /** Killed now, without any warning, and started again then. */
+    /** Kills the host now, and starts it again at this minute. */
     restartAt(minute: number) {
       now = START + minute * MINUTE
       startHost()
@@ -393,7 +393,7 @@ it('waits for an agent that is away, and pauses only for a fault of the task', a
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
   await until(12)
   expect(runs()).toEqual(['10 failed agent-unavailable', '11 failed retry-pending'])
-  // The first attempt's thread tells of the failure until the work is done.
+  // The first attempt's thread stays in the list until the work is done, and shows the failure.
   expect([...agent.putAway]).toEqual([2])
   agent.answer = DONE
   await until(17)
@@ -429,7 +429,7 @@ it('goes on trying for as long as the limits of a plan last', async () => {
   agent.answer = { ...BROKEN, error: LIMIT, stopReason: 'agent-unavailable' }
   await until(310)
   expect(records.runsOf(id)[0]).toMatchObject({ attempt: 8, iteration: 1 })
-  // Only the last attempt is news.
+  // Only the last attempt is unread.
   expect(records.unreadCount()).toBe(1)
   agent.answer = DONE
   await until(331)

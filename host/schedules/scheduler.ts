@@ -14,7 +14,7 @@ import type { ScheduleStore, StoredRun, StoredSchedule } from './scheduleStore.t
 
 export type Clock = {
   now(): number
-  /** Answers how to call it off. */
+  /** Returns a function that cancels the call. */
   after(delayMs: number, act: () => void): () => void
 }
 
@@ -28,9 +28,9 @@ export const systemClock: Clock = {
 
 export type Scheduler = ReturnType<typeof createScheduler>
 
-/** Timers stand still while a laptop sleeps, so the time of day is read at least this often. */
+/** Timers stand still while a laptop sleeps, so the scheduler looks at the clock at least this often. */
 const LONGEST_SLEEP_MS = 60_000
-/** A clock that is set back by less repeats no run and moves none. */
+/** If the clock is set back by less than this, no run is repeated or moved. */
 const CLOCK_LEEWAY_MS = 30 * 60_000
 const AFTER_FAILURE_MS = 5000
 
@@ -45,8 +45,8 @@ const TOO_LONG: RunEnd = {
 type Attempt = { deadline: number; stop(end: RunEnd): Promise<void> }
 
 /**
- * Starts runs when they are due. All that is to be done stands in the store; one timer looks at it and does what
- * has become due, so a host that starts goes on where the last one was ended.
+ * Starts runs when they are due. The store has everything that is to be done, and a single timer does what
+ * has become due. So after a restart, the host continues where it ended.
  */
 export function createScheduler(
   { store, log }: Pick<HostContext, 'store' | 'log'>,
@@ -56,7 +56,7 @@ export function createScheduler(
 ) {
   const ledger = createRunLedger(records, () => clock.now(), agents)
   const attempts = new Map<string, Attempt>()
-  /** Ends that could not be stored yet, by run. */
+  /** By run: ends that couldn't be stored yet. */
   const ends = new Map<string, RunEnd>()
   let cancelTimer = () => {}
   let wakesAt = Infinity
@@ -71,7 +71,9 @@ export function createScheduler(
     if (!isClosed) cancelTimer = clock.after(delayMs, tick)
   }
 
-  /** Agents do nothing while the machine sleeps, so that time counts towards no limit. Nor does a clock that is set. */
+  /**
+   * Extends all time limits if the machine has slept, when agents do nothing, or if the clock was changed.
+   */
   function forgiveLeap(): void {
     const lateness = clock.now() - wakesAt
     if (-GRACE_MS <= lateness && lateness <= LONGEST_SLEEP_MS) return
@@ -79,7 +81,7 @@ export function createScheduler(
     for (const attempt of attempts.values()) attempt.deadline += lateness
   }
 
-  /** Whether it was set back since it showed that time. What was planned by it then may lie years away. */
+  /** Whether the clock was set back since it showed this time. What was planned then may be years away. */
   const wasClockAhead = (time: number) => time - clock.now() > CLOCK_LEEWAY_MS
 
   function tick(): void {
@@ -92,7 +94,10 @@ export function createScheduler(
     wakeIn(outcomes.includes(false) ? AFTER_FAILURE_MS : nextDelay())
   }
 
-  /** A write that fails, on a full disk for instance, is tried again and holds up no other schedule. */
+  /**
+   * Runs a write. If it fails, for instance on a full disk, it's tried again
+   * later, and doesn't block other schedules.
+   */
   function tryTo(write: () => void): boolean {
     try {
       write()
@@ -127,7 +132,10 @@ export function createScheduler(
       store.transaction(() => ledger.retry(run))
   }
 
-  /** The run and the next time are one write: a kill leaves both or neither. */
+  /**
+   * Creates the run of a due schedule, and sets the next time. Both are one write,
+   * so that a kill leaves both or neither.
+   */
   function claimDueRun(schedule: StoredSchedule): void {
     const [dueAt, now] = [Date.parse(schedule.nextRunAt ?? ''), clock.now()]
     if (!(dueAt <= now)) return correctNextRun(schedule)
@@ -168,7 +176,7 @@ export function createScheduler(
     }).then((end) => {
       attempts.delete(run.id)
       const stoppedAs = stopping.signal.reason as RunEnd | undefined
-      // The next host starts what no agent has seen.
+      // No agent has seen the message, so the host begins this run again after its restart.
       if (stoppedAs === CUT_OFF && records.run(run.id)?.phase?.kind === 'starting') return
       const { summary, changedFiles } = end
       ends.set(run.id, stoppedAs ? { summary, changedFiles, ...stoppedAs } : end)
@@ -213,7 +221,7 @@ export function createScheduler(
 
   function save(task: ScheduleTask, before?: StoredSchedule): StoredSchedule {
     const firstRunAt = firstRunOf(task.recurrence, clock.now())
-    // Saving must neither move an interval's grid nor drop a run that waits.
+    // Saving must neither shift the times of an interval, nor drop a run that waits.
     const keepsTime = before?.enabled && isDeepStrictEqual(before.recurrence, task.recurrence)
     const { id = randomUUID(), iterations = 0 } = before ?? {}
     const isResumed = task.enabled && !before?.enabled
@@ -232,7 +240,7 @@ export function createScheduler(
     return schedule
   }
 
-  /** False for a run that has ended. One that is at work has ended when the promise is kept. */
+  /** Cancels a run, and resolves when its agent has stopped. Returns false if the run had already ended. */
   async function cancel(run: StoredRun | undefined): Promise<boolean> {
     if (!run?.phase) return false
     const attempt = attempts.get(run.id)
@@ -258,7 +266,7 @@ export function createScheduler(
       records.removeSchedule(id)
       await cancel(openRunOf(id))
     },
-    /** Also for a paused schedule. It takes the place of a retry that waits. */
+    /** Starts a run now, also for a paused schedule. Replaces a pending retry. */
     runNow(id: string): StoredSchedule {
       const open = openRunOf(id)
       if (open && open.phase?.kind !== 'retry') {

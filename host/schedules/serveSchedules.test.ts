@@ -93,11 +93,11 @@ it('runs at its time, and the result lands in the inbox', async () => {
   const createSoon = () =>
     create({ ...fields, recurrence: { kind: 'once', runAt: new Date(Date.now() + 1000).toISOString() } })
   let schedule = await createSoon()
-  // On a busy machine the moment may have passed before the host hears of it.
+  // On a busy machine, the time may have passed before the host gets the request.
   while (!schedule.nextRunAt) schedule = await createSoon()
   const run = await schedule.ended()
   expect(run.startedAt >= schedule.nextRunAt).toBe(true)
-  // The user has written nothing.
+  // The run doesn't count as a prompt of the user.
   expect(await prompts()).toBe(promptsBefore)
   expect(run).toMatchObject({
     status: 'succeeded',
@@ -123,7 +123,7 @@ it.each([
   const schedule = await create({ prompt })
   const run = await schedule.run()
   expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])
-  // The schedule tells of the next attempt, which comes long before its next day.
+  // The schedule shows when the retry comes, which is long before its next day.
   const { schedules } = await host.client.get<{ schedules: Schedule[] }>('/api/schedules')
   const { retryAt, nextRunAt } = schedules.find(({ id }) => id === schedule.id)!
   expect(retryAt !== undefined && retryAt < nextRunAt!).toBe(stopReason === 'retry-pending')
@@ -158,7 +158,7 @@ it('tries again when the disk of a project is back, of which an empty folder is 
   const [schedule, atHome] = [await create(fields), await create(fields)]
   rmSync(project, { recursive: true })
   expect(await schedule.run()).toMatchObject({ status: 'failed', result: { stopReason: 'retry-pending' } })
-  // No disk is mounted there: the project was alone in its folder.
+  // In the home folder, no disk is missing: the project was the only folder there.
   vi.stubEnv('HOME', folder)
   expect(await atHome.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
   vi.unstubAllEnvs()
@@ -203,7 +203,7 @@ it('takes a result for read with its thread, and the thread with its result', as
   await host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload })
   expect(await statusOf(run!.threadId)).toBe('idle')
 
-  // The thread of a heartbeat holds many results, and its end may hide a failure.
+  // The thread of a heartbeat has many results, and its end may hide a failure.
   const refused = script({ stop: 'refusal' })
   const automation = heartbeat(threadId!)
   const [fine, failing] = [await create({ automation }), await create({ automation, prompt: refused })]
@@ -352,7 +352,7 @@ it('has the agent judge the stop condition', async () => {
     stopReason: 'completion-condition',
     completionEvaluation: { condition: 'Green', reason: 'All green.', confidence: 0.9 },
   })
-  // Nothing else says that it runs no more.
+  // Only this result says that the schedule no longer runs.
   await thread.post('command', { kind: 'acknowledge' })
   expect((await schedule.runs())[0]?.result?.unread).toBe(true)
 

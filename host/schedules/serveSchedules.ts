@@ -34,7 +34,7 @@ const RunCommandSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('cancel'), id: nonEmpty }),
 ])
 
-/** Runs the schedules of a host, and answers what clients ask about them. */
+/** Runs the schedules of a host, and serves the requests of clients about them. */
 export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): Promise<void> } {
   const { host, histories } = parts
   const records = createScheduleStore(host.store, () => host.events.publish({ type: 'schedules-changed' }))
@@ -56,14 +56,16 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     return records.inbox(parseRequest(ScheduleRunQuerySchema, asked)).map(toldRun)
   }
 
-  /** Refused now, while somebody is there to read why. Pausing always works. */
+  /** Validates a task now, while the user is there to read the error. Pausing always works. */
   function checked(task: ScheduleTask): ScheduleTask {
     parseRequest(ThreadConfigSchema, task.config)
     if (!task.enabled || task.projectId === null || host.catalog.project(task.projectId)) return task
     throw new HostError(404, 'project_not_found', 'The project of this schedule no longer exists.')
   }
 
-  /** Its thread is news for the same reason, unless somebody has gone on there. */
+  /**
+   * Marks the thread of a run as seen together with its result, unless the conversation has continued there.
+   */
   function noteThreadSeen({ id, threadId }: StoredRun): void {
     const thread = threadId === undefined ? undefined : host.catalog.thread(threadId)
     if (thread?.status !== 'finished') return
@@ -73,7 +75,10 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed', rows }))
   }
 
-  /** The thread of a heartbeat holds many results, and whoever sees its end may miss an earlier failure. */
+  /**
+   * Marks results as read when the user has seen their thread. Not all of them in the thread of a heartbeat,
+   * where the user may see the end and miss an earlier failure.
+   */
   const stopReading = host.signals.onThreadSeen((threadId) => {
     const first = histories.items.firstRequest(threadId)
     records.markRead(threadId, first && runIdOf(first.id))

@@ -4,13 +4,16 @@ import type { Outcome } from '../threads/turnOutcome.ts'
 import { type RunEnd, waitsForUser } from './performRun.ts'
 
 type Listeners = {
-  /** The agent is about to get the prompt. */
+  /** Called right before the agent gets the prompt. */
   onPrompted(): void
-  /** The agent has finished, and what waits for it has yet to begin. */
+  /** Called when the agent has finished, before any waiting message begins. */
   onOver(outcome: Outcome): void
 }
 
-/** `ended` also tells of a question to the user, `over` only of the end of all work. */
+/**
+ * Follows a run's turn. `ended` also resolves when the agent asks the user a
+ * question, `over` only at the end of all work.
+ */
 export function watchTurn(
   host: Pick<HostContext, 'events' | 'signals'>,
   threadId: string,
@@ -34,12 +37,12 @@ export function watchTurn(
         isPrompted = true
         onPrompted()
       } else if (event.type === 'thread-state' && event.threadId === threadId) {
-        // Until then, the thread still tells how its turn before ended.
+        // Before that, the thread still has the status of its previous turn.
         hasBegun ||= isTurnActiveStatus(event.status)
         const question = questionOf(event.status)
         if (question) resolve(question)
         else if (hasBegun && event.status === 'inactive') resolve(EXITED)
-        // Once it is prompted, the agent's turn tells its own end.
+        // After the prompt, `onTurnEnded` reports the end.
         else if (hasBegun && !isPrompted && event.status === 'error') resolve(failed(event.errorMessage))
       }
     })
@@ -61,7 +64,10 @@ const EXITED: RunEnd = { status: 'interrupted', stopReason: 'thread-exited' }
 
 const failed = (error = 'The agent failed without saying why.'): RunEnd => ({ status: 'failed', error })
 
-/** The question stays open in the thread, where the user can still answer it. */
+/**
+ * Returns the end of a run whose agent asks a question. It stays open in the
+ * thread, where the user can still answer it.
+ */
 function questionOf(status: ThreadStatus): RunEnd | undefined {
   if (status === 'needs_approval') return { status: 'interrupted', stopReason: 'approval-required' }
   if (status === 'needs_reply') return { status: 'interrupted', stopReason: 'reply-required' }

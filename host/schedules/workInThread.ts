@@ -28,13 +28,16 @@ const AWAY: ReadonlySet<string> = new Set(['thread_taken_back', 'worktree_leavin
 const SUMMARY_LENGTH = 4000
 const USUAL_CONFIGS = 'heartbeat-threads'
 
-/** Puts runs into their threads like any other message, and follows them to the end of their turn. */
+/** Sends the message of a run to its thread like any other, and follows the turn to its end. */
 export function createThreadWork(parts: ThreadParts): (request: RunRequest) => Promise<RunEnd> {
   const { host, feed, agents, threads, histories } = parts
-  /** By schedule: the last thread that was made for it, with the run's message. */
+  /** By schedule: the last thread that was created for it, and the run's message there. */
   const lastRuns = new Map<string, { threadId: string; messageId: string }>()
 
-  /** A schedule leaves one agent behind, not one for each run. What the user has gone on with is theirs. */
+  /**
+   * Ends the agent of the schedule's previous run, so that each schedule leaves at most one running. If the
+   * user has continued in the thread, its agent stays.
+   */
   function releaseLastThread(scheduleId: string): void {
     const last = lastRuns.get(scheduleId)
     if (!last || histories.items.latestOf(last.threadId, 'user_message')?.item.id !== last.messageId) return
@@ -44,7 +47,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       return threads.closeIdle(Date.now(), last.threadId)
     threads
       .close(last.threadId)
-      // The run's result sends the user here to answer.
+      // The result of that run sends the user to this thread to answer.
       .then(() => warn(last.threadId, 'The schedule ran again before it had an answer. Write to go on here.'))
       .catch((error: unknown) => host.log('schedules', String(error)))
   }
@@ -52,7 +55,10 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
   const warn = (threadId: string, message: string) =>
     feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
 
-  /** By thread that a heartbeat is in now: what the user's own messages go by. A run's rights must not outlast it. */
+  /**
+   * By thread in which a heartbeat is running: the config of the user's own messages. It's restored
+   * afterwards, because the permissions of a run must end with it.
+   */
   const usualConfigs = () => readHostValue<Record<string, ThreadConfig>>(host.store, USUAL_CONFIGS) ?? {}
 
   function keepConfig({ id, config }: Thread): void {
@@ -65,13 +71,18 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     writeHostValue(host.store, USUAL_CONFIGS, others)
   }
 
-  /** Nobody was there to see it, and the prompt may stand without an answer. */
+  /**
+   * Shows in the thread why the run was stopped. The user wasn't there, and the prompt may have no answer.
+   */
   function sayWhyStopped(threadId: string, { status, error }: RunEnd): void {
     const message = status === 'cancelled' ? 'The scheduled run was stopped.' : error
     if (message) warn(threadId, message)
   }
 
-  /** With its failure. A night without a plan would else fill the user's conversation with the same message. */
+  /**
+   * Removes the message of an earlier run together with its error. Otherwise, a used-up plan would fill the
+   * user's conversation with the same message overnight.
+   */
   function takeBack(threadId: string, messageId: string): void {
     const removed: string[] = []
     for (const { item } of histories.items.backwards(threadId)) {
@@ -79,13 +90,13 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         const cut = { itemId: item.id, removedCompletedTurnAnchors: removed }
         return feed.recordNow(threadId, [{ type: 'runtime.truncated', threadId, ...cut }])
       }
-      // Somebody has gone on there.
+      // The conversation has continued since.
       if (item.id !== messageId && !tellsNothing(item)) return
       removed.push(item.id)
     }
   }
 
-  // The last host may have been killed during a run.
+  // The host may have been killed during a run.
   Object.keys(usualConfigs()).forEach(restoreConfig)
 
   return async (request) => {
@@ -102,7 +113,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     await reachFolders(host, threadId, schedule.projectId ?? undefined)
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
-    // Who lets an agent work in a thread has decided there what it may do. Nobody is asked during a run.
+    // In an existing thread, the user has already decided what the agent may
+    // do. Nobody can be asked during a run.
     const config = runConfig(
       target ? { ...schedule, config: { ...schedule.config, ...permissionsOf(target.config) } } : schedule,
       agents,
@@ -119,7 +131,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       onPrompted,
       onOver(told) {
         outcome = told
-        // The next message may be the user's own.
+        // The next message may be the user's own, so restore the config before it begins.
         if (isHeartbeat) writeIfRoom(() => restoreConfig(threadId))
       },
     })
@@ -128,7 +140,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     try {
       host.store.transaction(() => {
         host.catalog.saveThread(thread)
-        // The last host ended before its agent had the message.
+        // Left over if the host has ended before the agent got the message.
         histories.items.remove(threadId, [messageId])
         if (replaces) takeBack(threadId, runMessageId(replaces))
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
@@ -136,7 +148,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         if (isHeartbeat) keepConfig(thread)
       })
       const end = await turn.ended
-      // Asking it to stop would not do: nobody is there to see that it doesn't.
+      // Don't just interrupt the agent: no user is there to notice if it doesn't stop.
       if (signal.aborted) {
         await threads.close(threadId)
         sayWhyStopped(threadId, signal.reason as RunEnd)
@@ -147,9 +159,10 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         ignoreFailure(turn.over.then((last) => onAnswered?.(report(last))).finally(turn.stopWatching))
       return report(end)
     } catch (error) {
-      // Its user takes it back to an earlier message, or deletes its worktree. That takes a moment and is no fault of the task.
+      // The user is reverting the thread or deleting its worktree. That only takes a
+      // moment, and is no failure of the task.
       if (error instanceof HostError && AWAY.has(error.code)) return BUSY
-      // Nor is it one that others fill this machine at the moment.
+      // Neither is a limit that other agents on this host have reached.
       if (error instanceof HostError && error.code === 'resource_limit_reached')
         return { status: 'failed', error: error.message, stopReason: 'agent-unavailable' }
       throw error
@@ -168,7 +181,7 @@ function heartbeatTarget({ catalog }: HostContext, schedule: StoredSchedule, thr
   return thread
 }
 
-/** It exists already when the host was ended while the agent started. */
+/** Returns the run's own thread. It already exists if the host has ended while the agent was starting. */
 function ownThread(
   { catalog }: HostContext,
   schedule: StoredSchedule,
@@ -187,7 +200,7 @@ function ownThread(
   )
 }
 
-/** Adds what the agent said last and which files it edited. */
+/** Adds the agent's last message, and which files it has edited. */
 function withReport(
   { host: { catalog }, agents, histories }: ThreadParts,
   threadId: string,
@@ -199,11 +212,11 @@ function withReport(
   const thread = catalog.thread(threadId)
   const project = thread && catalog.project(thread.projectId)
   if (start === undefined || !project) return end
-  // Its worktree may be on its way out, and take no agents any more.
+  // Not `threads.locationOf`, which throws while the worktree is being deleted.
   const folder = thread.worktreePath ?? locationHostPath(project.location)
   const files = new Set<string>()
   const reported = { ...end }
-  // A model that refuses has read the task.
+  // If the model has refused, it has read the task.
   let hasBegun = outcome?.kind === 'unfinished'
   for (const { item, position } of histories.items.backwards(threadId)) {
     if (position <= start) break
@@ -218,14 +231,18 @@ function withReport(
       for (const { path } of changes) if (path) files.add(shortPath(folder, path))
     }
   }
-  // Without a network or a login, agents fail before they have done anything. What was deleted does not come back by itself.
+  // If the agent has done nothing, there may be no network or sign-in, and a retry can help. That isn't so if
+  // the agent or the folder was deleted.
   const isGone = !agents.isKnown(thread.agentKind) || (isFolderDeleted(folder) && !isDiskMissing(folder))
   if (end.status === 'failed' && !hasBegun && !isGone) reported.stopReason = 'agent-unavailable'
   if (waitsForUser(end)) reported.summary ||= 'The agent asked for you. Open the thread to answer.'
   return { ...reported, changedFiles: [...files].sort() }
 }
 
-/** Where a disk was mounted, an empty folder stays until it comes back. At home it rather held this project alone. */
+/**
+ * Whether the folder is missing because its disk isn't mounted, which leaves an empty mount point. In the
+ * home folder, an empty parent rather means that it contained only this project.
+ */
 function isDiskMissing(folder: string): boolean {
   try {
     return !isInHome(folder) && readdirSync(dirname(folder)).length === 0
@@ -234,7 +251,10 @@ function isDiskMissing(folder: string): boolean {
   }
 }
 
-/** Some agents give a failure as their answer first. That is blank once it has been taken back. */
+/**
+ * Whether the item shows no work. Some agents first send a failure as their
+ * answer, which is empty once it was removed.
+ */
 const tellsNothing = ({ type, payload, streams }: HostRuntimeItem): boolean =>
   type === 'error' ||
   (type === 'assistant_message' && !streams.assistant_text?.trim() && payload.content === undefined)
