@@ -22,7 +22,7 @@ import { decideByRights, type RunRights } from './runRights.ts'
 /** What a run shares with the thread that it works for. */
 export type RunPlace = {
   threadId: string
-  /** Where its agent works now: that may move. */
+  /** Where the thread's agent works now. It may move. */
   cwd(): string
   userMcpServers: OfferedMcpServers
   appVersion: string
@@ -33,7 +33,7 @@ export type RunPlace = {
 }
 
 export type RunTask = Route & {
-  /** Short, for the lead to repeat. */
+  /** A short name, with which the lead refers to the run. */
   name: string
   prompt: string
   description: string
@@ -49,10 +49,12 @@ export type RunReport = {
   result?: string
 }
 
-/** The end of a longer answer: the lead's context is what a crew is meant to spare. */
+/** Of a longer answer, the lead only gets the end, because a crew is meant to save its context. */
 const MAX_RESULT_LENGTH = 30_000
 
-/** One task in the hands of another agent. Its steps are items of the thread, under a row of its own. */
+/**
+ * A task that was delegated to another agent. Its steps are items of the thread, under an item for the run.
+ */
 export class CrossagentRun {
   readonly id = randomUUID()
   /** Never rejects. */
@@ -66,15 +68,18 @@ export class CrossagentRun {
   readonly #callKinds = new Map<string, string>()
   #session: AgentSession | undefined
   #takeRights: (() => Promise<void>) | undefined
-  /** Under which rights its turn began, where only the next one takes others. */
+  /** The permissions with which the turn began, for agents that only apply new ones with the next turn. */
   #held: { approvalPolicy: string | undefined; label: string; rights(): RunRights } | undefined
   #status: RunStatus = 'running'
   #answer = { itemId: '', text: '' }
-  /** What it has said and done. Some agents give a failure as their answer first, which is then taken back. */
+  /**
+   * The items that show what the agent has said and done. Some agents first send a failure as
+   * their answer, which is removed again.
+   */
   readonly #told = new Set<string>()
-  /** As it last asked for a permission. */
+  /** Whether the agent's last request for a permission was refused. */
   #wasRefused = false
-  /** It takes no more messages, though its agent may still be ending. */
+  /** Whether the run has its answer. It takes no more messages then, though its agent may still be ending. */
   #hasAnswered = false
 
   constructor(place: RunPlace, task: RunTask) {
@@ -112,7 +117,7 @@ export class CrossagentRun {
     return { run_id: name, role: role?.label, description, status: this.#status, result }
   }
 
-  /** An agent that cannot be steered gets the message after its turn. */
+  /** Sends a message to the agent. If the agent can't be steered, it gets the message after its turn. */
   async steer(message: string): Promise<void> {
     const isTaken = await this.#session?.steer([text(message)]).catch(() => false)
     if (!this.isRunning || this.#hasAnswered)
@@ -120,14 +125,14 @@ export class CrossagentRun {
     if (!isTaken) this.#messages.push(message)
   }
 
-  /** Its thread may do more or less than before. Names the agent when it goes on with other rights than that. */
+  /** Applies the thread's new permissions. Returns the agent's name if it continues with earlier ones. */
   permit(): string | undefined {
     if (this.#takeRights) ignoreFailure(this.#takeRights())
     const held = this.#held
     return held && held.rights().approvalPolicy !== held.approvalPolicy ? held.label : undefined
   }
 
-  /** Ends the agent's process, and with it whatever that runs. */
+  /** Ends the agent's process, and everything that it runs. */
   cancel(): Promise<void> {
     this.#stopping.abort()
     return this.ended
@@ -147,7 +152,7 @@ export class CrossagentRun {
         const told = agentErrorMessage(error)
         const failure = { kind: 'failed' as const, message: told ?? '', told, isSignedOut }
         this.#show(this.#mapper.endTurn(this.#stopping.signal.aborted ? { kind: 'cancelled' } : failure))
-        // Work that is half done is not begun again unasked.
+        // Half-done work isn't started again, unless the user wants that.
         const mayRetry = !this.#stopping.signal.aborted && (retriesAnyFailure || this.#told.size === 0)
         if (!mayRetry || selection === selections.at(-1)) throw error
       }
@@ -167,7 +172,7 @@ export class CrossagentRun {
     const session = await startAgentSession({
       definition,
       cwd: cwd(),
-      // None: a run cannot hand work on.
+      // None, because a run can't delegate work.
       mcpServers: [],
       userMcpServers,
       appVersion,
@@ -211,7 +216,8 @@ export class CrossagentRun {
           }
           usage.recordTurn({ ...session.takeSpent(), ...spender, threadId, sessionId: session.id })
         }
-        // Some agents end their turn on a no. Without the reason, the lead would hand the same task out again.
+        // Some agents end their turn when the user refuses a step. Without this reason, the
+        // lead would delegate the same task again.
         if (reason === 'cancelled' && this.#wasRefused)
           throw new Error(`${definition.label} stopped: it was not allowed to take a step.`)
         if (reason !== 'end_turn')
@@ -220,7 +226,7 @@ export class CrossagentRun {
         blocks = this.#messages.splice(0).map(text)
       }
       this.#hasAnswered = true
-      // Sub-agents that it left at work end with it.
+      // Sub-agents that are still working end with the agent.
       this.#show(this.#mapper.endTurn({ kind: 'cancelled' }))
     } catch (error) {
       if (!isSignInMissing(error)) throw await session.explain(error)
@@ -255,9 +261,10 @@ export class CrossagentRun {
   #show(events: RuntimeEvent[]): void {
     if (!this.isRunning) return
     const shown = events.flatMap((event): RuntimeEvent | [] => {
-      // The thread's context is the lead's.
+      // The thread only shows the context and cost of its own agent.
       if (event.type === 'context.updated' || event.type === 'usage.spent') return []
-      // A command that prints nothing has its output replaced as well, but it was run.
+      // An empty replacement removes an answer. A command without output
+      // gets one as well, but that has been run.
       if (
         event.type === 'content.delta' &&
         event.stream === 'assistant_text' &&

@@ -6,7 +6,7 @@ import type { Delegation } from './delegation.ts'
 import { isReadingTool } from './readingTools.ts'
 import { removeRoutingOverride, setRoutingOverride } from './routingOverrides.ts'
 
-/** Agents give up on a tool after a minute. */
+/** Agents give up on a tool call after a minute. */
 const MAX_WAIT_SECONDS = 50
 
 export function crossagentTools(
@@ -30,7 +30,7 @@ export function crossagentTools(
   const run_id = z.string().describe('As spawn_agent answered it.')
   const tags = z.array(TaskTagSchema).min(1).max(5).describe('Kinds of work, such as "review" or "frontend".')
   const word = z.string().min(1).max(256)
-  /** Many models fill in what they could leave out, with nothing. */
+  /** May be empty, because many models send empty values instead of leaving out a field. */
   const wordIfAny = z.string().max(256).optional()
 
   tool(

@@ -34,7 +34,7 @@ afterAll(async () => {
 const selection = { agentKind: PRACTICE_AGENT_KIND, model: 'quick', effort: 'low' }
 const spawn = (...steps: ScriptStep[]): ScriptStep => ({
   crossagents: 'spawn_agent',
-  // Many models fill in what they could leave out.
+  // Many models send empty values instead of leaving out a field.
   input: { role: 'builder', agent: '', model: '', effort: '', prompt: script(...steps) },
 })
 const wait: ScriptStep = { crossagents: 'wait_for_agent', input: { run_id: 'run-1' } }
@@ -57,7 +57,7 @@ async function lead(prompt: string, role: Partial<CrewRole> = {}, approvalPolicy
   }
 }
 
-/** Which takes other permissions only with its next prompt. */
+/** Runs a test with OpenCode, which only applies new permissions with its next prompt. */
 async function withOpenCode(test: (own: TestHost) => Promise<void>): Promise<void> {
   const agentPath = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
   await writeFile(join(agentPath, 'opencode'), `#!/bin/sh\n${RUN_PRACTICE_AGENT}\n`, { mode: 0o755 })
@@ -111,7 +111,7 @@ describe("a crew's lead", () => {
     await expect.poll(thread.said).toContain('"status":"running"')
     await thread.until('working')
     await thread.until('finished')
-    // It answers what it was told then.
+    // The lead then answers the user's message.
     expect(await thread.said()).toMatch(/"status":"running"}\n./)
   })
 
@@ -158,7 +158,7 @@ describe("a crew's lead", () => {
       )
     await expect.poll(isWaiting).toBe(true)
     await thread.post('steer/set', { prompt: 'Hurry', config: { model: 'quick' } })
-    // Once from the start, and once from the wait.
+    // Once from `spawn_agent`, and once from `wait_for_agent`.
     await expect.poll(async () => (await thread.said()).match(/"status":"running"/g)).toHaveLength(2)
     await thread.post('close')
   })

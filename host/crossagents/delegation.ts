@@ -17,15 +17,15 @@ type Lead = RunPlace & {
   agentKind: string
   settings: SettingsStore
   config(): ThreadConfig
-  /** A task that was given to this selection as wished has been done. */
+  /** Called when this selection has completed a task that was requested in this way. */
   learn(selection: AgentSelection, wish: Wish): void
 }
 
-/** For those without a role; a role has its own limit. */
+/** For helpers without a role. Each role has its own limit. */
 const MAX_HELPERS_AT_ONCE = 4
 const DESCRIPTION_LENGTH = 80
 
-/** Whether a thread's agent is started with the tools to hand work on. */
+/** Whether a thread's agent is started with the tools to delegate work. */
 export function getsCrossagents(
   config: Pick<ThreadConfig, 'crew' | 'crossagentMcp'>,
   settings: SharedSettings,
@@ -37,16 +37,18 @@ export function getsCrossagents(
   )
 }
 
-/** The work that one thread's agent has handed to others. What it throws is meant for that agent. */
+/**
+ * The work that a thread's agent, the lead, has delegated to others. The messages of errors are for the lead.
+ */
 export class Delegation {
   readonly #lead: Lead
   readonly #runs = new Map<string, CrossagentRun>()
-  /** Runs whose end the lead has not heard of. */
+  /** Runs whose result the lead hasn't got yet. */
   readonly #owed = new Set<CrossagentRun>()
   readonly #closing = new AbortController()
   readonly closed = this.#closing.signal
   #waiting = new AbortController()
-  /** Runs for which the next wait is none: the lead has yet to read what its user said. */
+  /** Runs for which the next `wait` returns at once, so that the lead reads the user's message. */
   readonly #unawaited = new Set<CrossagentRun>()
   #briefedOn = ''
 
@@ -58,7 +60,7 @@ export class Delegation {
     return this.#running().length > 0
   }
 
-  /** Goes before a message to the lead: who its crew is, whenever that is news. */
+  /** Returns what the lead has to know about its crew, if that has changed. Goes before the next message. */
   takeBriefing(): ContentBlock[] {
     const crew = this.#crew
     const signature = crewBindingSignature(crew)
@@ -67,24 +69,24 @@ export class Delegation {
     return [background(leadBriefing(crew))]
   }
 
-  /** The message that it went with has reached nobody. */
+  /** Call when no model has read the message with the briefing. */
   forgetBriefing(): void {
     this.#briefedOn = ''
   }
 
-  /** Whether some run's result is still to come for a lead that stopped without waiting. */
+  /** Whether the lead hasn't got the result of some run yet. */
   get isOwed(): boolean {
     return this.#owed.size > 0
   }
 
-  /** The next results that such a lead has not seen. None when something else came sooner. */
+  /** Waits for results that the lead hasn't got yet. Stops waiting when `sooner` resolves. */
   async takeLateResults(sooner: Promise<void>): Promise<ContentBlock[]> {
     await Promise.race([sooner, ...[...this.#owed].map(({ ended }) => ended)])
     const results = this.takeResults()
     return results ? [background(results)] : []
   }
 
-  /** The same without a wait. */
+  /** Returns the available results that the lead hasn't got yet. */
   takeResults(): string | undefined {
     const reports = [...this.#owed].filter(({ isRunning }) => !isRunning).map((run) => this.#tell(run))
     return reports.length > 0 ? lateResults(reports) : undefined
@@ -152,8 +154,8 @@ export class Delegation {
   }
 
   /**
-   * The lead was told something by its user, and reads that only once its tool has answered. It may have called that already,
-   * though the call has yet to come here.
+   * Ends the lead's waits, because it only reads the user's message once its tool has returned. This includes
+   * the next wait for each run, since the lead may already have called the tool.
    */
   endWaits(): void {
     this.#waiting.abort()
@@ -161,7 +163,7 @@ export class Delegation {
     for (const run of this.#running()) this.#unawaited.add(run)
   }
 
-  /** The lead has read it. */
+  /** Call when the lead has read the user's message. */
   allowWaits(): void {
     this.#unawaited.clear()
   }
@@ -184,7 +186,7 @@ export class Delegation {
     return this.status(name)
   }
 
-  /** The user stops one run. Its lead hears of that as of any other end. */
+  /** Cancels a run for the user. The lead learns of it like of any other end. */
   async cancelById(runId: string): Promise<void> {
     await this.#running()
       .find(({ id }) => id === runId)
@@ -192,14 +194,14 @@ export class Delegation {
   }
 
   /**
-   * The user has allowed or forbidden the thread something, which holds for those who work for it, too. Answers the names of
-   * the agents that go on as before until they are done.
+   * Applies the thread's new permissions to its running helpers. Returns the names of the agents that keep
+   * the earlier ones until they are done.
    */
   permit(): string[] {
     return this.#running().flatMap((run) => run.permit() ?? [])
   }
 
-  /** The lead was stopped or has failed: nobody waits for results any more. */
+  /** Cancels all runs. Call when nobody needs their results any more. */
   async cancelAll(): Promise<void> {
     this.#owed.clear()
     await Promise.all(this.#running().map((run) => run.cancel()))

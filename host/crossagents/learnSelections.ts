@@ -8,7 +8,8 @@ const MAX_TAGS = 5
 const MAX_TAG_LENGTH = 32
 
 /**
- * Notes who did a task well. Only what an agent asked for by name counts: what came by rank would confirm itself.
+ * Records which agent and model have completed a task. Only those count that were requested by name.
+ * Otherwise the ranking would confirm itself.
  */
 export function withLearned(
   known: readonly CrossagentSelectionUsage[],

@@ -7,14 +7,14 @@ const PREFIX = `mcp__${BUILT_IN_MCP_SERVER_NAMES.crossagents}__`
 export const isReadingTool = (name: string): boolean => /^(list|get|wait)_/.test(name)
 
 /**
- * The answer to a lead that asks whether it may look after its helpers. Claude does so for every wait, though it is told
- * that the tool changes nothing. None for all else: then the user decides.
+ * Allows a lead to look after its helpers. Claude asks for permission before every wait, though it is told
+ * that the tool changes nothing. Returns undefined for everything else, which the user decides.
  */
 export function allowReading({
   toolCall,
   options,
 }: RequestPermissionRequest): RequestPermissionResponse | undefined {
-  // Agents with a server of that name know ours by another case.
+  // If the agent has a server of its own with this name, the host's has another case.
   const name = toolName(mergeToolCall({}, toolCall)).toLowerCase()
   if (!name.startsWith(PREFIX) || !isReadingTool(name.slice(PREFIX.length))) return undefined
   const option = options.find(({ kind }) => kind === 'allow_once')

@@ -11,7 +11,7 @@ import type {
 } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 
-/* Who gets a task. The messages of refusals are read by the agent that asked. */
+/* Chooses the agent for a task. The messages of errors are for the agent that delegates it. */
 
 export type RoutingSettings = Pick<
   SharedSettings,
@@ -25,10 +25,10 @@ export type RoutingSettings = Pick<
 
 export type Wish = { role?: string; agent?: string; model?: string; effort?: string; tags?: string[] }
 
-/** The first selection, and those to try when it cannot be started. */
+/** The selections to try, one after the other, until one can be started. */
 export type Route = { role?: CrewRole; selections: AgentSelection[]; retriesAnyFailure?: boolean }
 
-/** The agents that may be given work, each with the models that the user left to it. */
+/** Returns the agents that can get tasks, each with the models that the user allows for that. */
 export function helperAgents(statuses: readonly AgentStatus[], settings: RoutingSettings): AgentStatus[] {
   const off = [...settings.disabledAgents, ...settings.crossagentPausedProviders]
   return statuses.flatMap((status) => {
@@ -44,7 +44,10 @@ export function helperAgents(statuses: readonly AgentStatus[], settings: Routing
 
 const SOURCES = ['manual-override', 'tag-affinity', 'crossagent-usage', 'built-in'] as const
 
-/** What the user's overrides name, then who did such tasks before, then any, then the order of the model lists. */
+/**
+ * Ranks the models of all agents. First are those in the user's preferences, then those that have done tasks
+ * with these tags, then those that have done any task. The others are in the order of the agents' lists.
+ */
 export function rankHelpers(
   helpers: readonly AgentStatus[],
   settings: RoutingSettings,

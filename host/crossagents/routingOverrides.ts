@@ -3,7 +3,7 @@ import type { HostContext } from '../hostContext.ts'
 import { saveSettings } from '../settings/saveSettings.ts'
 import { normalizeTag } from './routing.ts'
 
-/* The user's wishes for who gets which kind of work. Each change answers the whole list. */
+/* The user's preferences for which agent gets which kind of work. Each change returns the whole list. */
 
 const MAX_OVERRIDES = 100
 

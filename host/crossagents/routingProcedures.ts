@@ -25,7 +25,7 @@ export function createRoutingProcedures(host: HostContext, agents: AgentRegistry
     procedure('getCrossagentRouting', () => {
       const settings = host.settings.read()
       const statuses = agents.report().windows
-      // Also those that the user left out, or nobody could let them in again.
+      // Includes agents that the user has excluded, so that they can be included again.
       const all = helperAgents(statuses, {
         ...settings,
         crossagentPausedProviders: [],

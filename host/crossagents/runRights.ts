@@ -10,15 +10,17 @@ type Agent = Pick<AgentStatus, 'kind'> & {
 export type RunRights = {
   approvalPolicy: string | undefined
   mayEdit: boolean
-  /** The user has allowed the thread everything. */
+  /** Whether the user has allowed the thread everything. */
   isTrusted: boolean
 }
 
 const EDITS = new Set(['edit', 'delete', 'move', 'switch_mode'])
 
 /**
- * A run has no more rights than its thread. Between agents only the two ends of their modes compare, so another agent
- * gets everything or asks for everything. One that may not edit must ask too, or the host could not refuse.
+ * Returns the permissions of a run, which never has more than its thread. Of two agents' modes, only
+ * the strictest and the most permissive can be compared. So if the run has another agent than the
+ * thread, it may do everything or has to ask for everything. An agent that may not edit has to ask
+ * as well, so that the host can refuse.
  */
 export function runRights(
   thread: Pick<ThreadConfig, 'approvalPolicy' | 'mode'>,
@@ -36,7 +38,7 @@ export function runRights(
   return { approvalPolicy: (mayEdit && inherited) || asking, mayEdit, isTrusted }
 }
 
-/** The answer that the rights give by themselves. None: the user decides. */
+/** Returns the answer that follows from the permissions, or undefined if the user has to decide. */
 export function decideByRights(
   { mayEdit, isTrusted }: RunRights,
   { toolCall, options }: RequestPermissionRequest,
@@ -44,7 +46,7 @@ export function decideByRights(
 ): RequestPermissionResponse | undefined {
   const kind = toolCall.kind ?? knownKind ?? 'other'
   const isRefused = !mayEdit && EDITS.has(kind)
-  // What is of no known kind may be a question to the user.
+  // A call of an unknown kind may be a question to the user.
   if (!isRefused && (!isTrusted || kind === 'other')) return undefined
   const option = options.find((one) => one.kind === (isRefused ? 'reject_once' : 'allow_once'))
   if (option) return { outcome: { outcome: 'selected', optionId: option.optionId } }
