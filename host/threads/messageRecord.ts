@@ -78,7 +78,7 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       wait()
       const provider = catalog.thread(threadId)?.agentKind ?? ''
       const { segments } = input
-      // Messages of schedules aren't activity of the user.
+      // Messages that the host sends by itself, for instance for a schedule, aren't activity of the user.
       if (!isRunMessage(itemId))
         activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
       // A steering message doesn't change the thread's config, because the agent may have
