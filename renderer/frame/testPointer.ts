@@ -2,9 +2,15 @@ import { expect, onTestFinished, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
 import { refreshViewportAttributes } from '../runtime/values/viewport.ts'
 
-/* For tests that need a real pointer or finger: the browser decides what it scrolls, captures and clicks. */
+/*
+ * For tests that need a real pointer or touch, because the browser decides what it scrolls, captures and
+ * clicks.
+ */
 
-/** What the browser calls the middle of an element, or a place beside it: a test's page stands in a frame, scaled. */
+/**
+ * Returns the browser's coordinates of an element's middle, or of a point beside it. The test's page is in a
+ * scaled frame.
+ */
 export function placeOf(target: Element, dx = 0, dy = 0): { x: number; y: number } {
   const frame = window.frameElement!.getBoundingClientRect()
   const scale = frame.width / innerWidth
@@ -15,7 +21,10 @@ export function placeOf(target: Element, dx = 0, dy = 0): { x: number; y: number
   }
 }
 
-/** Lets go only when the page has noticed what is below: on a busy machine, a whole drag may fit between two frames. */
+/**
+ * Drags one element onto another. Releases it only once the page has noticed the target, because on a busy
+ * machine a whole drag may fit between two frames.
+ */
 export async function dragOnto(source: Element, target: Element, isOver: () => boolean): Promise<void> {
   const [start, end] = [placeOf(source), placeOf(target)]
   const send = (type: string, at: { x: number; y: number }, buttons: number) =>
@@ -28,7 +37,7 @@ export async function dragOnto(source: Element, target: Element, isOver: () => b
   await send('mouseReleased', end, 0)
 }
 
-/** A browser that only fingers point in, until the test ends. */
+/** Simulates a browser that has only touch input, until the test ends. */
 export function enterTablet(): void {
   globalThis.quorvane = { arch: 'web' }
   const matchMedia = vi.spyOn(window, 'matchMedia').mockImplementation((query) => {

@@ -3,14 +3,14 @@ import { t } from '../text/t.ts'
 
 type Props = {
   label: string
-  /** Its height, above all. */
+  /** Classes of the scroll area, which must limit its height. */
   className: string
   children: ReactNode
 }
 
 /**
- * A scroll area for what the user is asked to allow. The line below it, right above the answers, says how much is out
- * of sight.
+ * A scroll area for code or text that the user is asked to allow. The line below it, right above the answer
+ * buttons, says how many lines are out of sight.
  */
 export function AreaToAllow({ label, className, children }: Props) {
   const area = useRef<HTMLDivElement>(null)
@@ -21,7 +21,7 @@ export function AreaToAllow({ label, className, children }: Props) {
   function measure(): void {
     const { scrollHeight, scrollTop, clientHeight } = area.current!
     const lineHeight = Number.parseFloat(getComputedStyle(content.current!).lineHeight) || 16
-    // Half a line is the space below the text.
+    // Rounded, because less than half a line is only the padding below the text.
     setLinesBelow(Math.round((scrollHeight - scrollTop - clientHeight) / lineHeight))
     setIsScrolled(scrollTop > 0)
   }
@@ -49,7 +49,8 @@ export function AreaToAllow({ label, className, children }: Props) {
         </div>
       </div>
       {(linesBelow > 0 || isScrolled) && (
-        // It keeps its place once all was seen, or the answers would move under the pointer.
+        // Once the user has scrolled to the end, the line is invisible but keeps its space. Otherwise the
+        // answer buttons would move under the pointer.
         <p className={`text-end font-medium text-warning ${linesBelow > 0 ? '' : 'invisible'}`}>
           {t('{count, plural, one {# more line is out of sight} other {# more lines are out of sight}}', {
             count: linesBelow,

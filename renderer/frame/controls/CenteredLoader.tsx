@@ -2,11 +2,11 @@ import type { ReactNode } from 'react'
 import { PixelLoader, type PixelLoaderProps } from './PixelLoader.tsx'
 
 type Props = Pick<PixelLoaderProps, 'size'> & {
-  /** Why it takes longer. */
+  /** Explains why loading takes longer. */
   children?: ReactNode
 }
 
-/** Fills a place whose content is on its way. It shows late, so that short waits show nothing. */
+/** Fills an area while its content loads. It appears with a delay, so that short waits show nothing. */
 export function CenteredLoader({ size = 'lg', children }: Props) {
   return (
     <div

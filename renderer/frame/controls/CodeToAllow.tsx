@@ -2,8 +2,8 @@ import { showHidden } from '../text/showHidden.ts'
 import { t } from '../text/t.ts'
 
 /**
- * Code that runs once the user allows it. Hidden characters are marked, and long gaps are folded: a gap could push the
- * part that does harm out of sight.
+ * Code that runs once the user allows it. Hidden characters are marked, and long gaps are folded, because a
+ * gap could push a harmful part out of sight.
  */
 export function CodeToAllow({ text }: { text: string }) {
   return splitAtGaps(showHidden(text)).map((part, index) =>
@@ -23,7 +23,7 @@ type Gap = { lines: number; blanks: number }
 
 const LONGEST_GAP = { lines: 2, blanks: 40 }
 
-/** The line breaks around a gap stay in the text, and so does what indents the line after it. */
+/** Splits code at its long gaps. The line breaks around a gap and the indentation after it are kept. */
 export function splitAtGaps(code: string): (string | Gap)[] {
   const text = code.trimEnd().replace(/^\s*\n/, '')
   const parts: (string | Gap)[] = []

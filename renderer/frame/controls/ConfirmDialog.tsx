@@ -19,7 +19,10 @@ export interface ConfirmDialogProps {
   onClose: () => void
 }
 
-/** Asks before something is lost. The owner closes it once the confirmed work is done. */
+/**
+ * Asks the user before something is lost. The caller closes the dialog once the confirmed action has
+ * finished.
+ */
 export function ConfirmDialog({
   isOpen,
   title,
@@ -34,7 +37,7 @@ export function ConfirmDialog({
   onClose,
 }: ConfirmDialogProps) {
   useClosedByBack(isOpen, onClose)
-  // Enter answers the question, but never loses anything by itself.
+  // Enter confirms a harmless action only, so that it never deletes anything by itself.
   const isHarmless = confirmVariant !== 'danger'
   return (
     <AlertDialog.Backdrop

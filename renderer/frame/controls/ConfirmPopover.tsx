@@ -11,10 +11,10 @@ export type ConfirmPopoverProps = {
   onOpenChange: (isOpen: boolean) => void
   title: string
   body: ReactNode
-  /** They don't close the bubble: its owner does. */
+  /** Actions don't close the popover by themselves: the caller does. */
   actions: readonly ConfirmPopoverAction[]
   children?: ReactNode
-  /** A button of the kit. Without one, the bubble points at `anchorPosition` in the window. */
+  /** The kit button that opens the popover. Without it, the popover points at `anchorPosition` on screen. */
   trigger?: ReactNode
   anchorPosition?: { x: number; y: number }
   returnFocusElement?: HTMLElement | null
@@ -22,7 +22,7 @@ export type ConfirmPopoverProps = {
   widthClassName?: string
 }
 
-/** A question beside the thing it is about, where a dialog would be too much. */
+/** A confirmation next to the element it is about, for questions that are too small for a dialog. */
 export function ConfirmPopover(props: ConfirmPopoverProps) {
   const { title, anchorPosition, returnFocusElement, placement = 'top end', widthClassName = 'w-64' } = props
 
@@ -37,7 +37,7 @@ export function ConfirmPopover(props: ConfirmPopoverProps) {
   return (
     <Popover isOpen={props.isOpen} onOpenChange={handleOpenChange}>
       {props.trigger ??
-        // In the body, since a transformed ancestor would shift what is fixed.
+        // Rendered into the body, because a transformed ancestor would shift a fixed element.
         createPortal(
           <Button
             isIconOnly

@@ -9,9 +9,9 @@ import { Tooltip } from './Tooltip.tsx'
 
 export interface CopyValueButtonProps {
   value: string
-  /** What is copied, for people who don't see the row it stands in. */
+  /** Says what is copied, for screen readers. */
   label: string
-  /** The button's name, where that needs more than the label. */
+  /** The button's accessible name, if the label alone isn't enough. */
   copyLabel?: string
   failureMessage: string
 }

@@ -7,7 +7,7 @@ export type DiffStatChipProps = {
   className?: string
 }
 
-/** The lines that a change adds and removes. */
+/** The number of lines that a change adds and removes. */
 export function DiffStatChip(props: DiffStatChipProps) {
   const {
     insertions,

@@ -6,12 +6,12 @@ export interface EmptyStateProps {
   /** One sentence. */
   title: ReactNode
   description?: ReactNode
-  /** The way out: one or two buttons. */
+  /** One or two buttons that lead out of the empty state. */
   children?: ReactNode
   className?: string
 }
 
-/** Fills a place that has nothing to show: because it is empty, has failed, or is offline. */
+/** Fills an area that has nothing to show, because it is empty, failed to load or is offline. */
 export function EmptyState({ icon: Icon, title, description, children, className = '' }: EmptyStateProps) {
   return (
     <div className={`flex size-full flex-col items-center justify-center gap-3 p-6 text-center ${className}`}>

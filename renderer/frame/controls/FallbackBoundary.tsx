@@ -2,13 +2,13 @@ import { Component, type ReactNode } from 'react'
 
 type Props = {
   fallback: ReactNode
-  /** A change gives the children another try. */
+  /** Changing it renders the children again after a failure. */
   resetKey?: unknown
   children: ReactNode
 }
 type State = { hasFailed: boolean; resetKey: unknown }
 
-/** Shows something plainer in place of children that fail to render, instead of the crash screen. */
+/** Shows a fallback instead of the crash screen when its children fail to render. */
 export class FallbackBoundary extends Component<Props, State> {
   override state = { hasFailed: false, resetKey: this.props.resetKey }
 

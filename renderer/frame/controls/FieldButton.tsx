@@ -7,11 +7,11 @@ export interface FieldButtonProps {
   icon?: ReactNode
   endIcon?: ReactNode
   onPress: () => void
-  /** The value. */
+  /** The chosen value. */
   children: ReactNode
 }
 
-/** A field of a form whose value is chosen elsewhere: in a menu, or in a dialog. */
+/** A form field whose value is chosen elsewhere, in a menu or a dialog. */
 export function FieldButton({ label, icon, endIcon, onPress, children }: FieldButtonProps) {
   const labelId = useId()
   const valueId = useId()

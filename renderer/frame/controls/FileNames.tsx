@@ -2,7 +2,7 @@ import { t } from '../text/t.ts'
 
 const MAX_SHOWN = 200
 
-/** The files that a question is about, in a list that scrolls. */
+/** A scrollable list of the files that a question is about. */
 export function FileNames({ names, className = '' }: { names: readonly string[]; className?: string }) {
   return (
     <ul

@@ -4,7 +4,7 @@ import { CircleAlert } from 'lucide-react'
 import { bringIntoScrollArea, scrollAreaOf } from '../util/bringIntoScrollArea.ts'
 import { DIALOG } from './keepFocusInDialogs.ts'
 
-/** A host's own sentence shows in the user's language. */
+/** The error message of a form. Known messages from the host are translated. */
 export function FormError({ text }: { text: string | null | undefined }) {
   const line = useRef<HTMLParagraphElement>(null)
   const former = useRef(text)
@@ -12,8 +12,8 @@ export function FormError({ text }: { text: string | null | undefined }) {
     const isNews = text && text !== former.current
     former.current = text
     if (!isNews || !line.current) return
-    // The answer to what was pressed just now must not stand below the edge. Who is at work elsewhere isn't moved.
-    // A dialog's buttons are beside what scrolls in it.
+    // Scrolls a new error into view, but only if the user is working in the same area. In a dialog, that is
+    // the whole dialog, because its buttons lie outside the scroll area.
     const surface = line.current.closest(DIALOG) ?? scrollAreaOf(line.current)
     if (surface?.contains(document.activeElement)) bringIntoScrollArea(line.current)
   }, [text])

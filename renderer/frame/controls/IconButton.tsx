@@ -3,18 +3,18 @@ import { Button, type ButtonProps } from './Button.tsx'
 import { Tooltip, type TooltipProps } from './Tooltip.tsx'
 
 export interface IconButtonProps extends Omit<ButtonProps, 'isIconOnly' | 'aria-label' | 'className'> {
-  /** The accessible name, and the tooltip unless that is given. */
+  /** The accessible name, and the default tooltip. */
   label: string
-  /** False shows none. */
+  /** Pass `false` for no tooltip. */
   tooltip?: ReactNode
   tooltipPlacement?: TooltipProps['placement']
   tooltipDelay?: number
-  /** For buttons that switch something on and off. */
+  /** Whether a toggle button is on. */
   isActive?: boolean
   className?: string
 }
 
-/** A quiet button that shows an icon and tells its name on hover. */
+/** A button that shows only an icon, and its name in a tooltip. */
 export function IconButton({
   label,
   tooltip = label,

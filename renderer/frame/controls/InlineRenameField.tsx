@@ -6,17 +6,17 @@ import { whenUncovered } from './sheet/whenUncovered.ts'
 
 export interface InlineRenameFieldProps {
   initialValue: string
-  /** With a trimmed text that is new and not empty; all other endings cancel. */
+  /** Called with the trimmed text, if it is new and not empty. Otherwise, `onCancel` is called. */
   onCommit: (text: string) => void
   onCancel: () => void
   ariaLabel?: string
 }
 
-/** Takes the place of a name while it is changed. The row around hears nothing of its keys and clicks. */
+/** Replaces a name while the user renames it. Its key presses and clicks don't reach the row around it. */
 export function InlineRenameField({ initialValue, onCommit, onCancel, ariaLabel }: InlineRenameFieldProps) {
   const hasEnded = useRef(false)
   const field = useRef<HTMLInputElement>(null)
-  // Like a press beside it. Leaving the screen instead would drop what was typed.
+  // A phone's Back commits the name, like a press outside. Leaving the screen would lose the typed text.
   useClosedByBack(true, () => end(field.current?.value.trim() ?? ''))
   const takeFocus = useCallback((input: HTMLInputElement | null) => {
     field.current = input

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** Keys as the user reads them: "Ctrl+K", "⌘K", "Esc". */
+/** A keyboard shortcut as the user reads it: "Ctrl+K", "⌘K", "Esc". */
 export function KeyHint({ children, className = '' }: { children: ReactNode; className?: string }) {
   return (
     <kbd

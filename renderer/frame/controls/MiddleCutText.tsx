@@ -1,8 +1,8 @@
-/** Shorter texts mostly fit, and stay one piece. */
+/** Texts up to this length mostly fit, and are never split. */
 const LONGEST_WHOLE = 28
 const KEPT_END = 12
 
-/** A text on one line that is cut before its end: branches and the like often differ there alone. */
+/** A one-line text that is shortened before its end, because names such as branches often differ there. */
 export function MiddleCutText({ text, className = '' }: { text: string; className?: string }) {
   if (text.length <= LONGEST_WHOLE) return <span className={`truncate ${className}`}>{text}</span>
   return (

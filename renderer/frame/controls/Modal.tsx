@@ -11,14 +11,17 @@ export interface ModalProps {
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
   title?: ReactNode
-  /** Names the dialog where it has no visible title. */
+  /** The accessible name of a dialog without a visible title. */
   'aria-label'?: string
   footer?: ReactNode
   size?: ComponentProps<typeof KitModal.Container>['size']
-  /** Something typed would be lost with the dialog. A press outside does nothing then, and other ways out ask first. */
+  /**
+   * Whether closing the dialog would lose typed text. If so, a press outside does nothing, and other ways to
+   * close it ask first.
+   */
   isEdited?: boolean
   isKeyboardDismissDisabled?: boolean
-  /** While something runs that can't be cancelled, nothing closes the dialog. */
+  /** Keeps the dialog open while something runs that can't be cancelled. */
   isLocked?: boolean
   className?: string
   children?: ReactNode

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { formatFullTime, formatMoment } from './formatRelativeTime.ts'
 
-/** When something was said: the time of day, from the next day on with the date. */
+/** The time of a message: the time of day, and from the next day on also the date. */
 export function Moment({ time, className }: { time: Date; className: string }) {
   const today = useSyncExternalStore(followDays, readToday)
   return (
@@ -17,7 +17,10 @@ export function Moment({ time, className }: { time: Date; className: string }) {
 
 const readToday = () => new Date().toDateString()
 
-/* A conversation stays open for days, and last night's answer would seem to be this evening's. One timer does for all. */
+/*
+ * A conversation may stay open for days, and last night's messages must get their date. All of them share one
+ * timer.
+ */
 const LOOK_EVERY_MS = 60_000
 const followers = new Set<() => void>()
 let timer: ReturnType<typeof setInterval> | undefined

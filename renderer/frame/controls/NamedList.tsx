@@ -2,7 +2,7 @@ import { t } from '../text/t.ts'
 
 const MAX_NAMED = 5
 
-/** A few names under a heading, for the body of a question. Nothing where there are none. */
+/** Lists a few names under a heading, in the body of a question. Renders nothing without names. */
 export function NamedList({ heading, names }: { heading: string; names: readonly string[] }) {
   if (names.length === 0) return null
   const unnamed = names.length - MAX_NAMED

@@ -6,12 +6,15 @@ type Props = {
   className?: string
   basenameClassName?: string
   dirClassName?: string
-  /** Stands right after the file's name. */
+  /** Shown right after the file's name. */
   trailing?: ReactNode
   title?: string
 }
 
-/** The file's name, then its folder, which gives way first and from its start: its end says more. */
+/**
+ * Shows the file's name, then its folder. If space is short, the folder is cut first, at its start, because
+ * its end says more.
+ */
 export function PathLabel({
   path,
   className = '',

@@ -5,14 +5,14 @@ import { cycleDuration, PIXEL_CELLS, PIXEL_PATTERN_NAMES, type PixelPattern } fr
 
 const SIZES = { xxs: 'size-3', xs: 'size-3.5', sm: 'size-4', md: 'size-6', lg: 'size-8' }
 
-/** One page shows one pattern: loaders side by side look like one instrument. */
+/** All loaders of a page use the same random pattern, so that they match. */
 const pagePattern = PIXEL_PATTERN_NAMES[Math.floor(Math.random() * PIXEL_PATTERN_NAMES.length)] ?? 'waveLR'
 
 export interface PixelLoaderProps {
   size?: keyof typeof SIZES
   color?: string
   pattern?: PixelPattern
-  /** Milliseconds for each step. */
+  /** Milliseconds per step. */
   speed?: number
   isAnimated?: boolean
   className?: string

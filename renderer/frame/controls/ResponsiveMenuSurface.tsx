@@ -7,7 +7,7 @@ export interface ResponsiveMenuSurfaceProps {
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
   label: string
-  /** Any button. It opens the surface by itself. */
+  /** Any kind of button. It opens the surface without a handler of its own. */
   trigger: ReactNode
   triggerClassName?: string
   placement?: ComponentProps<typeof Popover.Content>['placement']
@@ -15,23 +15,32 @@ export interface ResponsiveMenuSurfaceProps {
   dialogClassName?: string
   sheetClassName?: string
   hideSheetHeader?: boolean
-  /** One option of several is chosen here: see `MobileSheet`. */
+  /** Whether the user picks one of several options here: see `MobileSheet`. */
   isPicker?: boolean
-  /** Menus open from inside it. One whose field takes the focus at once would else count as somewhere outside. */
+  /**
+   * Set it if menus open from inside the surface. Otherwise a menu that takes the focus at once counts as a
+   * press outside, and closes the surface.
+   */
   holdsMenus?: boolean
-  /** Opens under a resting pointer. A modal one would cover its trigger, and close as if the pointer had left. */
+  /**
+   * Set it if the surface opens on hover. A modal popover would cover its trigger, and close as if the
+   * pointer had left.
+   */
   opensOnHover?: boolean
   children: ReactNode | ((state: { expanded: boolean }) => ReactNode)
 }
 
-/** A popover beside its trigger for a pointer, a bottom sheet for a finger. */
+/** Shows a popover beside its trigger, or a bottom sheet on phones. */
 export function ResponsiveMenuSurface(props: ResponsiveMenuSurfaceProps) {
   const { mobile, stackSubmenus } = useResponsiveMenuMode()
   const surface = { ...props, opening: useOpenings(props.isOpen) }
   return mobile ? <MenuSheet {...surface} /> : <MenuPopover {...surface} isNarrow={stackSubmenus} />
 }
 
-/** Opened again while it still fades, it would show what was searched for and typed before. */
+/**
+ * Counts how often the surface was opened, as a key that resets its content. If it is reopened while it still
+ * fades out, it would otherwise show the former search text.
+ */
 function useOpenings(isOpen: boolean): number {
   const [last, setLast] = useState({ isOpen, opening: 0 })
   if (last.isOpen !== isOpen) setLast({ isOpen, opening: last.opening + Number(isOpen) })
@@ -81,8 +90,8 @@ function MenuPopover({
 }
 
 /**
- * The kit's buttons open the surface themselves and keep their clicks; those of all others arrive here. The kit's own
- * trigger slot would be a button around a button.
+ * Calls `onPress` for triggers that aren't kit buttons. Kit buttons open the surface themselves, and stop
+ * their clicks. The kit's own trigger slot would put a button inside a button.
  */
 function TriggerSlot({ onPress, ...props }: ComponentProps<'div'> & { onPress: () => void }) {
   return (
@@ -108,7 +117,7 @@ function MenuSheet({
 }: ResponsiveMenuSurfaceProps & { opening: number }) {
   return (
     <>
-      {/* Only for the press of a trigger: the sheet stands in the popover's place. */}
+      {/* This popover has no content: it only handles presses of kit buttons. The sheet replaces it. */}
       <Popover isOpen={isOpen} onOpenChange={onOpenChange}>
         <TriggerSlot className={triggerClassName ?? 'contents'} onPress={() => onOpenChange(!isOpen)}>
           {trigger}

@@ -5,15 +5,15 @@ import { t } from '../text/t.ts'
 import { IconButton } from './IconButton.tsx'
 
 export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'type'> {
-  /** The accessible name, and the placeholder unless that is given. */
+  /** The accessible name, and the default placeholder. */
   label: string
   value: string
   onChange: (value: string) => void
-  /** At the end of the field: a count, a key hint, a switch. */
+  /** Shown at the end of the field: a count, a key hint or a switch. */
   trailing?: ReactNode
 }
 
-/** Escape empties the field; only in an empty one does it reach what lies around. */
+/** Escape clears the field. In an empty field, it reaches the elements around it. */
 export function SearchField({
   label,
   value,

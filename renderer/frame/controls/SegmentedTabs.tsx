@@ -21,12 +21,12 @@ export type SegmentedTabsProps<Id extends string> = {
   tabs: readonly SegmentedTab<Id>[]
   active: Id
   onChange: (id: Id) => void
-  /** A pointer has pressed a tab. Keys go on from one to the next. */
+  /** Called when a pointer presses a tab. Not for keys, because keyboard users move on from tab to tab. */
   onPointed?: () => void
   ariaLabel: string
   className?: string
   equalWidth?: boolean
-  /** The label lights up only when the highlight has had time to get there. */
+  /** Highlights the active label only once the moving highlight has reached it. */
   delayActiveText?: boolean
   shape?: 'pill' | 'rounded'
   transparent?: boolean
@@ -34,7 +34,7 @@ export type SegmentedTabsProps<Id extends string> = {
 
 const ACTIVE_TEXT_DELAY_MS = 80
 
-/** A few choices side by side, of which one holds. */
+/** A row of choices, one of which is active. */
 export function SegmentedTabs<Id extends string>(props: SegmentedTabsProps<Id>) {
   const { tabs, active, equalWidth, transparent, shape = 'pill', className = '' } = props
   const row = useRef<HTMLDivElement>(null)
@@ -109,10 +109,10 @@ export function SegmentedTabs<Id extends string>(props: SegmentedTabsProps<Id>) 
   )
 }
 
-/** As wide as the longest label, with a line between two tabs. */
+/** Columns as wide as the longest label, with a separator between them. */
 const equalColumns = (count: number) => Array(count).fill('minmax(0, 1fr)').join(' auto ')
 
-/** A tab's `trailing` that shows a count. */
+/** Returns a `trailing` for a tab that shows a count. */
 export function tabCountTrailing(count: number): (isActive: boolean) => ReactNode {
   return (isActive) => <TabCountBadge count={count} isActive={isActive} />
 }
@@ -135,7 +135,7 @@ function SegmentedTabsHighlight({ active, radius }: { active: string; radius: st
     if (!row) return undefined
     const measure = () => {
       const tab = findTab(row, active)
-      // What is open may have no tab, as a page that was reached by a menu.
+      // The open page may have no tab, for example if it was opened from a menu.
       if (!tab) return setPlace(undefined)
       const next = {
         left: tab.offsetLeft,
@@ -155,7 +155,8 @@ function SegmentedTabsHighlight({ active, radius }: { active: string; radius: st
     return () => observer.disconnect()
   }, [active])
 
-  // While hidden it has no place to move from, so the first one is taken at once.
+  // While hidden, the highlight has no position to move from. So its first one is applied without a
+  // transition.
   return (
     <span
       ref={highlight}

@@ -1,15 +1,15 @@
 import type { ReactNode } from 'react'
 
 type PageProps = {
-  /** For a page that is found as a whole. */
+  /** Set it if search results link to the page as a whole. */
   anchorId?: string | undefined
   title: ReactNode
-  /** For pages whose section a phone's header names, but not themselves. */
+  /** Set it if a phone's header names the section, but not this page. */
   isTitleShownOnPhones?: boolean
   description?: ReactNode
-  /** At the end of the title's line. */
+  /** Shown at the end of the title's line. */
   actions?: ReactNode
-  /** The empty text leaves the spacing of the rows to the page. */
+  /** Pass an empty string if the page sets the spacing of its rows itself. */
   bodyClassName?: string
   children?: ReactNode
 }
@@ -42,13 +42,13 @@ export function SettingsPage({
 }
 
 export type SettingsRowProps = {
-  /** "<section>.<setting>": where search results and links land. */
+  /** "<section>.<setting>": the target of search results and links. */
   anchorId?: string | undefined
   title: ReactNode
   description?: ReactNode
   descriptionId?: string | undefined
   className?: string | undefined
-  /** The control. It goes under the text where both don't fit. */
+  /** The control. It wraps below the text if both don't fit on one line. */
   children?: ReactNode
 }
 
@@ -76,7 +76,7 @@ export function SettingsRow({
   )
 }
 
-/** Makes any element a place that search results and links land on. */
+/** Makes any element a target of search results and links. */
 export const anchorProps = (anchorId: string | undefined) => ({
   id: anchorId,
   'data-settings-anchor': anchorId,
@@ -86,7 +86,7 @@ export const SETTINGS_HEADING_CLASS = 'text-xs font-medium text-muted'
 
 type GroupProps = { title?: ReactNode; description?: ReactNode; className?: string; children: ReactNode }
 
-/** Rows that belong together, under a small heading. */
+/** Related rows under a small heading. */
 export function SettingsGroup({ title, description, className = '', children }: GroupProps) {
   return (
     <section className={`space-y-4 border-separator not-first:border-t not-first:pt-4 ${className}`}>

@@ -3,7 +3,7 @@ import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 
 export type SwitchLabelProps = Omit<ComponentProps<typeof Switch>, 'children'> & { children?: ReactNode }
 
-/** A switch with its label, safe inside a menu or a row that would take the press for its own. */
+/** A switch with its label, for use inside a menu or a row that would otherwise handle the press itself. */
 export function SwitchLabel({ children, ...props }: SwitchLabelProps) {
   function handleTrackClick(event: MouseEvent<HTMLElement>): void {
     event.preventDefault()
@@ -14,7 +14,7 @@ export function SwitchLabel({ children, ...props }: SwitchLabelProps) {
   return (
     <Switch {...props}>
       <Switch.Content>
-        {/* The label's own press handling would toggle it a second time. */}
+        {/* Stops the press, because the label's own handling would toggle the switch a second time. */}
         <Switch.Control onPointerDown={(event) => event.stopPropagation()} onClick={handleTrackClick}>
           <Switch.Thumb />
         </Switch.Control>

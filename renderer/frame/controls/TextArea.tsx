@@ -3,7 +3,7 @@ import { type ComponentProps, type CSSProperties, useImperativeHandle } from 're
 import { useGrownHeight } from './useGrownHeight.ts'
 
 export type TextAreaProps = ComponentProps<typeof KitTextArea> & {
-  /** The field grows with its text, up to `maxRows` lines. */
+  /** Whether the field grows with its text, up to `maxRows` lines. */
   autoSize?: boolean
   maxRows?: number
 }

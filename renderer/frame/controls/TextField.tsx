@@ -9,12 +9,12 @@ export interface TextFieldProps extends Omit<ComponentProps<typeof KitTextField>
   placeholder?: string
   /** The id of a `datalist` with suggestions. */
   list?: string
-  /** For paths and addresses. */
+  /** For paths and addresses: uses a monospaced font. */
   isCode?: boolean
   onEnter?: () => void
 }
 
-/** A labelled line for names, paths and addresses, which no keyboard may correct. */
+/** A labelled one-line field for names, paths and addresses, without autocorrection. */
 export function TextField({ label, placeholder, list, isCode, onEnter, ...props }: TextFieldProps) {
   return (
     <KitTextField fullWidth autoComplete="off" autoCorrect="off" spellCheck="false" {...props}>

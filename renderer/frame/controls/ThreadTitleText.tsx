@@ -1,7 +1,7 @@
-/** A word such as `/review`, but not a path such as `/etc/hosts`. */
+/** Matches a command such as `/review`, but not a path such as `/etc/hosts`. */
 const COMMAND = /(?<=^|\s)(\/[a-z][\w:-]*)(?=\s|$)/i
 
-/** A thread's title, in which slash commands look as they did in the composer. */
+/** A thread's title. Slash commands look the same as in the composer. */
 export function ThreadTitleText({ title }: { title: string }) {
   return title.split(COMMAND).map((piece, index) =>
     index % 2 === 0 ? (

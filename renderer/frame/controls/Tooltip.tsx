@@ -9,7 +9,10 @@ export interface TooltipProps extends Pick<KitProps, 'delay' | 'closeDelay' | 'i
   placement?: ComponentProps<typeof KitTooltip.Content>['placement']
   offset?: number
   onOpenChange?: KitProps['onOpenChange']
-  /** False where a press toggles it: closed when the press begins, it would open again when the press ends. */
+  /**
+   * Set it to false if a press toggles the tooltip. Otherwise it closes when the press begins, and opens
+   * again when the press ends.
+   */
   shouldCloseOnPress?: boolean
   className?: string
   /** One control. A plain element needs a `tabIndex` and a role, or keyboard users never see the tooltip. */

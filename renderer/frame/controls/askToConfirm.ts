@@ -6,12 +6,15 @@ export type Question = Pick<
   'title' | 'body' | 'isWide' | 'confirmLabel' | 'confirmVariant' | 'status'
 >
 
-/** Shown by `AskedConfirmation`, which every window has. */
+/** The open question. Every window has an `AskedConfirmation` that shows it. */
 export const useAskedQuestion = create<{
   asked: { question: Question; answer: (isConfirmed: boolean) => void } | null
 }>(() => ({ asked: null }))
 
-/** For work that has to ask on its way before something is lost. A newer question refuses the one before. */
+/**
+ * Asks the user to confirm, for actions that find out on their way that something would be lost. A new
+ * question answers an open one with no.
+ */
 export function askToConfirm(question: Question): Promise<boolean> {
   useAskedQuestion.getState().asked?.answer(false)
   return new Promise((resolve) => {

@@ -1,7 +1,7 @@
 import { t } from '../text/t.ts'
 import { askToConfirm } from './askToConfirm.ts'
 
-/** For what was typed and would be lost. */
+/** Asks whether unsaved input may be discarded. */
 export const askToDiscard = (): Promise<boolean> =>
   askToConfirm({
     title: t('Discard changes'),

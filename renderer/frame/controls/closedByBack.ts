@@ -1,6 +1,6 @@
 import { useEffectEvent, useLayoutEffect } from 'react'
 
-/** The top one comes last. What is already leaving is none of them. */
+/** The close functions of open dialogs, the topmost last. Dialogs that are closing are not included. */
 let closers: readonly (() => void)[] = []
 const listeners = new Set<() => void>()
 
@@ -9,7 +9,7 @@ function replaceClosers(next: readonly (() => void)[]) {
   for (const listener of listeners) listener()
 }
 
-/** What is open over the screens, for a phone's way back: it closes the top one before it leaves a screen. */
+/** The dialogs that are open over the screens. A phone's Back closes the topmost before it leaves one. */
 export const openDialogs = {
   count: () => closers.length,
   closeTop: () => closers.at(-1)?.(),
@@ -20,8 +20,8 @@ export const openDialogs = {
 }
 
 /**
- * `close` may do nothing, where something typed would be lost for example. `isBeneath`: another screen covers it already as
- * it opens, and is to close first.
+ * Makes a phone's Back close this dialog. `close` may do nothing, for example if typed text would be lost.
+ * `isBeneath` returns whether the dialog opens below another one, which Back must close first.
  */
 export function useClosedByBack(isOpen: boolean, close: () => void, isBeneath = () => false): void {
   const closeNow = useEffectEvent(close)

@@ -3,21 +3,25 @@ import { focusAtCaret } from '../util/focusAtCaret.ts'
 import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 
 const WEB_PAGE = '[data-quorvane-browser] :is(canvas, [role=application])'
-/** Terminals and code editors have a field of their own somewhere, and place its caret themselves. */
+/**
+ * Elements that take text. Terminals and code editors contain a field of their own, and place its caret
+ * themselves.
+ */
 const WRITTEN_IN = `:is(textarea, input, [contenteditable=true], .xterm, .monaco-editor, ${WEB_PAGE})`
-/** A menu may fade, and the machine be busy. */
+/** How long to wait for a menu to close. It may fade out, and the machine may be busy. */
 const LONGEST_CLOSING_MS = 1000
 
 /**
- * A press beside an open menu only closes it, and the focus goes back to the menu's button. Whoever has pressed a field
- * means to write there: the first blank would open the menu again, and the next one choose from it, unseen. So the field
- * gets the focus all the same. Answers the function that ends this.
+ * Focuses a field that the user presses while a menu is open. Such a press only closes the menu, and the
+ * focus returns to the menu's button. Typing there would go wrong unseen: the first space opens the menu
+ * again, and the next one chooses an entry. Returns a function that removes the listener.
  */
 export function enterFieldBesideMenu(): () => void {
   function follow({ target, pointerType, button, clientX: x, clientY: y, timeStamp }: PointerEvent) {
-    // A finger would bring up the keyboard where it was only to close the menu.
+    // Ignores touch, because focusing the field would open the on-screen keyboard when the user only wants to
+    // close the menu.
     if (pointerType === 'touch' || button !== 0 || target !== document.body) return
-    // While a menu is open, what lies beside it is inert.
+    // While a menu is open, everything beside it is inert.
     const fields = [...document.querySelectorAll<HTMLElement>(`[inert] ${WRITTEN_IN}`)].filter((field) =>
       isAt(field, x, y),
     )
@@ -39,7 +43,7 @@ function isAt(element: Element, x: number, y: number): boolean {
 }
 
 function enterAt(field: HTMLElement, pressed: Element, x: number, y: number): void {
-  // Not the press: what lies there may be a button.
+  // Only focuses the web page, without repeating the press: there may be a button at that place.
   if (field.matches(WEB_PAGE)) return focusPage(field, field.dataset.tabId ?? null)
   if (!isTextField(field)) {
     const press = { bubbles: true, cancelable: true, view: window, clientX: x, clientY: y, detail: 1 }
@@ -48,15 +52,15 @@ function enterAt(field: HTMLElement, pressed: Element, x: number, y: number): vo
     return
   }
   focusAtCaret(field)
-  // Safari has it only since 2025.
+  // Safari supports this only since 2025.
   const caret = 'caretPositionFromPoint' in document ? document.caretPositionFromPoint(x, y) : null
   if (!caret) return
   const { offsetNode: node, offset } = caret
   if (node instanceof HTMLTextAreaElement || node instanceof HTMLInputElement) {
-    // Fields for numbers and addresses have no caret to be set.
+    // Fields for numbers and email addresses don't let scripts set the caret.
     if (node.selectionStart !== null) node.setSelectionRange(offset, offset)
   }
-  // Chips in a prompt can't be written in.
+  // Chips in a prompt aren't editable, so the caret can't go there.
   else if ((node instanceof HTMLElement ? node : node.parentElement)?.isContentEditable)
     getSelection()?.collapse(node, offset)
 }

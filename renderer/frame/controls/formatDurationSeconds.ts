@@ -7,7 +7,7 @@ const UNITS: readonly [TimeUnit, number][] = [
   ['second', 1],
 ]
 
-/** A duration as its two largest units: "2h 5m". */
+/** Formats a duration by its two largest units: "2h 5m". */
 export function formatDurationSeconds(seconds: number): string {
   let rest = Math.max(0, Math.floor(seconds))
   const first = UNITS.findIndex(([, size]) => rest >= size)

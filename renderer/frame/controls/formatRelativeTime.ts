@@ -11,7 +11,10 @@ const UNITS: readonly [TimeUnit, number][] = [
 ]
 const LONGEST_AGE = 5 * 7 * 24 * 60 * MINUTE
 
-/** How long ago a time was, as short as rows need it: "now", "5m", "3d", then the date. Other machines' clocks may be ahead. */
+/**
+ * Formats how long ago a time was, short enough for rows: "now", "5m", "3d", then the date. Future times show
+ * as "now", because other machines' clocks may be ahead.
+ */
 export function formatRelativeTime(iso: string, now = Date.now()): string {
   const time = Date.parse(iso)
   if (Number.isNaN(time)) return ''
@@ -31,14 +34,14 @@ function shortDate(time: number, now: number): Intl.DateTimeFormatOptions {
   return { day: 'numeric', month: 'short', year: isThisYear ? undefined : 'numeric' }
 }
 
-/** When something was said: the time of day, and with the date unless that is today's. */
+/** Formats the time of a message: the time of day, with the date unless that is today. */
 export function formatMoment(time: Date, now = new Date()): string {
   if (time.toDateString() === now.toDateString()) return formatTime(time, { timeStyle: 'short' })
   const date = shortDate(time.getTime(), now.getTime())
   return formatTime(time, { ...date, hour: 'numeric', minute: '2-digit' })
 }
 
-/** The exact time, for titles and tooltips. */
+/** Formats the exact time, for titles and tooltips. */
 export function formatFullTime(iso: string): string {
   const time = Date.parse(iso)
   if (Number.isNaN(time)) return ''

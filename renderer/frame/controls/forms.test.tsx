@@ -15,7 +15,7 @@ import { Tooltip } from './Tooltip.tsx'
 afterEach(async () => {
   vi.unstubAllGlobals()
   await page.viewport(1280, 800)
-  // What a phone's window had for fingers goes a moment later.
+  // The phone layout ends with a short delay.
   await expect.poll(() => document.documentElement.dataset.compactLayout).toBeUndefined()
 })
 
@@ -69,7 +69,7 @@ it('opens its options in a sheet on phones', async () => {
 
 it("grows a field with its text where the browser can't", async () => {
   vi.stubGlobal('CSS', { ...CSS, supports: () => false })
-  // Which this browser could do by itself.
+  // Turns off this browser's own support for `field-sizing`.
   const style = { fieldSizing: 'fixed' } as const
   const field = (text: string) => (
     <TextArea autoSize maxRows={8} rows={1} aria-label="Note" value={text} style={style} readOnly />
@@ -84,7 +84,8 @@ it("grows a field with its text where the browser can't", async () => {
 })
 
 it('draws only the options in view of a long list', async () => {
-  vi.stubGlobal('process', { env: { VIRT_ON: 'true' } }) // The kit draws every row while it is tested.
+  // In tests, the kit renders every row unless this is set.
+  vi.stubGlobal('process', { env: { VIRT_ON: 'true' } })
   const options = Array.from({ length: 201 }, (_, index) => ({ id: `${index}`, label: `Branch ${index}` }))
   await render(<Select label="Branch" options={options} value={null} onChange={() => {}} />)
   await page.getByRole('button', { name: /Branch/ }).click()
@@ -176,7 +177,7 @@ it('closes a dialog by its button, Escape and a press outside', async () => {
     () => page.getByRole('button', { name: 'Close' }).click(),
     () => userEvent.keyboard('{Escape}'),
     async () => {
-      // Sooner it would be the second half of a double press on the opener.
+      // Sooner, the press would count as the second half of a double click on the opener.
       await new Promise((resolve) => setTimeout(resolve, 500))
       await userEvent.click(document.body, { position: { x: 9, y: 9 } })
     },
@@ -201,7 +202,7 @@ it('asks before a dialog goes with what was typed', async () => {
     </>,
   )
   await userEvent.click(document.body, { position: { x: 9, y: 9 } })
-  // The press takes the focus away for a frame, which lasts on a busy machine.
+  // The press removes the focus for a frame, which may take long on a busy machine.
   await expect.element(page.getByRole('button', { name: 'Prompt' })).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Cancel' }).click()

@@ -1,15 +1,16 @@
 const CONTROL = 'button, a, [role]'
 
 /**
- * A list closes the gap when a press has taken a row away, and a dialog uncovers what is below. The second press of a
- * double click would act there on what nobody has looked at: archive the next thread, stage the next file. Fingers know no
- * double click: two quick taps on "back" want to go two pages back. Answers the function that ends this.
+ * Blocks the second press of a double click if the first one removed the pressed element. When a row is gone
+ * or a dialog closes, the second press would hit what has taken its place, and archive the next thread or
+ * stage the next file. Touch is exempt, because two quick taps on "Back" mean two pages. Returns a function
+ * that removes the listener.
  */
 export function guardDoubleClicks(): () => void {
   let pressed: Element | null = null
   function follow(event: PointerEvent) {
     const { target, detail, pointerType } = event
-    // Who goes on pressing, to take away one after the other, means it.
+    // Only the second press: a user who goes on pressing wants to remove one row after another.
     if (detail === 2 && pointerType === 'mouse' && pressed?.isConnected === false) withhold(event)
     pressed = target instanceof Element ? target.closest(CONTROL) : null
   }
@@ -17,7 +18,10 @@ export function guardDoubleClicks(): () => void {
   return () => window.removeEventListener('click', follow, true)
 }
 
-/** Keeps the event from what it would press. The kit's buttons must see that there was a click, or they make one themselves. */
+/**
+ * Keeps the event from pressing anything. It still reaches its target, because the kit's buttons create a
+ * click of their own if they don't see one.
+ */
 export function withhold(event: Event): void {
   event.preventDefault()
   event.target?.addEventListener(event.type, (reached) => reached.stopPropagation(), { once: true })

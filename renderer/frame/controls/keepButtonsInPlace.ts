@@ -1,9 +1,9 @@
-/** As much as is left free above a dialog at least. */
+/** The smallest space to leave above a dialog, in pixels. */
 const MARGIN = 16
 
 /**
- * Lets a dialog grow upwards while it loads what it shows: from its middle, its buttons would leave the finger that is
- * about to press them. From the first press in it, it grows as its user makes it.
+ * Makes a dialog grow upwards while it loads its content. If it grew from its middle, its buttons would move
+ * away from the finger that is about to press them. Stops at the first press or key in the dialog.
  */
 export function keepButtonsInPlace(footer: HTMLElement | null): (() => void) | undefined {
   const dialog = footer?.closest<HTMLElement>('[role="dialog"]')
@@ -13,7 +13,7 @@ export function keepButtonsInPlace(footer: HTMLElement | null): (() => void) | u
   let isUsed = false
   const resizes = new ResizeObserver(() => {
     if (!isUsed) growth = dialog.offsetHeight - firstHeight
-    // A phone's keyboard leaves less room above.
+    // An on-screen keyboard leaves less room above the dialog.
     const raise = Math.min(growth / 2, dialog.offsetTop - MARGIN)
     dialog.style.translate = raise > 0 ? `0 ${-Math.round(raise)}px` : ''
   })

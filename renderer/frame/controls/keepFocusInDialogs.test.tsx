@@ -40,7 +40,7 @@ it('Escape closes a dialog whose row went with the question about it', async () 
   await page.getByRole('button', { name: 'Delete' }).click()
   await page.getByRole('button', { name: 'Forget it' }).click()
   const dialog = page.getByRole('dialog', { name: 'Memories' })
-  // Itself or, where the page is slow to give the question up, its first button.
+  // The focus is on the dialog itself or, if the question closes slowly, on the dialog's first button.
   await expect.poll(() => dialog.element().contains(document.activeElement)).toBe(true)
   await userEvent.keyboard('{Escape}')
   await expect.element(dialog).not.toBeInTheDocument()
@@ -51,7 +51,7 @@ it('gives the focus back to the field in a dialog, although nothing had it when 
   await render(
     <>
       <Modal isOpen onOpenChange={() => undefined} title="Add server">
-        {/* A dialog that opens without it takes the focus itself, and once more half a second later. */}
+        {/* Without `autoFocus`, the dialog takes the focus itself, and again half a second later. */}
         <input aria-label="Name" autoFocus />
       </Modal>
       <AskedConfirmation />
@@ -73,7 +73,7 @@ it('gives the focus back to the page that was locked until a moment ago', async 
     return (
       <>
         <textarea aria-label="Message" onKeyDown={({ key }) => key === 'F2' && setAsking(true)} />
-        {/* Gone at once, as questions go that are kept in a store. */}
+        {/* Removed without an exit animation, like questions that are kept in a store. */}
         {isAsking && (
           <Modal isOpen onOpenChange={() => setAsking(false)} title="Really?">
             <Button autoFocus>OK</Button>
@@ -87,7 +87,7 @@ it('gives the focus back to the page that was locked until a moment ago', async 
   await message.click()
   await userEvent.keyboard('{F2}')
   await expect.element(page.getByRole('button', { name: 'OK' })).toHaveFocus()
-  // What is locked takes no focus.
+  // A page that is still locked can't take the focus.
   vi.spyOn(message.element() as HTMLElement, 'focus').mockImplementationOnce(() => {})
   await userEvent.keyboard('{Escape}')
   await expect.element(message).toHaveFocus()

@@ -1,28 +1,29 @@
 export const DIALOG = '.m-sheet, [role=dialog], [role=alertdialog]'
-/** By then the kit has given the focus back, where the control that opened the dialog is still there. */
+/** By then, the kit has returned the focus, if the control that opened the dialog still exists. */
 const RETURN_MS = 100
 
 /**
- * The focus silently falls back to the page when the control that has it is disabled, or gone when a question about it
- * closes. No key would reach the dialog any more, not even Escape: so it takes the focus back. After the last dialog, what
- * had it before gets it back. Answers the function that ends this.
+ * Returns lost focus to the open dialog. When the focused control is disabled or removed, the focus silently
+ * falls back to the page, and the dialog gets no more keys, not even Escape. After the last dialog has
+ * closed, the focus returns to the element that had it before. Returns a function that removes the listeners.
  */
 export function keepFocusInDialogs(): () => void {
-  /** Those that the focus went through, the last one on top. */
+  /** The open dialogs that have had the focus, the latest last. */
   let entered: readonly HTMLElement[] = []
   const lastFocused = new WeakMap<HTMLElement, HTMLElement>()
-  /** What the first of them took the focus from. */
+  /** The element that had the focus before the first of these dialogs. */
   let left: HTMLElement | undefined
   const isLost = () =>
-    // A disabled control loses the focus with the next frame only, of which nothing tells.
+    // A disabled control loses the focus only with the next frame, and without an event.
     document.activeElement === document.body || document.activeElement?.matches(':disabled')
   const returnFocus = () => {
     if (!isLost()) return
     const dialog = entered.findLast(({ isConnected }) => isConnected)
-    // The kit can't know the field that somebody was in when the next layer opened before it had given the focus back.
+    // If another dialog opened before the kit had returned the focus, the kit doesn't know which field had
+    // it.
     if (dialog) lastFocused.get(dialog)?.focus({ preventScroll: true })
     if (isLost()) dialog?.focus({ preventScroll: true })
-    // The kit has tried, but the page may still have been locked for the dialog then.
+    // The kit has tried this, but the page may still have been locked for the dialog then.
     if (!dialog) left?.focus({ preventScroll: true })
   }
   const changes = new MutationObserver(returnFocus)
@@ -32,7 +33,7 @@ export function keepFocusInDialogs(): () => void {
     if (entered.length === 0) left = undefined
   }
   const closings = new MutationObserver(() => {
-    // The kit does so with a frame, which may take longer on a busy machine.
+    // The kit returns the focus in an animation frame, which may take longer on a busy machine.
     if (entered.at(-1)?.isConnected === false)
       setTimeout(() => requestAnimationFrame(afterClosing), RETURN_MS)
   })

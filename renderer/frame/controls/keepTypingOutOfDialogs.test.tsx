@@ -8,7 +8,7 @@ import { keepTypingOutOfDialogs } from './keepTypingOutOfDialogs.ts'
 import { Modal } from './Modal.tsx'
 
 it('lets nobody answer a dialog with the rest of a sentence', async () => {
-  // On a busy machine, keys come further apart than anybody types.
+  // On a busy machine, the test's keys are further apart than real typing.
   const time = vi.spyOn(Event.prototype, 'timeStamp', 'get').mockReturnValue(1000)
   onTestFinished(() => time.mockRestore())
   onTestFinished(keepTypingOutOfDialogs())
@@ -42,7 +42,7 @@ it('lets nobody answer a dialog with the rest of a sentence', async () => {
   await userEvent.keyboard('{Enter}')
   expect(onAccept).toHaveBeenCalledOnce()
 
-  // Asked for by hand, it takes the first key.
+  // A dialog that the user has opened takes the first key.
   await userEvent.keyboard('{Escape}')
   await expect.element(ok).not.toBeInTheDocument()
   await page.getByRole('textbox').click()

@@ -1,22 +1,26 @@
 import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 import { DIALOG } from './keepFocusInDialogs.ts'
 
-/** Who types rests no longer than that within a word, nor mostly between two. */
+/** Longer than the pauses within a word, and than most pauses between words. */
 const PAUSE_MS = 700
-/** Who has typed a moment ago goes on, or is about to send it. */
+/** A user who typed this recently will probably go on, or send the text. */
 const THINKING_MS = 3000
 
 /**
- * Some dialogs open by themselves, such as a web page's question or one that had to wait for the host, and take the focus
- * from whoever types. The rest of the sentence would answer them unseen. So a dialog gets no keys until the typing has
- * paused. Answers the function that ends this.
+ * Keeps typed keys out of a dialog that opens by itself, such as a web page's question or one that had to
+ * wait for the host. It takes the focus while the user types elsewhere, and the rest of the sentence would
+ * answer it unseen. So it gets no keys until the typing has paused. Returns a function that removes the
+ * listeners.
  */
 export function keepTypingOutOfDialogs(): () => void {
   let typed: { at: number; field: Element; dialog: Element | null } | undefined
-  /** Another field may have taken the place of the first one meanwhile, as in the search when the rest of it is loaded. */
+  /**
+   * Whether the user was typing in this dialog. Its field may have been replaced meanwhile, as in the search
+   * while the rest of it loads.
+   */
   const isTypedIn = (dialog: Element) => dialog === typed?.dialog || dialog.contains(typed?.field ?? null)
 
-  /** It must have been seen. */
+  /** Restarts the pause when a dialog opens, so that the user has time to see it. */
   function enter({ target, timeStamp: at }: FocusEvent) {
     const dialog = target instanceof Element && target.closest(DIALOG)
     if (typed && dialog && !isTypedIn(dialog) && at - typed.at < THINKING_MS) typed.at = at
@@ -32,10 +36,10 @@ export function keepTypingOutOfDialogs(): () => void {
       event.stopImmediatePropagation()
       typed!.at = at
     } else if (!isTyping(event)) {
-      // Whatever opens now was asked for.
+      // After a key that isn't text, such as a shortcut, a dialog opens on purpose.
       typed = undefined
     } else if (isTextField(target)) typed = { at, field: target, dialog }
-    // While the focus is on its way, keys reach only the page.
+    // While the focus moves, keys reach only the page.
     else if (isGoingOn) typed!.at = at
   }
   const forget = () => (typed = undefined)

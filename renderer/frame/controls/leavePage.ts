@@ -3,13 +3,16 @@ import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { holdLayout } from '../../runtime/values/viewport.ts'
 import { askToDiscard } from './askToDiscard.ts'
 
-/** How each of them is closed, where it doesn't go with its page. */
+/** One function for each form with unsaved text. It closes the form, if that doesn't close with its page. */
 const editedForms = new Set<() => void>()
 
-/** Where a dialog counts the edited forms in it. */
+/** Lets a form report to the dialog around it, which counts the edited forms in it. */
 export const EditedFormsContext = createContext<Dispatch<SetStateAction<number>>>(() => undefined)
 
-/** For a form whose text nothing else keeps: the page that it stands on asks before it goes, and a dialog around it too. */
+/**
+ * For a form whose text isn't saved anywhere else. Its page and the dialog around it then ask before they
+ * close.
+ */
 export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): void {
   const close = useEffectEvent(() => discard?.())
   const countInDialog = use(EditedFormsContext)
@@ -29,28 +32,33 @@ export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): 
   }, [isEdited, countInDialog])
 }
 
-/** The browser's way back, Ctrl+W and reload are its own, and so is the cross of a desktop window. */
+/**
+ * Handles what the app can't intercept: the browser's Back, Ctrl+W, reload, and a desktop window's close
+ * button.
+ */
 function objectToLeaving(event: BeforeUnloadEvent): void {
-  // The boot screen covers a page that it loads anew for another build: who stayed could do nothing there.
+  // The boot screen covers the page while it reloads it for another build. A user who chose to stay couldn't
+  // do anything there.
   const isCovered = document.getElementById('quorvane-boot')?.hidden === false
   if (isCovered) return
   event.preventDefault()
-  // The desktop shell shows no question of the browser's: its window would just not close.
+  // The desktop shell doesn't show the browser's question: its window would just not close.
   if (hasClientCapability('nativeShell')) void offerToCloseWindow()
 }
 
 async function offerToCloseWindow(): Promise<void> {
   if (!(await askToDiscard())) return
-  // Otherwise the next start would bring back what was discarded.
+  // Otherwise, the next start would restore what the user has discarded.
   for (const close of editedForms) close()
   window.removeEventListener('beforeunload', objectToLeaving)
   window.close()
 }
 
-/** For every way out of a page: at once, unless something typed there would be lost. */
+/** Every way out of a page must call this. It asks first if typed text would be lost. */
 export function leavePage(leave: () => void): void {
   if (editedForms.size === 0) return leave()
-  // Only then has a palette that led here gone and given the focus back. The question returns it to where it finds it.
+  // Waits until the command palette has closed and returned the focus, because the question returns the focus
+  // to where it was when the question opened.
   setTimeout(async () => {
     if (!(await askToDiscard())) return
     for (const close of editedForms) close()

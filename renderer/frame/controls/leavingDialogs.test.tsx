@@ -75,7 +75,7 @@ it.each([...frames, { name: 'menu', frame: menu }])(
     await rerender(pane(false, 'visible'))
     await rerender(pane(false, 'hidden'))
     await rerender(pane(false, 'visible'))
-    // Unseen, it would lie over the window.
+    // An invisible dialog would cover the window.
     await expect.element(content).not.toBeInTheDocument()
   },
 )
@@ -111,11 +111,11 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
   await page.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await expect.element(name).toHaveValue('Oven')
-  // The question gives the focus back with the next frame only.
+  // The question returns the focus only with the next frame.
   await expect.poll(() => document.activeElement).not.toBe(document.body)
   const staysAtReload = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(staysAtReload()).toBe(true)
-  // For a new build, the page is covered before it is loaded anew.
+  // The boot screen covers the page before it reloads it for a new build.
   const cover = Object.assign(document.createElement('div'), { id: 'quorvane-boot' })
   document.body.append(cover)
   expect(staysAtReload()).toBe(false)
@@ -129,7 +129,7 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
 
 it('leaves the page even if it is closed before the keyboard of a phone has let it appear', async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1)
-  // The kit expects a keyboard for 0.6 s, and none where a field had the focus longer ago.
+  // The kit waits for an on-screen keyboard if a field had the focus within the last 0.6 s.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const dialogWithField = (isOpen: boolean) => (
@@ -163,7 +163,7 @@ it.each(frames)('a $name stays open when its button is pressed twice', async ({ 
   }
   await render(<Opener />)
   await page.getByRole('button', { name: 'Open' }).dblClick()
-  // Long enough for the second press to have closed it.
+  // Long enough for the second press to close the dialog.
   await new Promise((resolve) => setTimeout(resolve, 500))
   await expect.element(page.getByRole('dialog', { name: 'Import' })).toBeVisible()
 })

@@ -5,7 +5,7 @@ import { ListBox, ListBoxItem, Text } from 'react-aria-components/ListBox'
 import { ListLayout, Virtualizer } from 'react-aria-components/Virtualizer'
 import { OptionsHeader } from './OptionsHeader.tsx'
 
-/* The pieces that pickers are made of: lists for popovers, rows for sheets. */
+/* The building blocks of pickers: lists for popovers, and rows for sheets. */
 
 export type PickerOption = {
   id: string
@@ -14,7 +14,7 @@ export type PickerOption = {
   hint?: string
   trailing?: ReactNode
   isDisabled?: boolean
-  /** A line stands above it. */
+  /** Draws a line above the option. */
   startsSection?: boolean
 }
 
@@ -22,7 +22,7 @@ type ListProps = {
   label: string
   options: readonly PickerOption[]
   value: string | undefined
-  /** Also called for the option that is chosen already. */
+  /** Also called for the option that is already selected. */
   onSelect: (id: string) => void
 }
 
@@ -43,12 +43,13 @@ function OptionList({ label, options, value, onSelect, takesFocus }: ListProps &
       // oxlint-disable-next-line jsx-a11y/no-autofocus -- the picker has just opened
       autoFocus={takesFocus}
       shouldFocusOnHover
-      // The picker closes at once. The rest of a press would then land on what lies below, and take the focus there.
+      // Selects on release, because the picker closes at once. Otherwise, the rest of the press would land on
+      // what is below it, and move the focus there.
       shouldSelectOnPressUp
       selectionMode="single"
       escapeKeyBehavior="none"
       selectedKeys={value === undefined ? [] : [value]}
-      // The list reports a press on the chosen option as choosing nothing.
+      // A press on the selected option arrives as an empty selection.
       onSelectionChange={(keys) => {
         const [id = value] = keys === 'all' ? [] : keys
         if (id !== undefined) onSelect(String(id))
@@ -63,7 +64,7 @@ function OptionList({ label, options, value, onSelect, takesFocus }: ListProps &
           className={`${OPTION_ROW} ${startsSection ? SECTION_START : ''}`}
         >
           {icon}
-          {/* The hint is part of the name: people who speak to their computer say what they see. */}
+          {/* The hint is part of the accessible name, because users of voice control say what they see. */}
           <Text slot="label" className="flex min-w-0 flex-1 flex-col">
             <span className="truncate">{text}</span>{' '}
             {hint && !isLong && <span className="text-xs text-muted">{hint}</span>}
@@ -94,7 +95,7 @@ export function OptionColumn({
   )
 }
 
-/** One choice, in the form that fits the surface around it. */
+/** A list to choose one option from, in the form that fits a popover or a sheet. */
 export function OptionChoice({ inSheet, ...list }: ListProps & { inSheet: boolean }) {
   if (!inSheet) return <OptionList {...list} takesFocus />
   return (

@@ -4,8 +4,8 @@ const STYLE_ID = 'quorvane-pixel-loader-styles'
 const STYLE_VERSION = 'pure-css-v4'
 
 /**
- * Puts the rules of all patterns into the page once. Loaders then animate without timers and without rendering
- * again, however many spin.
+ * Adds the CSS rules of all patterns to the page once. Loaders then animate without timers or re-renders,
+ * however many there are.
  */
 export function ensurePixelLoaderStyles(): void {
   const existing = document.getElementById(STYLE_ID)

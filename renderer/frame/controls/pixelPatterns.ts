@@ -1,6 +1,4 @@
-/*
- * The cells of a 3 × 3 grid, numbered row by row, that are lit in each step of a pattern.
- */
+/* The cells of a 3 × 3 grid, numbered row by row, that are lit in each step of a pattern. */
 export const PIXEL_PATTERNS = {
   waveLR: ['036', '147', '258'],
   waveRL: ['258', '147', '036'],
@@ -31,13 +29,16 @@ const SLOW_PATTERNS: readonly PixelPattern[] = ['checker', 'pulse', 'scatter']
 const SLOW_FACTOR = 1.35
 const SHORTEST_STEP_MS = 80
 
-/** How long a pattern takes once round, at a speed given in milliseconds for each step. */
+/**
+ * Returns how long one cycle of a pattern takes. Both the result and `speed`, the time per step, are in
+ * milliseconds.
+ */
 export function cycleDuration(pattern: PixelPattern, speed: number): number {
   const factor = SLOW_PATTERNS.includes(pattern) ? SLOW_FACTOR : 1
   return Math.max(SHORTEST_STEP_MS, Math.round(speed * factor)) * PIXEL_PATTERNS[pattern].length
 }
 
-/** How brightly a cell shines one, two and more steps after it was lit. */
+/** How bright a cell is while it is lit, and one and two steps later. */
 const TRAIL = [1, 0.45, 0.08]
 
 /** The brightness of a cell in each step of a pattern. */

@@ -10,7 +10,10 @@ interface RelativeTimeLabel {
   text: string
 }
 
-/* All labels of a page share one timer: each minute while one of them is young, else each hour. */
+/*
+ * All labels of a page share one timer. It runs every minute while one of them is recent, otherwise every
+ * hour.
+ */
 const labels = new Set<RelativeTimeLabel>()
 let timer: ReturnType<typeof setInterval> | undefined
 let period = 0
@@ -20,11 +23,12 @@ function refreshIfAny() {
   if (labels.size > 0) refreshLabels()
 }
 i18n.on('change', refreshIfAny)
-// Timers stand still while the computer sleeps: in the morning, last night's threads would seem an hour old.
+// Timers stop while the computer sleeps. Without this, last night's threads would look an hour old in the
+// morning.
 globalThis.addEventListener?.('focus', refreshIfAny)
 globalThis.document?.addEventListener('visibilitychange', refreshIfAny)
 
-/** Fills a label with its relative time and keeps it current. Returns its removal. */
+/** Shows a relative time in the element, and keeps it up to date. Returns a function that stops this. */
 export function registerRelativeTime(element: Element, iso: string): () => void {
   const label = { element, iso, text: formatRelativeTime(iso) }
   element.textContent = label.text
@@ -39,7 +43,10 @@ export function registerRelativeTime(element: Element, iso: string): () => void 
   }
 }
 
-/** One thread may stand in two lists: an older label must not tell another age than a new one. */
+/**
+ * Updates all labels together, because the same thread may be in two lists and must show the same age in
+ * both.
+ */
 function refreshSoon() {
   if (isRefreshDue) return
   isRefreshDue = true

@@ -13,7 +13,7 @@ vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
   ...(await load<object>()),
   isRemoteHttpWebsocketTransport: () => client.isRemote,
 }))
-// A browser without a screen reports no pointer at all.
+// A headless browser reports no pointer at all.
 vi.mock('../util/useMediaQuery.ts', () => ({ useMediaQuery: () => client.hasMouse }))
 afterEach(() => void Object.assign(client, { isRemote: false, hasMouse: true }))
 

@@ -39,7 +39,7 @@ it.each([
   await expect.element(button).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   expect(check).toHaveBeenCalledTimes(2)
-  // Who has gone on stays there.
+  // If the user has moved on to another control, the focus stays there.
   await getByRole('button', { name: 'Remove' }).click()
   finish()
   await expect.element(button).toBeEnabled()

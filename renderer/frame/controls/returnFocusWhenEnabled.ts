@@ -1,8 +1,8 @@
 import { DIALOG } from './keepFocusInDialogs.ts'
 
 /**
- * A button that can't be used while its work is under way loses the focus, and who works by keys their place. It gets it
- * back with its use, unless they have gone elsewhere. Answers the function that ends this.
+ * Returns the focus to a button that was disabled while its action ran, so that keyboard users don't lose
+ * their place. Does nothing if they have moved on meanwhile. Returns a function that removes the listeners.
  */
 export function returnFocusWhenEnabled(): () => void {
   let left: HTMLButtonElement | undefined
@@ -18,7 +18,7 @@ export function returnFocusWhenEnabled(): () => void {
     left = undefined
   }
   function follow({ target }: FocusEvent): void {
-    // The dialog around it holds the focus meanwhile.
+    // The dialog around the button holds the focus meanwhile.
     if (target instanceof Element && isDialogOf(target)) return
     forget()
     if (!(target instanceof HTMLButtonElement)) return

@@ -4,12 +4,12 @@ export type TimeUnit = 'second' | 'minute' | 'hour' | 'day' | 'week'
 
 const formats = new Map<string, Intl.NumberFormat>()
 /**
- * Languages whose shortest names mislead: in Turkish, "3d" are minutes and "3h" are weeks, Ukrainian has one letter each
- * that nobody writes, and Japanese takes English ones.
+ * Languages whose shortest unit names are misleading. In Turkish, "3d" means minutes and "3h" weeks,
+ * Ukrainian has single letters that nobody uses, and Japanese uses the English ones.
  */
 const LONGER = ['ja', 'tr', 'uk']
 
-/** A number with the shortest usual name of its unit, in the active language: "5m". */
+/** Formats a number with the shortest common name of its unit, in the active language: "5m". */
 export function formatUnit(value: number, unit: TimeUnit): string {
   const key = `${i18n.locale} ${unit}`
   let format = formats.get(key)

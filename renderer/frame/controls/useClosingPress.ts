@@ -3,8 +3,8 @@ import { useEffect, useRef } from 'react'
 const DOUBLE_PRESS_MS = 400
 
 /**
- * For a dialog that a press outside closes: tells whether one does by now. The second half of a double press on the
- * button that opened the dialog lands outside, too.
+ * Returns a function that says whether a press outside may close the dialog yet. Right after opening it may
+ * not, because the second half of a double click on the opener also lands outside.
  */
 export function useClosingPress(isOpen: boolean): () => boolean {
   const openedAt = useRef(0)

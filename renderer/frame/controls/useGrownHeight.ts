@@ -1,14 +1,11 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 
-/**
- * Makes a field of several lines as high as its text, for browsers that don't know `field-sizing`. Its limits are those of
- * its styles.
- */
+/** Makes a text area as high as its text, in browsers without `field-sizing`. Its styles set the limits. */
 export function useGrownHeight(isWanted = true): RefObject<HTMLTextAreaElement | null> {
   const ref = useRef<HTMLTextAreaElement>(null)
   const isLeftToUs = isWanted && !CSS.supports('field-sizing', 'content')
 
-  // Also after text that nobody typed, such as a restored draft.
+  // Runs after every render, because text also changes without typing, for example when a draft is restored.
   useLayoutEffect(() => {
     if (isLeftToUs && ref.current) fit(ref.current)
   })
@@ -30,7 +27,8 @@ export function useGrownHeight(isWanted = true): RefObject<HTMLTextAreaElement |
 function fit(field: HTMLTextAreaElement): void {
   const place = field.parentElement!
   const { minHeight } = place.style
-  // The field is low for a moment, and what scrolls around it would jump.
+  // Keeps the parent's height while the field is measured. The field is low for a moment, and the scroll area
+  // around it would jump.
   place.style.minHeight = `${place.offsetHeight}px`
   field.style.height = 'auto'
   field.style.height = `${field.scrollHeight + field.offsetHeight - field.clientHeight}px`

@@ -14,12 +14,12 @@ type LongPressHandlers = Pick<
   | 'onContextMenu'
 >
 
-/** What a chip in a message has taken is not for the message around it. */
+/** Events that an inner element has handled, such as a chip in a message. Outer elements ignore them. */
 const taken = new WeakSet<Event>()
 
 const preventDefault = (event: Event) => event.preventDefault()
 
-/** Until the finger leaves: one that has opened a menu must not drag the row beneath it. */
+/** Ignores moves until the finger is lifted. A finger that opened a menu must not drag the row below it. */
 function holdBackDrags(): void {
   const hide = (event: Event) => event.stopImmediatePropagation()
   const end = () => {
@@ -35,7 +35,7 @@ function holdBackDrags(): void {
 type Point = { x: number; y: number }
 type OnLongPress = (at: Point) => void
 
-/** Handlers to spread on one element: holding it, or a right click on it, calls back. */
+/** Returns handlers to spread on one element. A long press or a right click on it runs the callback. */
 export function useLongPress(callback: OnLongPress | undefined): LongPressHandlers {
   const [press] = useState(createLongPress)
   useEffect(() => press.onFire(callback))
@@ -58,7 +58,10 @@ function createLongPress() {
     release = () => {}
   }
 
-  /** While a finger rests, the system would select text or open a menu of its own. */
+  /**
+   * Keeps the system from selecting text or opening its own menu during the press. Returns a function that
+   * ends this.
+   */
   const holdBackSystem = () => {
     document.addEventListener('selectstart', preventDefault, true)
     document.addEventListener('contextmenu', preventDefault, true)
@@ -95,7 +98,7 @@ function createLongPress() {
     },
     onPointerUp: cancel,
     onPointerCancel: cancel,
-    // The click that follows would land on whatever has opened under the finger.
+    // Blocks the click that follows, which would land on whatever has opened under the finger.
     onTouchEnd(event) {
       if (!hasFired || !event.cancelable) return
       hasFired = false

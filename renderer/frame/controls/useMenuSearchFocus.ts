@@ -1,8 +1,8 @@
 import { type RefObject, useEffect } from 'react'
 
 /**
- * Puts the caret into a picker's search field when the picker opens. Not on phones: the on-screen keyboard would
- * cover the list that the user came for.
+ * Focuses a picker's search field when the picker opens. Not on phones, where the on-screen keyboard would
+ * cover the list.
  */
 export function useMenuSearchFocus(
   isOpen: boolean,
@@ -14,7 +14,8 @@ export function useMenuSearchFocus(
     const input = field.current
     const frame = requestAnimationFrame(() => field.current?.focus({ preventScroll: true }))
     const leave = () => cancelAnimationFrame(frame)
-    // Whoever had it already and went on by Tab stays there: on a busy machine the frame comes late.
+    // If the user has already left the field by Tab, don't take the focus back. On a busy machine, the frame
+    // comes late.
     input?.addEventListener('blur', leave)
     return () => {
       leave()

@@ -6,9 +6,9 @@ import { useMediaQuery } from '../util/useMediaQuery.ts'
 const FINE_POINTER_QUERY = '(min-width: 768px) and (hover: hover) and (pointer: fine)'
 
 export interface ResponsiveMenuMode {
-  /** Menus are bottom sheets. */
+  /** Whether menus open as bottom sheets. */
   mobile: boolean
-  /** Submenus replace their menu instead of opening beside it. */
+  /** Whether submenus replace their menu instead of opening beside it. */
   stackSubmenus: boolean
 }
 

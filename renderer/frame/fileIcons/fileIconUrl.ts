@@ -9,7 +9,7 @@ const useThemeStore = create<{ theme?: Theme }>(() => ({}))
 let loading: Promise<void> | undefined
 let assetBase: string | undefined
 
-/** The plain icon until the theme has loaded. Components take `useFileIconUrl`, which follows. */
+/** Returns the plain icon until the theme has loaded. Components use `useFileIconUrl`, which updates then. */
 export function fileOrFolderIconUrl(name: string, isFolder: boolean): string {
   void loadFileIconTheme()
   const { theme } = useThemeStore.getState()
@@ -26,7 +26,7 @@ export function useFileIconUrl(name: string, isFolder = false): string {
 export function loadFileIconTheme(): Promise<void> {
   return (loading ??= import('virtual:file-icon-theme').then(
     ({ default: theme }) => useThemeStore.setState({ theme }),
-    // Plain icons will do.
+    // Plain icons are good enough.
     () => undefined,
   ))
 }
@@ -42,6 +42,6 @@ function findFileIcon(theme: Theme, name: string): string | undefined {
   )
 }
 
-/** A file may well be called "constructor". */
+/** Reads own properties only, because a file may be called "constructor". */
 const own = (table: Record<string, string>, key: string) =>
   Object.hasOwn(table, key) ? table[key] : undefined

@@ -64,5 +64,5 @@ const languages = new Map(
   ),
 )
 
-/** Icon themes leave the common extensions to the editor, and name only their languages. */
+/** Icon themes list common files only by language, and leave it to the editor to know their extensions. */
 export const languageOfExtension = (extension: string): string | undefined => languages.get(extension)

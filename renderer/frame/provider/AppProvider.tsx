@@ -24,11 +24,11 @@ export interface AppProviderProps {
   children: ReactNode
   /** Whether the window shows its real content rather than a loading screen. */
   contentReady?: boolean
-  /** Whether this window tells the desktop shell about its appearance. */
+  /** Whether this window reports its appearance to the desktop shell. */
   syncWindowChrome?: boolean
 }
 
-/** Stands around the content of every window: language, theme, toasts and the menu for texts and links. */
+/** Wraps the content of every window, and provides the language, the theme, toasts and the text menu. */
 export function AppProvider({ children, contentReady = false, syncWindowChrome = true }: AppProviderProps) {
   const settings = useAppearanceSettings()
   const appearance = useTheme(settings, { contentReady, syncWindowChrome })
@@ -50,7 +50,7 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
   )
 }
 
-/** The kit's texts, dates and numbers follow the language, and so do screen readers. */
+/** Sets the language for the kit's texts, dates and numbers, and for screen readers. */
 function Language({ children }: { children: ReactNode }) {
   const locale = useActiveLocale()
   useEffect(() => {
@@ -87,7 +87,7 @@ function useTheme(
     document.documentElement.dataset.sidebarGlass = hasGlass ? 'on' : 'off'
   }, [hasGlass])
 
-  // What drives the window from outside waits for this mark.
+  // Tools that control the window from outside wait for this attribute.
   useEffect(() => {
     document.documentElement.toggleAttribute('data-content-ready', contentReady)
   }, [contentReady])

@@ -3,14 +3,14 @@ import type { ThemeAppearance } from '../../theme/deriveThemePalette.ts'
 
 const TINT_VARIABLE = '--sidebar-glass-tint'
 
-/** How strongly the sidebar's glass is tinted, in percent, unless the user chose otherwise. */
+/** The default tint of the translucent sidebar, in percent. */
 export function defaultSidebarGlassTint(appearance: ThemeAppearance): number {
   const isLight = appearance === 'light'
   if (isMacPlatform()) return isLight ? 35 : 65
   return isLight ? 65 : 85
 }
 
-/** Only systems that draw translucent windows take a tint. */
+/** Sets the tint of the translucent sidebar. Only macOS and Windows support it. */
 export function applySidebarGlassTint(
   element: HTMLElement,
   tint: number | null | undefined,

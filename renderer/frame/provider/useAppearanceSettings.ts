@@ -15,8 +15,8 @@ const pickAppearance = (settings: SharedSettings) => ({
 })
 
 /**
- * What the settings say about language and looks. Until the host has answered, the last session's copy counts: the
- * defaults would make the window flash dark and English at each start.
+ * Returns the language and appearance settings. Until the host has answered, they come from a copy of the
+ * last session: the defaults would make the window flash dark and English at each start.
  */
 export function useAppearanceSettings() {
   const [stored] = useState(() => pickAppearance(parseSharedSettings(readSettingsCopy())))

@@ -8,11 +8,11 @@ interface WindowChrome {
   appearance: ThemeAppearance
   /** Whether the window should be drawn on the system's translucent material. */
   materialEnabled: boolean
-  /** Whether this window tells the shell about its looks at all. */
+  /** Whether this window reports its appearance to the shell at all. */
   isSynced: boolean
 }
 
-/** Asks the desktop shell for caption buttons and a material that match the page. */
+/** Asks the desktop shell for window buttons and a background material that match the page. */
 export function useWindowChrome({ appearance, materialEnabled, isSynced }: WindowChrome): void {
   const isRemote = isRemoteHttpWebsocketTransport()
   useEffect(() => {

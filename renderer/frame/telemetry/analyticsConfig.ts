@@ -2,7 +2,10 @@ import { readBridge } from '../../runtime/bridge.ts'
 
 export type AnalyticsConfig = { apiKey: string; host: string; enabled: boolean }
 
-/** The service's address and key come from the desktop shell or the build. Both have none unless they are given one. */
+/**
+ * The address and key of the analytics service, from the desktop shell or the build. Analytics is off unless
+ * both are given.
+ */
 export function resolveProductAnalyticsConfig(): AnalyticsConfig {
   const env = import.meta.env as Record<string, string | undefined>
   const { posthogKey, posthogHost, posthogEnabled, posthogEnableDev, isDev } = readBridge() ?? {}

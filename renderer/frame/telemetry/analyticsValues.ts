@@ -1,6 +1,6 @@
 /*
- * Usage counts tell what kind of thing was used, never which one: every value that leaves the machine is one of the
- * words below. Each function gives back its own results unchanged.
+ * Usage counts say what kind of thing was used, never which one. So these functions map each value to one of
+ * the words below before it leaves the machine. They are idempotent.
  */
 
 const MODEL_FAMILIES: readonly [RegExp, string][] = [
@@ -25,7 +25,7 @@ export function analyticsModelFamily(model: string | undefined): string {
   return MODEL_FAMILIES.find(([pattern]) => pattern.test(name))?.[1] ?? 'other'
 }
 
-/** The id of a model that everybody can use. Private and fine-tuned models are all "other". */
+/** Returns the id of a publicly available model. Private and fine-tuned models become "other". */
 export function analyticsModelId(model: string | undefined): string {
   const id = normalizeModelId(model)
   if (isDefaultModel(id)) return 'default'
@@ -81,7 +81,7 @@ const PROVIDERS = new Set(
   ).split(' '),
 )
 
-/** Kinds may carry the name of an instance after a colon. */
+/** Returns the provider's name, without the instance that may follow after a colon. */
 export function analyticsProviderKind(kind: string): string {
   const name = kind.trim().toLowerCase()
   const colon = name.indexOf(':')

@@ -16,7 +16,7 @@ const TYPE_BY_NAME: Record<string, string | undefined> = {
 
 type Level = Record<string, unknown>
 
-/** Says what kind of failure an error was, without saying anything about what it was about. */
+/** Describes the kind of failure by tags that reveal nothing about its subject. */
 export function classifyErrorCause(thrown: unknown): CauseTags {
   const tags: CauseTags = { 'quorvane.cause_type': causeType(thrown) }
   const note = (name: CauseTagName, value: unknown) => {
@@ -46,7 +46,7 @@ function* causeChain(thrown: unknown): Generator<Level> {
   }
 }
 
-/** Tags that the thrower, for example the host, has already worked out. */
+/** Returns the tags that the thrower, for example the host, has already determined. */
 function classifiedBefore({ diagnosticCause }: Level): CauseTags | undefined {
   if (typeof diagnosticCause !== 'object' || diagnosticCause === null) return undefined
   const known = Object.entries(diagnosticCause).filter(([name, value]) => isCauseTag(name, value))
@@ -59,7 +59,7 @@ function causeType(value: unknown): string {
   return 'non-error'
 }
 
-/** Errors of a failed command carry the exit code as their `code`. */
+/** Errors of a failed command have the exit code as their `code`. */
 const exitCodeOf = ({ exitCode, cmd, stderr, code }: Level) =>
   exitCode ?? (typeof cmd === 'string' || typeof stderr === 'string' ? code : undefined)
 

@@ -1,6 +1,6 @@
 const MOST_NAMES = 32
 
-/** The components of a React component stack, innermost first. */
+/** Returns the component names of a React component stack, innermost first. */
 export function componentNamesFromStack(stack: string): string[] {
   const names: string[] = []
   for (const line of stack.split('\n')) {

@@ -2,7 +2,10 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { readBridge } from '../../runtime/bridge.ts'
 import { resolveProductAnalyticsConfig } from './analyticsConfig.ts'
 
-/** Whatever its user has chosen: the host can forbid all telemetry, and most builds have nowhere to send it. */
+/**
+ * Whether telemetry is off regardless of the user's choice. The host can forbid it, and most builds have no
+ * service to send it to.
+ */
 export function isTelemetryHardDisabled(): boolean {
   try {
     const bridge = readBridge()
@@ -10,13 +13,13 @@ export function isTelemetryHardDisabled(): boolean {
     const hasReceiver = (apiKey !== '' && host !== '') || bridge?.sentryEnabled === true
     return bridge?.telemetryHardDisabled === true || !hasReceiver
   } catch {
-    return false // No host to ask yet: nothing leaves without consent anyway.
+    return false // Without a host, nothing is sent anyway, because there is no consent yet.
   }
 }
 
 /**
- * Whether there is a choice about crash reports. An installation that only counts usage has nowhere to send them; one that
- * has telemetry switched off shows all that is off.
+ * Whether the settings offer crash reports. They don't if this installation only counts usage, because there
+ * is no service for reports. If telemetry is disabled as a whole, they list all of it as off.
  */
 export const offersCrashReports = (): boolean =>
   isTelemetryHardDisabled() || readBridge()?.sentryEnabled === true
@@ -25,7 +28,7 @@ export const isProductAnalyticsAllowed = (): boolean => isAllowed('productAnalyt
 
 export const isCrashReportingAllowed = (): boolean => isAllowed('crashReports')
 
-/** Consent is known only once the host's settings have arrived. */
+/** False until the host's settings have arrived, because the user's consent isn't known before. */
 function isAllowed(choice: 'productAnalytics' | 'crashReports'): boolean {
   if (isTelemetryHardDisabled()) return false
   const { sharedSettingsHydrated, privacy } = useSharedSettingsStore.getState()

@@ -16,10 +16,10 @@ export interface CrashFeatureContext {
 
 const UNWANTED_INTEGRATIONS = ['Breadcrumbs', 'CaptureConsole', 'Console', 'HttpContext', 'ReportingObserver']
 
-/** The reporting client, on its way or there. Most hosts don't want reports, so it is loaded only for those that do. */
+/** The crash reporting client. It is loaded only for hosts that want reports, which most don't. */
 let reporting: Promise<typeof ReportingClient> | undefined
 
-/** Starts reporting where the host asks for it. Consent is tested for every single report. */
+/** Starts crash reporting if the host asks for it. Consent is checked for every single report. */
 export function initCrashReporting(): boolean {
   const bridge = readBridge()
   if (bridge?.sentryEnabled !== true) return false
@@ -64,12 +64,12 @@ export function initCrashReporting(): boolean {
     })
     return client
   })
-  // Without the client's code there are no reports; the window works all the same.
+  // If the client can't be loaded, the window works without crash reports.
   reporting.catch(() => (reporting = undefined))
   return true
 }
 
-/** The way to report an unexpected error. Nothing leaves without the user's consent. */
+/** Reports an unexpected error. Nothing is sent without the user's consent. */
 export function captureRendererException(
   error: unknown,
   context: CrashFeatureContext = {},
@@ -85,13 +85,13 @@ export function captureRendererException(
   })
 }
 
-/** Says what the window shows from now on; every later report carries it. */
+/** Sets what the window shows now. Every later report includes it. */
 export function setCrashFeatureContext(context: CrashFeatureContext | null | undefined): void {
   whenReporting((client) => client.getCurrentScope().setTags(featureTags(context ?? {})))
 }
 
 function whenReporting(use: (client: typeof ReportingClient) => void) {
-  reporting?.then(use).catch(() => undefined) // A failed report must not become a failure of its own.
+  reporting?.then(use).catch(() => undefined) // A failed report must not cause another error.
 }
 
 const featureTags = ({ provider, presentation, runtimeKind, featureArea }: CrashFeatureContext) => ({

@@ -9,7 +9,7 @@ export type AnalyticsProperties = Readonly<Record<string, unknown>>
 
 export type AnalyticsDependencies = {
   resolveConfig: () => AnalyticsConfig
-  /** Names this installation, and nobody. */
+  /** Identifies this installation, but no person. */
   resolveInstallId: () => string
   buildBaseProperties: (sessionId: string) => AnalyticsProperties
   createEventId: () => string
@@ -27,7 +27,7 @@ type BufferedEvent = { event: string; properties: SentProperties; capturedAt: st
 export const ANALYTICS_BATCH_SIZE = 20
 export const ANALYTICS_BUFFER_LIMIT = 1000
 
-/** Counts what is used, and sends the counts in batches. Consent is asked for at each count and at each sending. */
+/** Counts usage events, and sends them in batches. Consent is checked for each event and for each batch. */
 export function createProductAnalyticsClient(dependencies: AnalyticsDependencies) {
   const { resolveConfig, resolveInstallId, isConsentGranted } = dependencies
   const sessionId = dependencies.createSessionId()
@@ -35,7 +35,7 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
   let installId: string | undefined
   let baseProperties: AnalyticsProperties | undefined
   let buffer: BufferedEvent[] = []
-  /** How often everything was forgotten: a batch that was on its way then must not come back. */
+  /** Incremented when all events are dropped, so that a failed batch from before isn't queued again. */
   let forgotten = 0
   let draining: Promise<void> | undefined
 
@@ -44,7 +44,7 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
     forgotten += 1
   }
 
-  /** Reads the configuration anew. Returns whether anything may be sent. */
+  /** Reads the configuration again. Returns whether anything may be sent. */
   function configure(): boolean {
     config = resolveConfig()
     if (!config.enabled || !isConsentGranted()) return false
@@ -76,7 +76,8 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
     const batch = buffer.splice(0, ANALYTICS_BATCH_SIZE)
     const forgottenBefore = forgotten
     if (await post(active, batch)) return true
-    // Older events stand in front. They wait for the next sending: there is no retry by itself.
+    // Puts the batch back in front, because its events are older. They go out with the next batch: there is
+    // no automatic retry.
     const isStillWanted = isConsentGranted() && forgotten === forgottenBefore
     if (isStillWanted) buffer = [...batch, ...buffer].slice(0, ANALYTICS_BUFFER_LIMIT)
     return false

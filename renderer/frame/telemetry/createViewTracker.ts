@@ -18,13 +18,13 @@ type CurrentView = {
   definition: ViewDefinition
   seen: boolean
   visibleDurationMs: number
-  /** None while it is hidden. */
+  /** Undefined while the view is hidden. */
   visibleStartedAt: number | undefined
 }
 
 const SEEN_DELAY_MS = 1000
 
-/** Tells of a view once it was visible for a second, and in the end for how long it was. */
+/** Reports a view once it has been visible for a second, and how long it was visible when it ends. */
 export function createViewTracker({ capture, now = Date.now }: Dependencies) {
   let current: CurrentView | undefined
   let isVisible = false
@@ -76,7 +76,7 @@ export function createViewTracker({ capture, now = Date.now }: Dependencies) {
       }
       clearTimeout(seenTimer)
       endStretch(current)
-      // The second begins anew.
+      // The view wasn't visible for a whole second, which starts again now.
       if (!current.seen) current.visibleDurationMs = 0
     },
     finish,

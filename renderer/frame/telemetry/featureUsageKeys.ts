@@ -1,4 +1,4 @@
-/** The features that news may point to. */
+/** The features that product news can refer to. */
 export const FEATURE_USAGE_KEYS = [
   'crews',
   'chrome-extension',

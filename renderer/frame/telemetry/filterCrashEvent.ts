@@ -5,7 +5,7 @@ import { redactDiagnosticText } from './redactDiagnosticText.ts'
 
 const CLIPBOARD_NOISE = "Failed to execute 'writeText' on 'Clipboard': Document is not focused."
 
-/** Drops known noise, and reduces any other event to what may leave this machine. */
+/** Drops known noise, and removes everything from other events that must not leave this machine. */
 export function filterCrashEvent(event: ErrorEvent): ErrorEvent | null {
   const exceptions = event.exception?.values ?? []
   const isNoise = exceptions.some(
@@ -18,7 +18,7 @@ export function filterCrashEvent(event: ErrorEvent): ErrorEvent | null {
   return isNoise ? null : sanitiseEvent(event)
 }
 
-/** A short lower-case word or group of words, which says nothing about a person or a project. */
+/** Whether the value is a short lower-case identifier, which reveals nothing about a person or a project. */
 const isToken = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= 64 && /^[a-z][a-z0-9]*(?:[._-][a-z0-9]+)*$/.test(value)
 
@@ -145,7 +145,7 @@ function sanitiseFrame(frame: StackFrame): StackFrame {
   }
 }
 
-/** An absolute path names its user: only the file itself is kept. */
+/** Keeps only the file's name of an absolute path, because the folders contain the user's name. */
 function sanitiseFileName(name: string): string {
   if (!/^(?:file:\/\/)?\/|^[A-Za-z]:\\/.test(name)) return redactDiagnosticText(name)
   const base = redactDiagnosticText(name.split(/[/\\]/).at(-1) ?? '')

@@ -7,7 +7,7 @@ import { createProductAnalyticsClient } from './createProductAnalyticsClient.ts'
 
 const INSTALL_ID_KEY = 'quorvane-posthog-anonymous-id'
 
-/** The window's one client. */
+/** The analytics client of this window. */
 const client = createProductAnalyticsClient({
   resolveConfig: resolveProductAnalyticsConfig,
   resolveInstallId: resolveAnalyticsInstallId,
@@ -19,14 +19,14 @@ const client = createProductAnalyticsClient({
   isConsentGranted: isProductAnalyticsAllowed,
 })
 
-// In every window: what was counted before consent went is not sent either when it is given again.
+// In every window: events from before the user withdrew consent are not sent if it is given again.
 useSharedSettingsStore.subscribe(() => {
   if (!isProductAnalyticsAllowed()) client.clearBuffer()
 })
 
-/** Counts an event. It never fails, and without consent it does nothing. */
+/** Counts an event. Never throws, and does nothing without consent. */
 export const captureAnalyticsEvent = client.capture
-/** Returns whether anything may be sent. Call it when consent turns on. */
+/** Call it when the user gives consent. Returns whether anything may be sent. */
 export const configureProductAnalytics = client.configure
 export const flushProductAnalytics = client.flush
 export const clearProductAnalyticsBuffer = client.clearBuffer
@@ -43,7 +43,7 @@ function buildAnalyticsBaseProperties(sessionId: string) {
   const { appVersion, arch, channel, isDev, platform, shellVersion, ...bridge } = { ...readBridge() }
   const { engineVersion, nodeVersion } = bridge as { engineVersion?: string; nodeVersion?: string }
   return {
-    // The service would work out where the sender is and keep a person for it.
+    // Otherwise, the service would locate the sender and keep a profile of the person.
     $geoip_disable: true,
     $ip: null,
     $process_person_profile: false,

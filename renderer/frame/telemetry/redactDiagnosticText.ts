@@ -3,13 +3,17 @@ const REPLACEMENTS: readonly [RegExp, string][] = [
   [new RegExp(`https?://[^${STOP}]*`, 'gi'), '[url]'],
   [new RegExp(`(?:file://)?/(?:Users|home|private|tmp|var|opt|srv|mnt|Volumes)/[^${STOP}]*`, 'g'), '[path]'],
   [new RegExp(`[A-Za-z]:\\\\[^${STOP}]*`, 'g'), '[path]'],
-  // Before the words below, so that an authorization header loses its token too.
+  // Must come before the next pattern, which would take only "Bearer" out of an authorization header, and
+  // leave the token.
   [/Bearer\s+[\w.~+/=-]+/gi, 'Bearer [redacted]'],
   [/(token|secret|password|authorization|api[-_ ]?key)(?: *[:=] *|\s+)[^&\s]+/gi, '$1=[redacted]'],
   [/\b[\w.%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}\b/gi, '[email]'],
 ]
 
-/** Takes commands, addresses, paths, secrets and people out of a text before it leaves this machine. */
+/**
+ * Returns the first line of a text without commands, URLs, paths, secrets and email addresses, so that it may
+ * leave this machine.
+ */
 export function redactDiagnosticText(text: string): string {
   if (text.includes('Command failed:')) return 'Command failed: [redacted]'
   const firstLine = text.split(/\r?\n/, 1)[0] ?? ''

@@ -1,6 +1,6 @@
 import { analyticsEffort, analyticsModelId, analyticsProviderKind } from './analyticsValues.ts'
 
-/* What may leave the machine, by name. Whatever is not listed here is dropped without a trace. */
+/* The names of all events and values that may leave the machine. Everything else is dropped silently. */
 
 export const ALLOWED_ANALYTICS_EVENTS: ReadonlySet<string> = new Set([
   'app.started',
@@ -77,7 +77,8 @@ function sanitizeValue(value: unknown): SentProperties[string] | undefined {
 const REDACTIONS: readonly [RegExp, string][] = [
   [/(?:file:\/\/)?\/(?:Users|home|private|tmp|var)\/[^\s"'<>)]*/g, '[path]'],
   [/[A-Za-z]:\\[^\s"'<>)]*/g, '[path]'],
-  // Before the words below, so that a token after them goes too.
+  // Must come before the next pattern, which would take only "Bearer" out of `authorization=Bearer …`, and
+  // leave the token.
   [/Bearer\s+[\w.~+/=-]+/gi, 'Bearer [redacted]'],
   [/(token|secret|password|authorization|api[-_]?key)=[^&\s]+/gi, '$1=[redacted]'],
 ]

@@ -6,7 +6,7 @@ const STORAGE_KEY = 'quorvane-feature-signals'
 const MAX_SIGNALS = 256
 const TRACKED_COMMANDS = ['command:browser.toggle', 'command:git.open', 'command:composer.start-dictation']
 
-/** When the user first touched each part of the product, so that no hint points there. It never leaves the machine. */
+/** When the user first used each feature, so that hints don't point to it. Never leaves the machine. */
 export const useFeatureUsageStore = create<{
   signals: Readonly<Record<string, number>>
   record: (key: string) => void
@@ -22,5 +22,5 @@ export const useFeatureUsageStore = create<{
   },
 }))
 
-/** A key is a kind, a colon and a name: "settings:appearance", "panel:git", "view:draft", "command:git.open". */
+/** Keys have the form "kind:name": "settings:appearance", "panel:git", "view:draft", "command:git.open". */
 export const recordFeatureSignal = (key: string): void => useFeatureUsageStore.getState().record(key)

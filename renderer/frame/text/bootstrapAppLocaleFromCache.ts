@@ -6,8 +6,8 @@ import { readSystemLanguages, resolveAppLocale } from './locales.ts'
 const LONGEST_WAIT_MS = 1500
 
 /**
- * Activates the language chosen last time, before the first render. A slow catalog does not hold the window up:
- * it arrives later and the texts switch then.
+ * Activates the language of the last session before the first render. Doesn't wait for a slow catalog: the
+ * texts switch when it arrives.
  */
 export async function bootstrapAppLocaleFromCache(): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -15,7 +15,7 @@ export async function bootstrapAppLocaleFromCache(): Promise<void> {
     timer = setTimeout(resolve, LONGEST_WAIT_MS)
   })
   const activated = dynamicActivate(resolveAppLocale(readCachedSetting(), readSystemLanguages()))
-  // The provider activates the locale again and reports a failure; here English is a good start.
+  // The provider activates the locale again and reports a failure. Until then, English is fine.
   await Promise.race([activated.catch(() => undefined), timeout])
   clearTimeout(timer)
 }

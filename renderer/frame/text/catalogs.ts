@@ -3,15 +3,15 @@ import type HostTexts from 'virtual:host-texts'
 import { MESSAGE_CATALOG_IDS, type MessageKey } from './messageCatalogIds.ts'
 
 /*
- * Only the message keys have their English here; every other text travels with the code that shows it.
- * `import.meta.env` is missing where no bundler runs (benchmarks): ids then stand in for these texts.
+ * Contains English only for message keys. All other texts are compiled into the code that shows them.
+ * `import.meta.env` is missing where no bundler runs (benchmarks): the ids then replace these texts.
  */
 const keyFiles: Record<string, Messages> = import.meta.env
   ? import.meta.glob<Messages>('../../../locales/en/keys.json', { eager: true, import: 'default' })
   : {}
 const keyMessages = Object.entries(Object.values(keyFiles)[0] ?? {})
 
-/** Messages of keys are looked up by id, like all others. */
+/** The English texts of the message keys, by catalog id. */
 export const englishCatalog: Messages = Object.fromEntries(
   keyMessages.map(([key, message]) => [MESSAGE_CATALOG_IDS[key as MessageKey].id, message]),
 )
@@ -26,13 +26,13 @@ function sourceText(message: Messages[string]): string {
   return message.map((part) => (typeof part === 'string' ? part : `{${part[0]}}`)).join('')
 }
 
-/** What hosts say, in English. Nobody who reads English needs to look it up. */
+/** Patterns for the host's English messages. Loaded only with a translation. */
 let hostTexts: typeof HostTexts = []
 
-/** An agent's whole output would keep the patterns busy for seconds. */
+/** Longer texts are skipped, because matching an agent's whole output would take seconds. */
 const LONGEST_HOST_TEXT = 2000
 
-/** The message of a host's sentence, and what is filled in there. */
+/** Returns the catalog id of a host's message, and the values in it. */
 export function findHostText(sentence: string): { id: string; values: Record<string, string> } | undefined {
   if (sentence.length > LONGEST_HOST_TEXT) return undefined
   for (const [id, pattern, names] of hostTexts) {
@@ -43,7 +43,7 @@ export function findHostText(sentence: string): { id: string; values: Record<str
   return undefined
 }
 
-/** Fetches a catalog. English stays underneath: a text not translated yet would otherwise show as its id. */
+/** Loads a catalog. English replaces missing translations, which would otherwise show as ids. */
 export async function fetchCatalog(locale: string): Promise<Messages> {
   const { default: catalogs } = await import('virtual:message-catalogs')
   const load = catalogs[locale]

@@ -1,6 +1,6 @@
 import { t } from './t.ts'
 
-/** The browser's database takes no file of this size. */
+/** Thrown if a file is too large for the browser's database. */
 export class DraftFileTooLargeError extends Error {
   override name = 'DraftFileTooLargeError'
   readonly code = 'file_too_large'
@@ -14,7 +14,7 @@ export class DraftFileTooLargeError extends Error {
   }
 }
 
-/** What the user is told when unsent text or an attachment can't be saved in this browser. */
+/** Returns the error to show when a draft or its attachment can't be saved in this browser. */
 export const clientDraftPersistenceError = (cause?: unknown): Error =>
   new Error(
     cause instanceof DraftFileTooLargeError

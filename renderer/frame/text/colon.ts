@@ -1,4 +1,4 @@
 import { i18n } from './i18n.ts'
 
-/** Between a label and what it is about, where the two are put together only here. French sets it apart. */
+/** The separator between a label and its value, if they are joined at runtime. French adds a space. */
 export const colon = (): string => (i18n.locale === 'fr' ? '\u00a0: ' : ': ')

@@ -7,14 +7,14 @@ import { translateMessageKey } from './translateMessageKey.ts'
 export interface DescribedError {
   /** One translated message. */
   summary: string
-  /** What the host sent along, as it came; often empty. */
+  /** The host's raw output; often empty. */
   details: string
 }
 
 const CALL_PREFIX = /^Error invoking remote method '[^']+':\s*(?:[A-Za-z]*Error:\s*)?/i
 const DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'
 
-/** Turns any failure into a short text in the user's language, and the raw output that came with it. */
+/** Turns any error into a short text in the user's language, and the raw output that came with it. */
 export function describeError(error: unknown): DescribedError {
   if (codeOf(error) === 'agent_failed') return describeAgentFailure(errorText(error))
   const { summary, details } = splitDetails(error)
@@ -40,7 +40,7 @@ export function describeError(error: unknown): DescribedError {
   return { summary: translateKnownMessage(summary), details }
 }
 
-/** What an agent says of its own failure. Words that mean something when git or a host says them mean nothing here. */
+/** Describes an agent's own failure message. The patterns for git and host messages don't apply to it. */
 export function describeAgentFailure(message: string): DescribedError {
   const { summary, details } = splitDetails(message)
   return { summary: translateKnownMessage(summary), details }
@@ -68,9 +68,9 @@ function keyOfErrorCode(error: unknown): string | undefined {
 const codeOf = (error: unknown): unknown =>
   typeof error === 'object' && error !== null ? (error as { code?: unknown }).code : undefined
 
-/** The name of the git hook that a text reports as failed; empty or absent when there is none to name. */
+/** Returns the git hook that failed according to a text, or "pre-commit" if the text doesn't name it. */
 function findFailedHook(output: string): string | undefined {
-  // Git also names hooks that it left out, because they may not be run.
+  // In hints, git also names hooks that it skipped because they aren't executable.
   const text = output.replace(/^hint: .*$/gm, '')
   const managed = /husky\s*-\s*([\w.-]+)\s+hook/i.exec(text)
   if (managed) return managed[1]

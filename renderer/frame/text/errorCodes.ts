@@ -1,6 +1,6 @@
 import type { MessageKey } from './messageCatalogIds.ts'
 
-/** What the error codes of a host mean to the user. */
+/** Maps the host's error codes to messages for the user. */
 export const ERROR_CODE_MESSAGE_KEYS: ReadonlyMap<string, MessageKey> = new Map([
   ['invalid_project_name', 'remote.project.invalidName'],
   ['invalid_project_path', 'remote.project.invalidPath'],

@@ -3,14 +3,14 @@ import type { MessageKey } from './messageCatalogIds.ts'
 interface ErrorMessagePattern {
   pattern: RegExp
   key: MessageKey
-  /** The placeholders' values, taken from the text. */
+  /** Returns the values of the message's placeholders, taken from the text. */
   parameters?: (text: string) => Record<string, string>
 }
 
 export const PULL_BLOCKED =
   /(?:\bgit\s+pull\b[\s\S]*(?:local changes|unstaged changes|would be overwritten)|cannot pull\b[\s\S]*(?:changes|stash)|local changes[\s\S]*(?:before|during)[\s\S]*(?:merge|pull)|please commit or stash[\s\S]*(?:merge|pull))/i
 
-/** A function that takes one value from a text, by the first group of the first expression that matches. */
+/** Returns a function that takes a value from a text: the first group of the first matching expression. */
 const take =
   (name: string, fallback: string, ...expressions: RegExp[]) =>
   (text: string): Record<string, string> => {
@@ -21,7 +21,7 @@ const take =
     return { [name]: fallback }
   }
 
-/** Texts of hosts, git and the network whose wording is known. The first that matches wins. */
+/** Known messages of hosts, git and the network. The first match wins. */
 export const ERROR_MESSAGE_PATTERNS: readonly ErrorMessagePattern[] = [
   {
     pattern:
@@ -134,13 +134,14 @@ export const ERROR_MESSAGE_PATTERNS: readonly ErrorMessagePattern[] = [
     key: 'remote.helper.drainTimeout',
   },
   {
-    // As Node, Chromium, Firefox and Safari say it.
+    // The messages of Node, Chromium, Firefox and Safari.
     pattern:
       /^(?:fetch failed|failed to fetch|networkerror when attempting to fetch resource|load failed|the network connection was lost|the internet connection appears to be offline|could not connect to the server)\.?$/i,
     key: 'remote.server.unreachable',
   },
   {
-    // What a program printed may name one that it couldn't reach itself.
+    // Matches only texts of one line: the longer output of a program may name another server, which the
+    // program itself couldn't reach.
     pattern: /^.*\b(?:ECONNREFUSED|ENOTFOUND|EHOSTUNREACH|ENETUNREACH)\b.*$/,
     key: 'remote.server.unreachable',
   },

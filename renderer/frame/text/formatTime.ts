@@ -2,9 +2,13 @@ import { i18n } from './i18n.ts'
 
 const formats = new Map<string, Intl.DateTimeFormat>()
 
-/** As `toLocaleString`, which makes its format anew for each call: for a list, that takes longer than all the rest. */
+/**
+ * Like `toLocaleString`, but with cached formats. Creating one per call would take most of a list's render
+ * time.
+ */
 export function formatTime(time: Date, options: Intl.DateTimeFormatOptions): string {
-  // A format keeps the time zone in which it was made, and a notebook may travel.
+  // The time zone is part of the key, because a format keeps the one in which it was created, and a laptop
+  // may travel.
   const key = JSON.stringify([i18n.locale, time.getTimezoneOffset(), options])
   let format = formats.get(key)
   if (!format) {

@@ -9,7 +9,7 @@ let latestActivation = 0
 i18n.load('en', englishCatalog)
 i18n.activate('en')
 
-/** Makes a locale active, after fetching its catalog if needed. The most recent request wins. */
+/** Activates a locale, after loading its catalog if needed. The most recent call wins. */
 export async function dynamicActivate(locale: string): Promise<void> {
   const activation = ++latestActivation
   if (!loadedLocales.has(locale)) {

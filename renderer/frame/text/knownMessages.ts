@@ -4,7 +4,7 @@ import { translateMessageKey } from './translateMessageKey.ts'
 
 let keyByText: Map<string, string> | undefined
 
-/** The translation of a host message that equals the English text of a message key; nothing for other texts. */
+/** Returns the translation of a host message that equals the English text of a message key. */
 export function lookupKnownMessage(
   text: string,
   translate: (key: string) => string = translateMessageKey,

@@ -19,7 +19,7 @@ const LANGUAGE_NAMES: Record<AppLocale, { own: string; english: string }> = {
 
 export interface LanguageOption {
   readonly id: string
-  /** Read while rendering: the first option of each list is worded in the active language. */
+  /** May be a getter, because the first option of each list is in the active language. */
   readonly label: string
 }
 
@@ -57,7 +57,7 @@ export function readSystemLanguages(): string[] {
   return navigator.language ? [navigator.language] : []
 }
 
-/** The locale that the `locale` setting means on this machine. */
+/** Resolves the `locale` setting to one of our locales. */
 export function resolveAppLocale(setting: string, systemLanguages: readonly string[]): AppLocale {
   if (isAppLocale(setting)) return setting
   for (const tag of systemLanguages) {
@@ -77,7 +77,10 @@ function matchLanguageTag(systemTag: string): AppLocale | undefined {
   return findLocale(tag) ?? findLocale(base) ?? (sameLanguage.length === 1 ? sameLanguage[0] : undefined)
 }
 
-/** The language in which commit messages, titles and summaries are to be written; nothing for English. */
+/**
+ * Returns the English name of the language for generated commit messages, titles and summaries. Undefined for
+ * English.
+ */
 export function generatedTextLanguageName(
   choice: string,
   localeSetting: string,

@@ -10,8 +10,9 @@ import {
 import { useActiveLocale } from './useActiveLocale.ts'
 
 /*
- * A new language draws the window anew without mounting it anew: drafts, terminals and scroll positions stay. What
- * React remembers is left out of that, so whatever holds texts is remembered by these instead.
+ * A new language renders the window again without remounting it, so that drafts, terminals and scroll
+ * positions stay. React's own `memo` and `useMemo` would keep the old texts, so use these for everything that
+ * holds texts.
  */
 
 /** React's `memo`, for components that show texts. */

@@ -1,6 +1,6 @@
 /**
- * The catalog id of each message key. Keys name the messages that a host may also send as plain English; their
- * texts stand in `locales/en/keys.json`. A new key gets any id that no other message has.
+ * The catalog id of each message key. Keys name the messages that a host may also send as plain English;
+ * their texts are in `locales/en/keys.json`. A new key gets any id that no other message has.
  */
 export const MESSAGE_CATALOG_IDS = {
   'thread.permission.persistentUnavailable': { id: 'ImJB4Q' },

@@ -2,12 +2,13 @@ import { cloneElement, createElement, Fragment, isValidElement, type ReactNode }
 import { type Text, t } from './t.ts'
 
 const TAG = /<(\w+)>([\s\S]*?)<\/\1>|<(\w+)\/>/g
-/** Stands in for `<` in values while the tags are read: a branch named `<b>x</b>` is not markup. */
+/** Replaces `<` in values while the tags are parsed, because a branch named `<b>x</b>` is not markup. */
 const BRACKET = '\uFDD0'
 
 /**
- * A text that holds elements. A tag wraps its words in the element of that name, and a placeholder may be an
- * element too: `rich('Run <code>git init</code> in {folder}', { code: <code />, folder: <b>{name}</b> })`.
+ * Returns a text that contains elements. A tag wraps its words in the element of that name, and a placeholder
+ * may be an element, too: `rich('Run <code>git init</code> in {folder}', { code: <code />, folder:
+ * <b>{name}</b> })`.
  */
 export function rich<English extends string>(
   text: Text<English>,

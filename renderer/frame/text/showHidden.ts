@@ -1,17 +1,23 @@
-/** They turn the letters after them around, so that code reads otherwise than it runs. No language needs them there. */
+/**
+ * Characters that reverse the direction of the text after them, so that code reads differently from how it
+ * runs. No language needs them in code.
+ */
 const TURNING = /[\u202a-\u202e\u2066-\u2069]/g
-/** Nobody sees these, or they look like blanks to everybody but the shell. */
+/** Characters that are invisible, or look like spaces but aren't spaces for the shell. */
 const HIDDEN =
   // oxlint-disable-next-line no-control-regex -- they are what it looks for
   /[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f\u00ad\u115f\u1160\u180e\u200b\u2028\u2029\u2060-\u2065\u206a-\u206f\u2800\u3164\ufeff\uffa0\ufff9-\ufffb\u{e0000}-\u{e007f}]|\r(?!\n)/gu
-/** Some scripts and emojis need these between their characters. Among English letters they only hide. */
+/** Characters that some scripts and emojis need between others. Between ASCII characters, they only hide. */
 // oxlint-disable-next-line no-control-regex -- the range is ASCII
 const STRAY_JOINER = /(?<![^\0-\x7f])[\u034f\u061c\u200c-\u200f]+(?![^\0-\x7f])/g
 
-/** Code with a visible sign in place of each character that changes how it looks. Every place in it stays what it was. */
+/**
+ * Replaces characters that reverse the text direction by a visible sign. The length stays the same, so
+ * positions in the code remain valid.
+ */
 export const showTurning = (code: string): string => code.replace(TURNING, '\ufffd')
 
-/** The same for what is about to run: it must not hold more than is seen. */
+/** Also replaces invisible characters, for code that the user is about to run. */
 export const showHidden = (code: string): string =>
   showTurning(code)
     .replace(HIDDEN, '\ufffd')

@@ -26,7 +26,7 @@ const LABELS: Record<TextMenuActionId, Message> = {
   'add-to-side-chat': msg('Add to side chat'),
 }
 
-/** The menu of a right click on text, fields and links, wherever no screen has a menu of its own. */
+/** The context menu for text, fields and links, wherever a screen has no menu of its own. */
 export function NativeTextMenu() {
   const [menu, setMenu] = useState<TextMenuState>()
   useEffect(() => {
@@ -47,7 +47,7 @@ export function NativeTextMenu() {
 
   if (!menu) return null
   const handleAction = (id: string) => {
-    // Not before the menu is gone: it holds the focus until then.
+    // Waits until the menu is gone, because it holds the focus until then.
     setTimeout(() => {
       runTextMenuAction(id as TextMenuActionId, menu).catch((error: unknown) => {
         showFailure(error)
@@ -81,5 +81,5 @@ function modifierName(): string {
   return isApple ? 'Cmd' : 'Ctrl'
 }
 
-/** Such devices have gestures of their own for text. */
+/** Touch-only devices have gestures of their own for text. */
 const isTouchOnly = () => matchMedia('(pointer: coarse)').matches && !matchMedia('(pointer: fine)').matches

@@ -2,8 +2,8 @@ import { copyText } from '../util/copyText.ts'
 import type { EditableTarget, TextMenuTargets } from './textMenuTargets.ts'
 
 /*
- * The browser's own commands come first: they keep the field's undo history and tell editors what happened. Where it
- * refuses one, as all do with `paste`, the clipboard is used directly.
+ * The browser's own commands come first, because they keep the field's undo history and notify editors. If
+ * the browser refuses a command, as all do with `paste`, the clipboard is used directly.
  */
 
 export async function copySelection({ editable, pageSelection }: TextMenuTargets): Promise<void> {
@@ -30,13 +30,13 @@ export async function pasteInto(editable: EditableTarget): Promise<void> {
   const before = contentOf()
   restoreSelection(editable)
   if (document.execCommand('paste')) return
-  // A user who refuses the clipboard has asked for nothing to happen.
+  // A user who denies access to the clipboard expects nothing to happen.
   const text = await navigator.clipboard?.readText().catch(() => '')
   const clipboardData = new DataTransfer()
   if (text) clipboardData.setData('text/plain', text)
   else if (editable.kind === 'contenteditable')
     for (const picture of await copiedPictures()) clipboardData.items.add(picture)
-  // The browser may have asked first, and the user typed on meanwhile.
+  // The browser may have asked for permission first, while the user went on typing.
   if (clipboardData.items.length === 0 || !element.isConnected || contentOf() !== before) return
   restoreSelection(editable)
   const paste = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData })
@@ -66,7 +66,7 @@ function restoreSelection(editable: EditableTarget): void {
   editable.element.focus()
   if (editable.kind === 'contenteditable') return selectRange(editable.range)
   const { element, start, end, direction } = editable
-  // Fields for numbers and mail addresses tell no selection, and throw when given one.
+  // Fields for numbers and email addresses have no selection, and throw if it is set.
   if (element.selectionStart !== null) element.setSelectionRange(start, end, direction)
 }
 
@@ -81,7 +81,8 @@ function replaceInInput(
   text: string,
 ): void {
   const value = element.value.slice(0, start) + text + element.value.slice(end)
-  // Past React's own setter on the element, or React would take the event for no change.
+  // Bypasses React's own setter on the element. Otherwise, React would ignore the event, because it sees no
+  // change.
   Reflect.set(Object.getPrototypeOf(element) as object, 'value', value, element)
   element.dispatchEvent(new Event('input', { bubbles: true }))
   if (element.selectionStart !== null) element.setSelectionRange(start + text.length, start + text.length)

@@ -14,12 +14,12 @@ export type TextMenuActionId =
 interface TextMenuAction {
   id: TextMenuActionId
   enabled: boolean
-  /** Only a hint: the keys are the browser's own. */
+  /** Only a hint: the browser handles these keys. */
   shortcut?: string
 }
 export type TextMenuEntry = TextMenuAction | 'separator'
 
-/** None when there is nothing to do. */
+/** Returns an empty list if no action is possible. */
 export function textMenuEntries(targets: TextMenuTargets): TextMenuEntry[] {
   const { editable, link, threadQuote } = targets
   const linkGroup = offered({

@@ -4,7 +4,10 @@ import { getThread } from '../../state/selectors/records.ts'
 import { canOpenSideChat } from '../../thread-pane/side-chat/openSideChat.ts'
 import { selectionAsWritten } from '../util/copyAsWritten.ts'
 
-/** What was under the pointer when the menu opened. The menu takes the focus, and with it the selection. */
+/**
+ * What was under the pointer when the menu opened. Read at once, because the menu takes the focus and with it
+ * the selection.
+ */
 export interface TextMenuTargets {
   editable?: EditableTarget
   link?: { url: string; appBrowser: boolean; systemBrowser: boolean }
@@ -14,7 +17,7 @@ export interface TextMenuTargets {
 }
 
 export type EditableTarget = {
-  /** Empty for a password, so that none is ever copied. */
+  /** Empty for a password, so that it is never copied. */
   selectedText: string
   readOnly: boolean
   hasText: boolean
@@ -29,7 +32,7 @@ export type EditableTarget = {
   | { kind: 'contenteditable'; element: HTMLElement; range: Range | undefined }
 )
 
-/** Editors, terminals and embedded pages have menus of their own. */
+/** Editors, terminals and embedded pages have their own context menus. */
 const FOREIGN_SURFACES = '[data-own-context-menu], .monaco-editor, .cm-editor, .xterm, [data-tab-id] canvas'
 const EDITABLES = 'textarea, input, [contenteditable="true"], [contenteditable="plaintext-only"]'
 const TEXT_INPUT_TYPES = ['textarea', 'text', 'search', 'url', 'tel', 'password', 'email', 'number']
@@ -38,7 +41,7 @@ const CONTROLS = `button, ${CONTROL_ROLES.map((role) => `[role="${role}"]`).join
 const TEXT_BLOCKS = 'pre, code, p, li, td, th, blockquote, h1, h2, h3, h4, h5, h6, [data-chat-virtual-row]'
 const WHOLE_WINDOW = 'html, body, #root, .quorvane-shell'
 
-/** None where the menu has no business. */
+/** Returns undefined where this menu doesn't open. */
 export function readTextMenuTargets(target: HTMLElement): TextMenuTargets | undefined {
   if (target.closest(FOREIGN_SURFACES)) return undefined
   const selection = readSelection()
@@ -57,7 +60,7 @@ export function readTextMenuTargets(target: HTMLElement): TextMenuTargets | unde
   }
 }
 
-/** For a text node or a shape, the element around it. */
+/** Returns the nearest HTML element, for example around a text node or an SVG shape. */
 export function elementOf(target: EventTarget | null): HTMLElement | undefined {
   if (target instanceof HTMLElement) return target
   return target instanceof Node ? elementOf(target.parentElement) : undefined

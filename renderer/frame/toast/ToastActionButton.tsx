@@ -3,7 +3,7 @@ import { Button } from '../controls/Button.tsx'
 import { Tooltip } from '../controls/Tooltip.tsx'
 import type { ToastAction } from './toast.ts'
 
-/** The action of a toast: a button across its width, or a small icon in its corner for copying. */
+/** A toast's action: a button across its width, or a small icon in its corner for copying. */
 export function ToastActionButton({ children, isCopy, className = '', ...action }: ToastAction) {
   if (!isCopy) {
     return (

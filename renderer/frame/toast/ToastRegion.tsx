@@ -7,16 +7,16 @@ import { keepClearOfControls } from './keepClearOfControls.ts'
 const MOST_VISIBLE = 5
 const WIDTH = 'min(32rem, calc(100vw - 2rem))'
 
-/** Where all toasts of the window appear. There is one, mounted by the app-level provider. */
+/** Shows all toasts of the window. `AppProvider` renders the only one. */
 export function ToastRegion() {
   useEffect(() => {
-    // The kit's queue carries our content untouched: only this region reads it.
+    // The kit's queue passes our content through unchanged, and only this region reads it.
     attachToastQueue({
       add: ({ content, ...options }) => toastQueue.add(content as ToastContentValue, options),
       close: (key) => toastQueue.close(key),
     })
   }, [])
-  // The kit calls a ref, but not the function that this returns for the end.
+  // Not a ref callback: the kit would call it, but ignore the cleanup function that it returns.
   const [region, setRegion] = useState<HTMLElement | null>(null)
   useLayoutEffect(() => keepClearOfControls(region), [region])
   return (

@@ -12,7 +12,7 @@ interface ToastTexts {
   description?: ReactNode
 }
 
-/** Turns a long failure text into a short title with the rest below it. */
+/** Turns a long error message into a short title, with the rest as its description. */
 export function foldLongDangerToast(
   variant: ToastVariant,
   title: ReactNode,

@@ -1,15 +1,19 @@
 const GAP_PX = 8
-/** Toasts behind the first one show their upper edges. */
+/** The upper edges of the toasts behind the first one. */
 const PILE_PX = 48
-/** Controls move for many reasons, and no event tells of all: panes split, a panel opens, a draft grows. */
+/**
+ * Polls, because controls move for many reasons without a common event: panes split, a panel opens, a draft
+ * grows.
+ */
 const LOOK_EVERY_MS = 200
 
-/** Menus and other popovers, which place themselves. */
+/** Menus and other popovers. They position themselves, so toasts move out of their way. */
 const POPOVERS = '[data-trigger], .menu-popover'
 
 /**
- * A ref that lifts the toasts, or another note in their corner, above elements marked `data-keep-clear-of-toasts`, such
- * as a composer: a failure stays until it is closed, and must not lie over Send and Stop meanwhile.
+ * A ref callback that keeps the toasts, or another note in their corner, above elements marked
+ * `data-keep-clear-of-toasts`, such as a composer. An error stays until the user closes it, and must not
+ * cover Send and Stop meanwhile.
  */
 export function keepClearOfControls(region: HTMLElement | null): (() => void) | undefined {
   if (!region) return undefined
@@ -23,8 +27,8 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
         ? Math.max(...toasts.map((toast) => toast.offsetHeight)) + PILE_PX
         : region.offsetHeight
     const popovers = [...document.querySelectorAll(POPOVERS)]
-    // A page that lies over the others shows nothing of the controls below it, and a dialog lets nobody press those behind
-    // it. Nor does a menu, but only for a moment, in which nothing should move.
+    // Skips controls that another page covers or a dialog blocks, because the user can't press them. A menu
+    // blocks them only for a moment in which nothing should move, so the last list is kept.
     if (!controls || popovers.length === 0)
       controls = [
         ...document.querySelectorAll(
@@ -44,7 +48,10 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
   return () => clearInterval(timer)
 }
 
-/** An on-screen keyboard lies over the page. Two fingers that magnify the page hide parts of it, too, which can be moved to. */
+/**
+ * Returns the part of the page that an on-screen keyboard covers. Pinch zoom hides parts of the page, too,
+ * but the user can scroll to them.
+ */
 function hiddenByKeyboard(): DOMRect[] {
   const visual = window.visualViewport
   if (!visual || visual.scale > 1) return []
@@ -52,7 +59,7 @@ function hiddenByKeyboard(): DOMRect[] {
   return top < innerHeight ? [new DOMRect(0, top, innerWidth, innerHeight - top)] : []
 }
 
-/** The lowest place at which something this high covers none of the boxes, as long as it stays on the screen. */
+/** Returns the lowest bottom edge where something this high covers no box and stays on the screen. */
 function freeBottom(corner: number, height: number, boxes: DOMRect[]): number {
   let bottom = corner
   for (const box of boxes.toSorted((a, b) => b.bottom - a.bottom)) {

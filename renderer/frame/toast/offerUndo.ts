@@ -6,11 +6,14 @@ const READING_MS = 10_000
 
 type Options = {
   label?: string
-  /** For what can't be taken back once it is done: it waits until the offer is over. */
+  /**
+   * Called when the offer ends without an undo. For actions that can't be undone, and therefore wait until
+   * then.
+   */
   onDeclined?: () => void
 }
 
-/** Tells what one press has done, which may have been a slip, and takes it back at another. */
+/** Reports what a single press has done, which may have been a mistake, and offers to undo it. */
 export function offerUndo(
   done: string,
   undo: () => unknown,

@@ -24,7 +24,7 @@ it('offers a page again that the browser held back, since its address came after
   expect(openExternal).toHaveBeenCalledWith('https://example.com/sign-in')
 
   await openAwaitedUrl('javascript:alert(1)')
-  expect(openExternal).toHaveBeenCalledWith('javascript:alert(1)') // Which refuses it.
+  expect(openExternal).toHaveBeenCalledWith('javascript:alert(1)') // It refuses this address.
   expect(open).toHaveBeenCalledOnce()
 })
 

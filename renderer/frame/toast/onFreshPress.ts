@@ -6,8 +6,9 @@ import { showFailure } from './showFailure.ts'
 import { toast } from './toast.ts'
 
 /**
- * For what a browser allows only during a press, and a host had to be asked first. Safari has forgotten the press by then,
- * and others do so after some seconds. Then the same is offered for another one; the answer is the key of that toast.
+ * Runs an action that browsers allow only during a press, after the host had to be asked for something.
+ * Safari forgets the press by then, and other browsers do after some seconds. If the action fails in a
+ * browser, a toast offers it again for another press. Returns the key of that toast.
  */
 export async function onFreshPress(
   act: () => Promise<unknown>,
@@ -25,7 +26,7 @@ export async function onFreshPress(
 
 let offeredCopy: string | undefined
 
-/** A clipboard holds one thing: what was to be copied before is offered no longer. */
+/** Withdraws the former offer to copy, because the clipboard holds only one thing. */
 function replaceOffer(offered?: string): void {
   if (offeredCopy !== undefined) toast.close(offeredCopy)
   offeredCopy = offered
@@ -36,15 +37,15 @@ export async function copyOnFreshPress(copy: () => Promise<unknown>, title: stri
 }
 
 /**
- * For what is still on its way when the user presses: browsers take the promise of it at once, and Safari would take nothing
- * later. False where that can't be done, or nothing came.
+ * Copies content that is still loading when the user presses. Browsers accept a promise of it during the
+ * press, and Safari would refuse it later. Returns false if that isn't possible, or nothing was loaded.
  */
 export async function copyPromised(type: string, content: Promise<BlobPart | undefined>): Promise<boolean> {
   const blob = content.then((part) => {
     if (part === undefined) throw new Error('Nothing to copy.')
     return new Blob([part], { type })
   })
-  // Whoever waits for the content hears of its failure.
+  // The caller handles a failure of the content.
   blob.catch(() => undefined)
   if (!isBrowserHost() || typeof ClipboardItem === 'undefined' || !navigator.clipboard?.write) return false
   try {
@@ -56,7 +57,7 @@ export async function copyPromised(type: string, content: Promise<BlobPart | und
   return true
 }
 
-/** For a text that a host is asked for, or was before anybody pressed. */
+/** Copies a text that the host is still asked for, or that was requested before the user pressed anything. */
 export async function copyAwaitedText(
   text: string | Promise<string | undefined>,
   confirmation?: string,

@@ -11,20 +11,20 @@ import { toast, type ToastOptions } from './toast.ts'
 
 export type FailureOptions = ToastOptions &
   ReportOptions & {
-    /** What didn't happen, where the reason alone doesn't say it. The reason stands below. */
+    /** Says what failed, if the reason alone doesn't. The reason becomes the description. */
     title?: string
   }
 
-/** A failure that came later may be why the user was taken elsewhere. */
+/** Newer failures stay, because they may be why another thread was opened. */
 const SEEN_AFTER_MS = 3000
 const LEFT_TIMEOUT_MS = 8000
 
-/** When each failure came that only wants to be read. */
+/** The toasts that the user only needs to read, and when each one appeared. */
 const unread = new Map<string, number>()
 
 /**
- * Tells what a user started and what didn't work. It goes once the same call of the host works, or soon after its user has
- * turned to another thread. Also a `.catch` of its own.
+ * Shows that an action of the user failed. The toast closes once the same host call succeeds, or soon after
+ * the user has switched to another thread. Can be passed to `.catch` directly.
  */
 export function showFailure(error: unknown, options?: FailureOptions): void {
   if (wasDeclined(error)) return
@@ -33,7 +33,7 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
   const key = options
     ? toast.danger(title ?? reason, { ...(title && { description: reason }), ...others })
     : toast.danger(reason)
-  // Nothing else tells where the user's changes are now.
+  // Only this message says where the user's changes are now.
   const isLasting = isRecord(error) && error.code === 'stash_preserved'
   const isAnswerable = (others.actionProps && !others.actionProps.isCopy) || others.onPress
   if (!isLasting && !isAnswerable) leaveWithThread(key)
@@ -42,10 +42,13 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
   if (!isLasting) withdrawOnceItWorks(error, withdraw, { identify, settledBy })
 }
 
-/** For a toast that only wants to be read, about what the user did in the thread that they see. */
+/** Closes the toast soon after the user has left the thread. For toasts that they only need to read. */
 export const leaveWithThread = (key: string): void => void unread.set(key, Date.now())
 
-/** The user has gone on: what failed before goes soon, and not at the press, which may be their first look at it. */
+/**
+ * Call it when the user switches threads. Closes older failures with a delay, because the user may only
+ * notice them now.
+ */
 export function leaveFailures(): void {
   for (const [key, cameAt] of unread) {
     if (Date.now() - cameAt < SEEN_AFTER_MS) continue

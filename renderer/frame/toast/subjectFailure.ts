@@ -2,7 +2,10 @@ import { toast, type ToastOptions } from './toast.ts'
 
 const told = new Map<string, string>()
 
-/** Tells of a failure that no call of the host explains. It goes with the next report on its subject, or once that is settled. */
+/**
+ * Shows a failure that doesn't come from a host call. The toast closes with the next failure of the same
+ * subject, or when the subject is settled.
+ */
 export function tellFailure(subject: string, title: string, options?: ToastOptions): string {
   settleFailure(subject)
   const key = toast.danger(title, options)
@@ -10,7 +13,7 @@ export function tellFailure(subject: string, title: string, options?: ToastOptio
   return key
 }
 
-/** It works by now, or is being tried again. */
+/** Call it when the subject works again, or is being retried. */
 export function settleFailure(subject: string): void {
   const key = told.get(subject)
   told.delete(subject)

@@ -7,15 +7,15 @@ export interface ToastAction extends Omit<ButtonProps, 'children' | 'onPress' | 
   children: ReactNode
   onPress?: () => void
   className?: string
-  /** Marks an action that copies text: it is shown as a small copy icon in the toast's corner. */
+  /** Marks an action that copies text. It is shown as a small copy icon in the toast's corner. */
   isCopy?: boolean
 }
 
 export interface ToastOptions {
   description?: ReactNode
-  /** The action's button; the toast closes once it has run. */
+  /** The action's button. The toast closes once the action has run. */
   actionProps?: ToastAction
-  /** A press anywhere on a toast that has no action. */
+  /** Called for a press anywhere on the toast, if it has no action. */
   onPress?: () => void
   /** Milliseconds; 0 keeps the toast until it is closed. */
   timeout?: number
@@ -34,7 +34,7 @@ interface ToastRequest {
   onClose?: () => void
 }
 
-/** What shows the toasts: the region's queue, once a window has one. */
+/** Displays the toasts. The region attaches it once the window has rendered one. */
 export interface ToastQueue {
   add(request: ToastRequest): string
   close(key: string): void
@@ -43,8 +43,8 @@ export interface ToastQueue {
 const DEFAULT_TIMEOUT_MS = 4000
 
 /*
- * Any module may report something, stores and start-up code included. They must not load the controls for it, so
- * toasts wait here until the region attaches its queue.
+ * Any module may show a toast, including stores and start-up code. They must not load the controls for that,
+ * so toasts wait here until the region attaches its queue.
  */
 const waiting = new Map<string, ToastRequest>()
 const queueKeys = new Map<string, string>()
@@ -81,7 +81,10 @@ export function attachToastQueue(shown: ToastQueue): void {
 
 type Show = (title: ReactNode, options?: ToastOptions) => string
 
-/** One cause often fails several calls, and an impatient user presses again: the same text shows once. */
+/**
+ * Replaces a toast with the same text, because one cause often fails several calls, and impatient users press
+ * again.
+ */
 function show(variant: ToastVariant): Show {
   let lastPlain: { title: ReactNode; key: string } | undefined
   return (title, options) => {
@@ -92,12 +95,15 @@ function show(variant: ToastVariant): Show {
   }
 }
 
-/** Reports the outcome of an action, from anywhere; `toast(…)` itself is neither good nor bad news. Each call returns a key for `close`. */
+/**
+ * Shows the outcome of an action. Any module can call it. `toast(…)` itself is neutral. Each call returns a
+ * key for `close`.
+ */
 export const toast = Object.assign(show('default'), {
   info: show('accent'),
   success: show('success'),
   warning: show('warning'),
-  /** Stays until it is dismissed, unless a timeout is given: a failure must not vanish unread. */
+  /** Stays until the user closes it, unless a timeout is given, because a failure must not vanish unread. */
   danger: show('danger'),
   close(key: string): void {
     if (waiting.delete(key)) return

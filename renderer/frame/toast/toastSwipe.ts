@@ -16,7 +16,10 @@ interface Drag {
   y: number
 }
 
-/** Lets a finger throw a toast off the screen, sideways or down. Returns the removal of its listeners. */
+/**
+ * Lets the user swipe a toast off the screen, sideways or down. Returns a function that removes the
+ * listeners.
+ */
 export function attachToastSwipe(element: HTMLElement, close: () => void): () => void {
   let drag: Drag | undefined
   let hasMoved = false
@@ -50,7 +53,7 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     const dy = drag.y - drag.startY
     if (!hasMoved && Math.hypot(dx, dy) >= MOVE_THRESHOLD_PX) {
       hasMoved = true
-      // Not before: the buttons in the toast would never hear of a tap's end.
+      // Not earlier, or the buttons in the toast would miss the end of a tap.
       element.setPointerCapture(event.pointerId)
     }
     setSwipe('x', `${dx}px`)
@@ -82,7 +85,8 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     settleTimer = setTimeout(() => (hasMoved = false))
   }
 
-  // What the finger touched first loses it when the toast takes it over, and that bubbles.
+  // When the toast captures the pointer, the element that was touched first loses it, and that event bubbles
+  // up to here.
   const handleLostCapture = (event: PointerEvent) => {
     if (event.target === element) release(event, false)
   }
@@ -110,7 +114,10 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
   }
 }
 
-/** Browsers take a finger on anything that could scroll, and end the swipe, even where all of the text is in view. */
+/**
+ * Keeps the browser from scrolling a description that is fully visible. Otherwise, it would take over the
+ * touch and end the swipe.
+ */
 function keepFromScrolling(event: TouchEvent): void {
   const text = (event.target as Element).closest('.xv-toast__description')
   if (text && text.scrollHeight <= text.clientHeight && event.cancelable) event.preventDefault()

@@ -1,23 +1,26 @@
-/** Long enough for every screen reader to take it up, and gone before the user comes across it while reading the page. */
+/**
+ * Long enough for every screen reader to notice the text, and too short for the user to find it while reading
+ * the page.
+ */
 const KEPT_MS = 1000
 
 let region: HTMLElement | undefined
 
 /**
- * Puts the live region into the page, ahead of its first text: screen readers miss what comes with it. It stands beside the
- * page, since dialogs hide the page from them.
+ * Adds the live region to the page before its first text, because screen readers miss a text that is added
+ * with it. The region is outside the app's root, since dialogs hide that from screen readers.
  */
 export function prepareAnnouncements(): HTMLElement {
   if (region?.isConnected) return region
   region = document.createElement('div')
   region.className = 'sr-only'
   region.ariaLive = 'polite'
-  region.dataset.liveAnnouncer = 'true' // By this mark, the kit's dialogs leave it to be heard.
+  region.dataset.liveAnnouncer = 'true' // This attribute keeps the kit's dialogs from hiding it.
   document.body.append(region)
   return region
 }
 
-/** Tells screen readers what others see change. Code that runs without a page has nobody to tell. */
+/** Announces a visible change to screen readers. Does nothing in code that runs without a page. */
 export function announce(text: string): void {
   if (typeof document === 'undefined') return
   const line = document.createElement('p')

@@ -1,6 +1,6 @@
 /**
- * By as little as it takes, and of something tall its beginning. It moves only its own scroll area: the frames around
- * that can't be scrolled back by hand.
+ * Scrolls an element into view, by as little as possible. Of a tall element, the start is shown. Scrolls only
+ * the nearest scroll area, because the user couldn't scroll the frames around it back.
  */
 export function bringIntoScrollArea(element: Element | null): void {
   const area = element && scrollAreaOf(element)

@@ -1,13 +1,14 @@
 /**
- * What is copied reads as it was written. Browsers put each box of a chip on a line of its own, and take a formula twice, so
- * `markdown.css` sets both as plain words while one takes the selection. Of a diff they would leave out the empty lines.
+ * Makes copied text read as it was written. Browsers copy each box of a chip on a line of its own, and a
+ * formula twice. So `markdown.css` shows both as plain text while the selection is read. In a diff, browsers
+ * would leave out the empty lines.
  */
 export function copyAsWritten(): void {
-  // The browser reads the selection after the last listener, and before any other task.
+  // The browser reads the selection after the last listener, but before any other task.
   document.addEventListener('copy', () => void setTimeout(showAsWritten()))
 }
 
-/** The selected text as a copy has it, for whoever takes it another way. */
+/** Returns the selected text as it would be copied. */
 export function selectionAsWritten(selection: Selection): string {
   const endShowing = showAsWritten()
   const text = selection.toString()

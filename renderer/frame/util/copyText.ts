@@ -1,4 +1,4 @@
-/** Puts text on the clipboard. Pages served over plain HTTP have no clipboard service, only the old command. */
+/** Copies text to the clipboard. Pages served over plain HTTP have no clipboard API, only the old command. */
 export async function copyText(text: string): Promise<void> {
   if (navigator.clipboard) return navigator.clipboard.writeText(text)
   const field = document.createElement('textarea')

@@ -1,4 +1,7 @@
-/** An editable element that has lost the selection would get its caret at the start. */
+/**
+ * Focuses an input. An editable element that has lost the selection would get its caret at the start, so it
+ * is put at the end.
+ */
 export function focusAtCaret(input: HTMLElement | null | undefined): void {
   const selection = getSelection()
   const lostCaret = input?.isContentEditable && !input.contains(selection?.anchorNode ?? null)

@@ -1,6 +1,6 @@
 /**
- * For a form that opens with a text. Only then: a field also gets the focus when its window does, and its caret must be where it
- * was left.
+ * Focuses a field with its caret at the end. Only for a form that opens with a text: a field also gets the
+ * focus back with its window, and then the caret must stay where it was.
  */
 export function focusAtEnd(field: HTMLTextAreaElement | null | undefined): void {
   field?.focus()

@@ -1,6 +1,6 @@
 import { i18n } from '../text/i18n.ts'
 
-/** With the decimal sign of the active language, and no others: "1024.5". */
+/** Formats a number with the decimal separator of the active language, without grouping: "1024.5". */
 export function formatDecimal(value: number, mostPlaces: number, fewestPlaces = mostPlaces): string {
   return value.toLocaleString(i18n.locale, {
     minimumFractionDigits: fewestPlaces,

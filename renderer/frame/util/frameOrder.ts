@@ -1,13 +1,14 @@
 /*
- * Callbacks of a frame run in the order in which they were asked for. What moves on with every frame asks for the next one long
- * before the news of that frame arrive: it would run ahead of what takes them in, and show them a frame late.
+ * Callbacks of a frame run in the order in which they were requested. An animation requests its next frame
+ * long before the updates for that frame arrive. It would then run before the updates are applied, and show
+ * them a frame late.
  */
 
 let drawings = new Set<FrameRequestCallback>()
 let frame: number | undefined
 let isTakingIn = false
 
-/** Takes news in with the next frame, ahead of what draws them. Answers what `cancelAnimationFrame` wants. */
+/** Applies updates in the next frame, before anything is drawn. Returns an id for `cancelAnimationFrame`. */
 export function takeInNextFrame(takeIn: () => void): number {
   const taking = requestAnimationFrame(() => {
     isTakingIn = true
@@ -17,7 +18,8 @@ export function takeInNextFrame(takeIn: () => void): number {
       isTakingIn = false
     }
   })
-  // While news are taken in, the drawing that is still due belongs to the same frame.
+  // Requests the drawing again, so that it runs after the updates. While updates are being applied, the
+  // pending drawing already belongs to the same frame.
   if (frame !== undefined && !isTakingIn) {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(drawAll)
@@ -25,7 +27,7 @@ export function takeInNextFrame(takeIn: () => void): number {
   return taking
 }
 
-/** Draws with the next frame, once its news have been taken in. Answers how to call it off. */
+/** Draws in the next frame, after its updates were applied. Returns a function that cancels this. */
 export function drawInNextFrame(draw: FrameRequestCallback): () => void {
   const waiting = drawings.add(draw)
   frame ??= requestAnimationFrame(drawAll)

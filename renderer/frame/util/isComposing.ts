@@ -1,12 +1,15 @@
 import type { KeyboardEvent } from 'react'
 
-/** Safari tells the key that ends a composition only by its code. */
+/** Safari marks the key that ends a composition only by its key code. */
 export const isComposingKey = ({ isComposing, keyCode }: globalThis.KeyboardEvent): boolean =>
   isComposing || keyCode === 229
 
 export const isComposing = ({ nativeEvent }: Pick<KeyboardEvent, 'nativeEvent'>): boolean =>
   isComposingKey(nativeEvent)
 
-/** Saves or sends what a field of several lines holds. A composed letter that isn't done yet would be left out. */
+/**
+ * Whether the keys save or send the text of a multi-line field. Ignored during a composition, because the
+ * unfinished letter would be missing.
+ */
 export const isSubmitChord = (event: KeyboardEvent): boolean =>
   event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isComposing(event)

@@ -3,12 +3,12 @@ let wasLastKeyTab = false
 let wasReachedByTab = false
 
 /**
- * Whether the user has pressed nothing by pointer since they last moved by Tab, as someone with a screen reader does. Browsers
- * don't tell whether there is one.
+ * Whether the user last moved by Tab and has pressed nothing by pointer since, as screen reader users do.
+ * Browsers don't reveal whether there is a screen reader.
  */
 export const movesByKeys = (): boolean => isKeyboardOnly
 
-/** Whether Tab brought the focus to where it is, and nothing was pressed there since. */
+/** Whether the focus got to its place by Tab, and nothing was pressed there since. */
 export const isPassingByTab = (): boolean => wasReachedByTab
 
 export function trackKeyboardUse(): void {

@@ -1,7 +1,7 @@
-/** A phone reads the file only once its user has agreed to the download. */
+/** Phones read the file only once the user has agreed to the download. */
 const KEPT_MS = 5 * 60_000
 
-/** Hands the browser a file to save. */
+/** Offers content as a download. */
 export function offerDownload(content: BlobPart, name: string, type = ''): void {
   const url = URL.createObjectURL(new Blob([content], { type }))
   Object.assign(document.createElement('a'), { href: url, download: name }).click()

@@ -1,6 +1,6 @@
 /**
- * Spreadsheets and word processors add a picture of what they copy: there the text is meant. Some systems add the names
- * of copied files as text.
+ * Returns the pasted files, or none if the text is meant: spreadsheets and word processors add a picture of
+ * what they copy. Some systems add the names of copied files as text, which doesn't count.
  */
 export function pastedFiles(data: DataTransfer): File[] {
   const listed = [...data.files]

@@ -1,6 +1,6 @@
 import { mimeTypeForPath, pathBaseName, pathExtension } from '../../runtime/values/fileTypes.ts'
 
-/* Paths come from machines of any system, so both separators count everywhere. */
+/* Paths come from machines of any system, so both separators are always accepted. */
 
 export const pathBasename = pathBaseName
 
@@ -9,7 +9,7 @@ export function splitDirAndBasename(path: string): { dirWithSlash: string; basen
   return { dirWithSlash: path.slice(0, path.length - basename.length), basename }
 }
 
-/** Turns a drive path in the form of a URL, "/C:/x", into a plain one. */
+/** Removes the slash before a drive letter, as in a URL: "/C:/x". */
 export const stripDriveLetterSlash = (path: string): string => path.replace(/^\/(?=[A-Za-z]:[/\\])/, '')
 
 export const isAbsolutePath = (path: string): boolean => /^(?:\/|\\\\|[A-Za-z]:[/\\])/.test(path)
@@ -23,7 +23,7 @@ export interface MediaKind {
   mime: string
 }
 
-/** SVG files are text to read and edit, not pictures. */
+/** Returns null for SVG files, because users read and edit them as text. */
 export function mediaKindForPath(path: string): MediaKind | null {
   const mime = mimeTypeForPath(path)
   const kind = mime?.split('/', 1)[0]

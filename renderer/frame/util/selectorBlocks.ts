@@ -2,7 +2,8 @@ import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { parseJson } from '../../contracts/helpers/parseJson.ts'
 
 /*
- * When the user picks an element in the embedded browser, the message carries its selector in a fenced block.
+ * When the user picks an element in the embedded browser, the message contains its selector in a fenced
+ * block.
  */
 
 export const SELECTOR_FENCE_LANGUAGE = 'xv-selector'
@@ -24,17 +25,17 @@ export function parseSelectorPayload(text: string): SelectorPayload | null {
   return hasSelector ? (payload as SelectorPayload) : null
 }
 
-/** The elements that a message carries, in order. Blocks that can't be read are skipped. */
+/** Returns the picked elements of a message, in order. Blocks that can't be read are skipped. */
 export function extractSelectorPayloads(message: string): SelectorPayload[] {
   return [...message.matchAll(SELECTOR_BLOCK)].flatMap(
     ([, payload = '']) => parseSelectorPayload(payload) ?? [],
   )
 }
 
-/** With the lines that set them apart, which would else stand empty before or after the user's own words. */
+/** Also removes the line breaks around the blocks, which would otherwise leave empty lines. */
 export const stripSelectorBlocks = (message: string): string => message.replace(SET_APART, '')
 
-/** How a prompt for a terminal names a picked element. */
+/** Describes a picked element in a prompt for a terminal. */
 export function selectedElementCaption(selector: string, sourceUrl: string): string {
   return `Selected element \`${selector}\` from ${sourceUrl}`
 }

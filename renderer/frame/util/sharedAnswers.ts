@@ -1,14 +1,17 @@
 export type SharedAnswers<Value> = ReturnType<typeof createSharedAnswers<Value>>
 
 type Options = {
-  /** How long an answer is shown to a later view, which reads again behind it. */
+  /** How long an answer is shown to later views, while they read again in the background. */
   lifetimeMs?: number
-  /** How long an answer counts as new, so that a later view doesn't read again. */
+  /** How long an answer is fresh, so that later views don't read again. */
   freshMs?: number
   most?: number
 }
 
-/** For `useLoaded`: views that ask the same together share one request, and a later one has its answer at once. */
+/**
+ * A cache for `useLoaded`. Views that need the same at the same time share one request, and later ones get
+ * its answer at once.
+ */
 export function createSharedAnswers<Value>({ lifetimeMs = Infinity, freshMs = 0, most = 100 }: Options = {}) {
   const kept = new Map<string, { value: Value; attempt: string; keptAt: number }>()
   const underWay = new Map<string, { attempt: string; answer: Promise<Value> }>()
@@ -48,7 +51,7 @@ export function createSharedAnswers<Value>({ lifetimeMs = Infinity, freshMs = 0,
       const entry = kept.get(key)
       if (entry) kept.set(key, { ...entry, value: next(entry.value) })
     },
-    /** Every view reads again. */
+    /** Makes every view read again. */
     invalidate(): void {
       revision += 1
       for (const listener of listeners) listener()

@@ -1,7 +1,10 @@
 import type { KeyboardEvent } from 'react'
 import { isComposing } from './isComposing.ts'
 
-/** For what holds a search field and, in `data-results`, the buttons it found: arrow keys lead there and back. */
+/**
+ * Moves between a search field and the buttons in `data-results` by the arrow keys. Use it on an element
+ * around both.
+ */
 export function stepThroughResults(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
   if (!step || isComposing(event)) return

@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react'
 import { translateErrorMessage } from '../text/describeError.ts'
 
-/** Busy and error state around what a form does. `run` never rejects: the failure's text becomes `error`. */
+/** The busy and error state of a form's action. `run` never rejects: the failure's text becomes `error`. */
 export function useAsyncOperation() {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)

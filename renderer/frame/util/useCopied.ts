@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 const CONFIRMATION_MS = 1500
 
-/** For a button that says "Copied" for a moment: whether it does now, and the way to begin that moment. */
+/** For a button that briefly says "Copied": whether it does now, and a function that starts it. */
 export function useCopied(): [isCopied: boolean, confirmCopy: () => void] {
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {

@@ -2,12 +2,12 @@ import { useState } from 'react'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { mergeEdit } from '../../contracts/helpers/mergeEdit.ts'
 
-/** What was edited, and what has become of it. */
+/** The stored value that an edit is based on, and the edited value. */
 export type Edit<Value> = { opened: Value; draft: Value }
 
 /**
- * An edit of what another window may change meanwhile: members that weren't touched here follow at once. It may have begun
- * before a reload.
+ * Edits a value that another window may change meanwhile. Members that the user hasn't touched here follow
+ * these changes. `begun` continues an edit from before a reload.
  */
 export function useEdit<Value extends object>(stored: Value, begun?: Edit<Value>) {
   const [edit, setEdit] = useState<Edit<Value> & { before?: Edit<Value> }>(
@@ -16,7 +16,7 @@ export function useEdit<Value extends object>(stored: Value, begun?: Edit<Value>
   const { opened, before } = edit
   let { draft } = edit
   if (!isSameData(stored, opened)) {
-    // A save shows at once. When it fails, what was stored before is back, and what was written must not go with it.
+    // A save is applied at once, and reverted if it fails. The user's text must not be lost then.
     const isTakenBack = before && isSameData(stored, before.opened)
     draft = mergeEdit(opened, draft, isTakenBack ? before.draft : stored)
     setEdit({ opened: stored, draft, before: { opened, draft: edit.draft } })

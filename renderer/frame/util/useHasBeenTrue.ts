@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** For what is mounted on first use and then stays. */
+/** Whether the flag has ever been true. For content that is mounted on first use and then stays. */
 export function useHasBeenTrue(flag: boolean): boolean {
   const [hasBeen, setHasBeen] = useState(flag)
   if (flag && !hasBeen) setHasBeen(true)

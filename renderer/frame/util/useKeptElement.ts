@@ -1,8 +1,8 @@
 import { type RefCallback, useCallback, useState } from 'react'
 
 /**
- * An element that its component draws by. A pane that is put aside lets go of its refs and finds the same elements when it
- * comes back: kept in between, they cost no second drawing then.
+ * Returns an element as state, and a ref callback for it. A hidden pane clears its refs, and gets the same
+ * elements back when it is shown again. Keeping the element meanwhile saves a second render.
  */
 export function useKeptElement<Kind extends HTMLElement = HTMLElement>(): [Kind | null, RefCallback<Kind>] {
   const [element, setElement] = useState<Kind | null>(null)

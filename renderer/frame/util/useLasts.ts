@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** True once the condition has held for so long: trouble that mends itself at once is no news. */
+/** Whether the condition has held for this long. For problems that often resolve themselves at once. */
 export function useLasts(condition: boolean, ms: number): boolean {
   const [hasLasted, setHasLasted] = useState(false)
   useEffect(() => {

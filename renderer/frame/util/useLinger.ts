@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** The flag, but true for a while longer once it turns false: the time that an exit takes. */
+/** Returns the flag, but stays true for a while after it turns false, so that an exit animation can run. */
 export function useLinger(flag: boolean, milliseconds: number): boolean {
   const [isLingering, setIsLingering] = useState(flag)
   if (flag && !isLingering) setIsLingering(true)

@@ -8,7 +8,7 @@ import { useLoaded } from './useLoaded.ts'
 
 type Question = { subject: string; signal: AbortSignal; answer: (text: string) => void; fail: () => void }
 
-/** What was asked, oldest first. */
+/** The requests so far, oldest first. */
 let asked: Question[] = []
 beforeEach(() => void (asked = []))
 
@@ -95,7 +95,7 @@ it('shows nothing of another subject unless it is to stay until there is an answ
     await rerender({ subject: 'c', keepsFormer })
     expect(result.current.error).toEqual(keepsFormer ? new Error('no b') : undefined)
 
-    // What was shown before a pause would look like an answer.
+    // The value from before a pause would look like an answer.
     await rerender({ keepsFormer })
     await rerender({ subject: 'c', keepsFormer })
     expect(result.current.value).toBeUndefined()
@@ -167,7 +167,7 @@ it('shares requests and answers between views', async () => {
   await later.act(() => later.result.current.change('changed'))
   expect((await show({ subject: 'a', shared })).result.current.value).toBe('changed')
 
-  // An action may end when its own screen is closed.
+  // An action may end after its own screen was closed.
   const { reload } = later.result.current
   await later.unmount()
   await second.act(() => void reload())

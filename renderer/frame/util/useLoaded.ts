@@ -4,32 +4,38 @@ import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import type { SharedAnswers } from './sharedAnswers.ts'
 import { useRetryOnceReached } from './useRetryOnceReached.ts'
 
-/** Names what is read, in plain data: whatever the answer depends on, the host included. Without it, nothing is read. */
+/**
+ * Identifies what is read, as plain data. It must contain all that the answer depends on, including the host.
+ * Without a subject, nothing is read.
+ */
 type Subject = string | readonly unknown[] | false | undefined
 
 type Options<Value> = {
-  /** Another one reads the same again. */
+  /** A new version reads the same subject again. */
   version?: unknown
-  /** Reads only what stays this long. For what is being typed. */
+  /** Waits this long before reading, for a subject that changes while the user types. */
   delayMs?: number | undefined
-  /** Reads again this long after each answer or failure, in a page that can be seen. */
+  /** Reads again this long after each answer or failure, while the page is visible. */
   pollMs?: number | ((value: Value | undefined, error: unknown) => number | undefined) | undefined
-  /** Until something is known of a new subject, what came of the one before stays: its answer, or why there is none. */
+  /** Keeps the last answer or error of the former subject until the new one has its own. */
   keepsFormer?: boolean
   shared?: SharedAnswers<Value> | undefined
-  /** For a message that passes. What stays on the screen is drawn from `error`. */
+  /** For a temporary message. Anything that stays on the screen is rendered from `error`. */
   onFailure?: (error: unknown) => void
 }
 
 export type Loaded<Value> = {
-  /** The last answer. It stays while the next is on its way, and when that fails. */
+  /** The last answer. It stays while the next one loads, and if that fails. */
   value: Value | undefined
-  /** Why the last read failed, until another one has an answer. */
+  /** Why the last read failed. Cleared by the next answer. */
   error: unknown
   isLoading: boolean
-  /** With all views that share the answer. Resolves once the new one is there, or known not to come. */
+  /** Reads again, in all views that share the answer. Resolves once that has succeeded or failed. */
   reload: () => Promise<void>
-  /** Puts in what an action has changed, or its whole answer. Of another subject by then, it changes nothing. */
+  /**
+   * Updates the value after an action, or replaces it. If the view has another subject by then, that isn't
+   * changed.
+   */
   change: (next: Value | ((value: Value) => Value)) => void
 }
 
@@ -44,12 +50,13 @@ type Settled<Value> = {
 const neverChanges = () => () => undefined
 
 let reloads = 0
-/** No two views have the same, or one would be given what the other has read before. */
+/** A counter for all views. If two views had the same number, one would get an old answer of the other. */
 const nextReload = () => (reloads += 1)
 
 /**
- * What a screen shows of its host. `load` may be made anew with each render: only the subject and the version say when
- * to read. Late answers are dropped, and `signal` tells a `load` of several steps.
+ * Loads what a screen shows from its host. `load` may be a new function in each render: only the subject and
+ * the version decide when to read. Late answers are dropped, and a `load` with several steps can check
+ * `signal`.
  */
 export function useLoaded<Value>(
   subject: Subject,
@@ -62,11 +69,12 @@ export function useLoaded<Value>(
   const revision = useSyncExternalStore(shared?.subscribe ?? neverChanges, revisionNow, revisionNow)
   const attempt = JSON.stringify([version, reload, revision])
   const [settled, setSettled] = useState<Settled<Value>>()
-  // Whoever comes back to it sees what was known, while it is read anew.
+  // During a pause without a subject, keeps the answer but marks it as stale. When the subject returns, the
+  // answer shows again while a new one is read.
   if (key === undefined && settled?.attempt !== undefined)
     setSettled(keepsFormer ? undefined : { ...settled, attempt: undefined })
   const isLoading = key !== undefined && (settled?.key !== key || settled.attempt !== attempt)
-  /** Of the subject in sight. Reads are counted: whoever began later knows better. */
+  /** The reads of the current subject. They are counted, because the answer of a later read wins. */
   const scope = useRef<Scope>(undefined)
   const waiting = useRef<(() => void)[]>([])
 
@@ -78,7 +86,7 @@ export function useLoaded<Value>(
   function endWaiting(): void {
     for (const resolve of waiting.current.splice(0)) resolve()
   }
-  /** What is being read may have been looked up before a change, and is dropped. */
+  /** Drops the reads in progress, because they may have started before a change. */
   function readAgain(): void {
     scope.current?.ending.abort()
     if (shared) shared.invalidate()
@@ -89,17 +97,19 @@ export function useLoaded<Value>(
     if (key === undefined) return
     const { signal } = own.ending
     const turn = (own.begun += 1)
-    // One view that closes must not take the answer from the others.
+    // A shared read isn't aborted when one view closes, because others wait for it.
     const answer = shared
       ? shared.read(key, attempt, async () => load(new AbortController().signal))
       : (async () => load(signal))()
     answer.then(
       (value) => {
-        // One that was overtaken still counts until a newer one has come: an agent at work may outrun every read.
+        // An older answer still counts until a newer one has arrived. While an agent works, every read may be
+        // overtaken by the next.
         if (signal.aborted || turn < own.settled) return
         own.settled = turn
         setSettled((last) => {
-          // What a poll finds unchanged needs no drawing, nor does a screen that was only put aside and read again.
+          // Keeps the state if nothing has changed, which saves a render after a poll, or when a hidden
+          // screen is shown again.
           const isAgain = last?.key === key && last.attempt === attempt && last.error === undefined
           const isSame =
             (isAgain || (pollMs !== undefined && last?.key === key)) && isSameData(last.value, value)
@@ -143,7 +153,7 @@ export function useLoaded<Value>(
   const pauseMs = typeof pollMs === 'function' ? pollMs(value, error) : pollMs
   useEffect(() => {
     if (key === undefined || isLoading || pauseMs === undefined) return undefined
-    // Nobody looks at a hidden page, which may be open for days.
+    // Doesn't poll while the page is hidden, which may last for days.
     const readInSight = () =>
       document.hidden
         ? document.addEventListener('visibilitychange', readInSight, { once: true })
@@ -161,7 +171,7 @@ export function useLoaded<Value>(
     isLoading,
     reload() {
       readAgain()
-      // Once this screen is closed, only the others that share the answer read again.
+      // If this screen was closed, only other views that share the answer read again.
       return scope.current ? new Promise((resolve) => waiting.current.push(resolve)) : Promise.resolve()
     },
     change(next) {

@@ -15,8 +15,8 @@ export function useMediaQuery(query: string): boolean {
 const shared = new Map<string, { media: MediaQueryList; madeBy: typeof window.matchMedia }>()
 
 /**
- * One for all: each message of a conversation asks at each render, and to make one costs more than to read it. Tests
- * put a `matchMedia` of their own in place.
+ * Shares one object per query. Each message of a conversation asks at each render, and creating the object
+ * costs more than reading it. Tests replace `matchMedia`, which must not return an old object.
  */
 function mediaFor(query: string): MediaQueryList {
   const known = shared.get(query)

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 
-/** The browser's offer to install the page as an app. It can be taken up once. */
+/** The browser's offer to install the page as an app. It can be used once. */
 interface InstallPromptEvent extends Event {
   prompt: () => Promise<unknown>
 }
@@ -19,10 +19,10 @@ const subscribe = (listener: () => void) => {
 }
 
 export const webAppInstallOffer = {
-  /** Starts listening. The browser makes its offer early, before any screen asks for it. */
+  /** Starts listening. Call it early: the browser makes its offer before any screen asks for it. */
   watch(): void {
     window.addEventListener('beforeinstallprompt', (event) => {
-      event.preventDefault() // Otherwise the browser shows a banner of its own.
+      event.preventDefault() // Otherwise, the browser shows a banner of its own.
       setOffer(event as InstallPromptEvent)
     })
     window.addEventListener('appinstalled', () => setOffer(undefined))

@@ -1,4 +1,7 @@
-/** Runs the work when the page has time for it, after `longestWaitMs` at the latest. Returns a way to call it off. */
+/**
+ * Runs the work when the page is idle, after `longestWaitMs` at the latest. Returns a function that cancels
+ * it.
+ */
 export function whenIdle(work: () => unknown, longestWaitMs: number): () => void {
   if (typeof requestIdleCallback === 'function') {
     const handle = requestIdleCallback(work, { timeout: longestWaitMs })

@@ -10,10 +10,10 @@ import { handleMenuKeys } from './handleMenuKeys.ts'
 import { MENU_BACKDROP_ATTRIBUTE, registerOpenMenu } from './openMenus.ts'
 
 export interface ContextMenuProps {
-  /** Where the menu opens, in window coordinates. It is on screen exactly while there is one. */
+  /** Where the menu opens, in window coordinates. The menu is open while this is set. */
   position: MenuPosition | undefined
   items: readonly ContextMenuEntry[]
-  /** Called with the chosen id, after `onClose`. */
+  /** Called with the chosen entry's id, after `onClose`. */
   onAction: (id: string) => void
   onClose: () => void
   shouldCloseOnInteractOutside?: (element: Element) => boolean
@@ -33,7 +33,7 @@ function OpenContextMenu({
   withBackdrop = false,
 }: ContextMenuProps & { position: MenuPosition }) {
   const anchor = useRef<HTMLDivElement>(null)
-  // Some screens stand in a window of their own.
+  // Some screens are rendered into another browser window.
   const container = useUNSAFE_PortalContext().getContainer?.() ?? document.body
   const [draggedId, setDraggedId] = useState<string>()
   const close = useEffectEvent(onClose)
@@ -52,10 +52,10 @@ function OpenContextMenu({
     }
   }
 
-  // Drop targets below the menu must receive what is dragged out of it.
+  // The menu is hidden during a drag, so that the drop targets below it receive the drop.
   const hiddenWhileDragging = draggedId === undefined ? '' : ' pointer-events-none opacity-0'
   return createPortal(
-    // React hands events of the menu on to the row it belongs to, as if it stood inside that row.
+    // Stops events here, because React would pass them on to the row that renders the menu.
     <div
       className="contents"
       onContextMenu={keepContextMenu}

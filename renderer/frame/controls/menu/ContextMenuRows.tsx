@@ -26,7 +26,7 @@ import { useAreaDraggable } from '../../../shell/drag/useDragMember.ts'
 
 interface RowHandlers {
   onChoose: (id: string) => void
-  /** Absent in a submenu, where dragging neither hides nor closes the menu. */
+  /** Not set in a submenu, where dragging neither hides nor closes the menu. */
   onDragChange?: (id: string, isDragging: boolean) => void
 }
 
@@ -75,7 +75,7 @@ function ItemRow({ item, onChoose, onDragChange }: { item: ContextMenuItem } & R
     <MenuItem
       id={item.id}
       textValue={item.label}
-      // A row that can't be chosen is read out with its reason.
+      // Screen readers read a disabled row with its reason, so it has no shorter name.
       aria-label={item.isDisabled && item.disabledReason ? undefined : item.label}
       variant={item.variant === 'danger' ? 'danger' : 'default'}
       data-variant={item.variant}
@@ -108,7 +108,7 @@ function keepPress(event: KeyboardEvent) {
 
 function EndAction({ action, onChoose }: { action: ContextMenuEndAction; onChoose: (id: string) => void }) {
   return (
-    // The row would take a press on the button for one on itself.
+    // Otherwise, the row would also handle presses on the button.
     <span className="contents" onPointerDown={keep} onPointerUp={keep} onClick={keep} onKeyDown={keepPress}>
       <Button
         isIconOnly
@@ -127,7 +127,7 @@ function EndAction({ action, onChoose }: { action: ContextMenuEndAction; onChoos
 const RowIcon = ({ children }: { children: ReactNode }) =>
   children ? <span className="menu-row__icon">{children}</span> : null
 
-/** Makes the row it stands in draggable. */
+/** Makes the menu row around it draggable. */
 function RowDrag({
   source: { id, type, data },
   onChange,

@@ -14,9 +14,9 @@ import { ResponsiveContextMenu } from './ResponsiveContextMenu.tsx'
 
 export interface ContextMenuTriggerProps {
   items: readonly ContextMenuEntry[]
-  /** Also told where the menu opened, and on which element. */
+  /** Also receives where the menu opened, and on which element. */
   onAction: (id: string, position: MenuPosition, target: HTMLElement | undefined) => void
-  /** The title of the sheet that phones show in the menu's place. Without one, the menu opens there too. */
+  /** The title of the sheet that replaces the menu on phones. Without it, phones show the menu as well. */
   sheetLabel?: string
   children: ReactNode
 }
@@ -39,7 +39,7 @@ export function ContextMenuTrigger({ items, onAction, sheetLabel, children }: Co
   }
 
   const open = (event: MouseEvent) => {
-    // A trigger inside this one, or the content itself, has already answered.
+    // A trigger inside this one, or the content itself, has already handled the event.
     if (event.defaultPrevented) return
     event.preventDefault()
     closeAllContextMenus()

@@ -7,7 +7,7 @@ import { ResponsiveContextMenu } from './ResponsiveContextMenu.tsx'
 
 export interface ResponsiveContextMenuTriggerProps {
   items: readonly ContextMenuEntry[]
-  /** Position and target are known outside the compact layout only. */
+  /** `position` and `target` are only passed outside the compact layout. */
   onAction: (id: string, position?: MenuPosition, target?: HTMLElement) => void
   label: string
   /** The kind of element that wraps the content in the compact layout. */

@@ -104,12 +104,12 @@ it('closes by a tap beside it, which presses nothing there', async () => {
   for (const [index, name] of ['Open', 'Delete'].entries()) {
     await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
     await expect.element(item('Rename')).toBeVisible()
-    // On a slow device, the kit presses its button before the tap's own click has come.
+    // On a slow device, the kit presses its button before the tap's own click arrives.
     const button = page.getByRole('button', { name }).element() as HTMLElement
     button.addEventListener('pointerup', () => button.click(), { once: true })
     await tap(name)
     await expect.poll(isOpen).toBe(false)
-    // Elsewhere it would do so after a while.
+    // A press that got through would take effect only after a while.
     await new Promise((resolve) => setTimeout(resolve, 150))
     expect(open).toHaveBeenCalledTimes(index)
     await tap(name)
@@ -152,7 +152,7 @@ it('is a sheet on phones, with a second sheet for a submenu', async () => {
       </button>
     </ResponsiveContextMenuTrigger>,
   )
-  // A long press, with time to spare for a busy browser. The click that follows it must not reach the row.
+  // A long press, with extra time for a busy browser. The click that follows it must not reach the row.
   await page.getByRole('button', { name: 'First' }).click({ delay: 1500 })
   await expect.element(page.getByRole('dialog', { name: 'Thread' })).toBeVisible()
   expect(onPress).not.toHaveBeenCalled()
@@ -185,7 +185,7 @@ it('lets a row be dragged out to what lies under the menu', async () => {
       <Pane />
     </DragAreaContext>,
   )
-  // The toolkit comes when the window is already drawn.
+  // The drag toolkit is loaded after the window has rendered.
   const manager = new DragDropManager()
   onTestFinished(area.open({ manager, Draggable, Droppable, Sortable }))
   manager.monitor.addEventListener('dragend', ({ operation: { source, target } }) =>

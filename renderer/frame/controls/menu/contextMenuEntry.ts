@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react'
 
 export interface ContextMenuEndAction {
-  /** Reported in place of the row's id. */
+  /** Passed to `onAction` instead of the row's id. */
   id: string
   label: string
   icon: ReactNode
   isDisabled?: boolean
 }
 
-/** Makes a row draggable out of the menu. Drop targets decide by the type and data. */
+/** Makes a row draggable out of the menu. Drop targets decide by `type` and `data` whether they accept it. */
 export interface ContextMenuDragSource {
   id: string
   type: string
@@ -52,7 +52,7 @@ export interface MenuPosition {
 
 type MenuRow = ContextMenuItem | ContextMenuSubmenu
 
-/** Cuts the entries at their separators. Separators with nothing between them leave no trace. */
+/** Splits the entries into sections at their separators. Empty sections are dropped. */
 export function menuSections(entries: readonly ContextMenuEntry[]): MenuRow[][] {
   const sections: MenuRow[][] = [[]]
   for (const entry of entries) {
@@ -62,7 +62,7 @@ export function menuSections(entries: readonly ContextMenuEntry[]): MenuRow[][] 
   return sections.filter((section) => section.length > 0)
 }
 
-/** Under a row's label. */
+/** The text below a row's label. */
 export const menuItemDescription = ({
   isDisabled,
   disabledReason,

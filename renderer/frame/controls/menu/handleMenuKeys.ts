@@ -1,6 +1,9 @@
 import type { KeyboardEvent } from 'react'
 
-/** What the kit's menu leaves to us: Tab leaves the menu, and arrows reach the small button at a row's end. */
+/**
+ * Handles keys that the kit's menu doesn't: Tab closes the menu, and the arrow keys move to and from the
+ * small button at a row's end.
+ */
 export function handleMenuKeys(event: KeyboardEvent, close: () => void): void {
   const focused = event.target as Element
   const row = focused.closest<HTMLElement>('[role="menuitem"]')

@@ -1,6 +1,6 @@
 import { withhold } from '../guardDoubleClicks.ts'
 
-/** Marks the element that covers the window under a menu: presses on it belong to the menu. */
+/** Marks the element that covers the window behind a menu. Presses on it count as presses in the menu. */
 export const MENU_BACKDROP_ATTRIBUTE = 'data-quorvane-menu-backdrop'
 
 const INSIDE_OVERLAYS = [
@@ -15,12 +15,15 @@ const INSIDE_OVERLAYS = [
   '.toast-region',
 ].join()
 
-/** The close functions of the open menus, the top-most last. */
+/** The close functions of the open menus, the topmost last. */
 const openMenus: (() => void)[] = []
 
-/** Tells that a menu is open, so that a press elsewhere in its page closes it. Returns its removal. */
+/**
+ * Registers an open menu, so that a press elsewhere in its page closes it. Returns a function that removes
+ * it.
+ */
 export function registerOpenMenu(close: () => void, page: Document = document): () => void {
-  // A second menu of the page adds nothing: the listener is the same.
+  // For a second menu of the page this is a no-op, because the listener is the same.
   page.addEventListener('pointerdown', closeTopMenuOnPressOutside, true)
   openMenus.push(close)
   return () => {
@@ -31,29 +34,30 @@ export function registerOpenMenu(close: () => void, page: Document = document): 
 }
 
 export function closeAllContextMenus(): void {
-  const menus = [...openMenus] // Closing takes menus off the list.
+  const menus = [...openMenus] // Copied, because closing a menu removes it from the list.
   for (const close of menus) close()
 }
 
 function closeTopMenuOnPressOutside(event: PointerEvent) {
   if (event.button !== 0) return
-  // An element of another window is no instance of this one's classes.
+  // Without `instanceof`, which fails for elements of other browser windows.
   if ((event.target as Partial<Element> | null)?.closest?.(INSIDE_OVERLAYS)) return
   const close = openMenus.at(-1)
   if (!close) return
-  // The press of a mouse reaches its target first. A finger only closes the menu, as it does with sheets.
+  // A mouse press reaches its target before the menu closes. A tap only closes the menu, as it does with
+  // sheets.
   setTimeout(close)
   if (event.pointerType !== 'mouse' && event.view) withholdTap(event.view)
 }
 
-/** What follows when the finger is lifted, unless it scrolls. */
+/** Blocks the mouse events that follow when the finger is lifted. None follow if it scrolls. */
 function withholdTap(page: Window): void {
   const tap = new AbortController()
   const options = { capture: true, signal: tap.signal }
   for (const type of ['mousedown', 'click']) page.addEventListener(type, withhold, options)
-  // Where the tap's own click is late, the kit makes one as well.
+  // Only the tap's own click ends this: if it is late, the kit creates another one before it.
   page.addEventListener('click', ({ isTrusted }) => isTrusted && tap.abort(), options)
-  // No click may come of it, and the next one is another's.
+  // After these events, the tap has no click any more, or the next click isn't its own.
   for (const type of ['pointercancel', 'pointerdown', 'keydown'])
     page.addEventListener(type, () => tap.abort(), options)
 }

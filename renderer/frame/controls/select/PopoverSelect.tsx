@@ -7,7 +7,7 @@ import { t } from '../../text/t.ts'
 import { findSelected, type SelectOption, type SelectProps } from './selectOption.ts'
 import { NoOptions, OptionText, SelectedText } from './SelectTexts.tsx'
 
-/** Longer lists draw only the rows in view. */
+/** Longer lists render only the visible rows. */
 const LONGEST_PLAIN_LIST = 200
 
 export function PopoverSelect({

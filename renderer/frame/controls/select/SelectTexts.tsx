@@ -2,7 +2,7 @@ import { t } from '../../text/t.ts'
 import { MiddleCutText } from '../MiddleCutText.tsx'
 import type { SelectOption } from './selectOption.ts'
 
-/** The choice as the closed field shows it: one line. */
+/** The selected option on one line, as shown in the closed field. */
 export function SelectedText({ option }: { option: SelectOption }) {
   return (
     <span className="flex min-w-0 items-center gap-2">
@@ -12,7 +12,7 @@ export function SelectedText({ option }: { option: SelectOption }) {
   )
 }
 
-/** An option as the open list shows it. */
+/** An option as shown in the open list. */
 export function OptionText({ option: { icon, label, detail } }: { option: SelectOption }) {
   return (
     <>

@@ -9,7 +9,7 @@ import { NoOptions, OptionText, SelectedText } from './SelectTexts.tsx'
 
 const mark = (isSet: boolean | undefined) => isSet || undefined
 
-/** Looks like the kit's field, but its options open in a bottom sheet. */
+/** Looks like the kit's select, but opens its options in a bottom sheet. */
 export function SheetSelect(props: SelectProps) {
   const { label, options, value, onChange, isDisabled, isInvalid, placeholder } = props
   const id = useId()
@@ -17,7 +17,7 @@ export function SheetSelect(props: SelectProps) {
   const focus = useFieldFocus(props)
   const selected = findSelected(options, value)
   const name = label ?? props['aria-label']
-  // Like the kit's field, the button is called by its label and what is chosen.
+  // Like the kit's field, the button is named by its label and the selected option.
   const nameIds = [label ? `${id}label` : (props['aria-labelledby'] ?? `${id}button`), `${id}value`].join(' ')
 
   const handleKeyDown = (event: KeyboardEvent) => {
@@ -109,7 +109,7 @@ function fieldStyle(
   return style({ ...state, isDisabled, isInvalid, isRequired, defaultStyle: {} })
 }
 
-/** Focus of the field as a whole: moving between its parts neither enters nor leaves it. */
+/** Tracks the focus of the field as a whole. Moving between its parts counts neither as focus nor as blur. */
 function useFieldFocus({ onFocus, onBlur }: SelectProps) {
   const [state, setState] = useState({ isFocused: false, isFocusVisible: false })
   const isWithin = (event: FocusEvent) => event.currentTarget.contains(event.relatedTarget)

@@ -24,6 +24,6 @@ export interface SelectProps extends KitProps {
   popoverProps?: ComponentProps<typeof KitSelect.Popover>
 }
 
-/** Options may change under a value that was chosen earlier: then the field shows no choice. */
+/** Returns undefined if the options no longer contain the value. The field then shows no selection. */
 export const findSelected = (options: readonly SelectOption[], value: string | null | undefined) =>
   options.find((option) => option.id === value)

@@ -23,15 +23,18 @@ import { useSheetFocus } from './useSheetFocus.ts'
 import { useSheetPresence } from './useSheetPresence.ts'
 
 export interface MobileSheetProps {
-  /** Controls the sheet; without it the sheet shows itself until it is closed. */
+  /** Controls the sheet. Without it, the sheet is open until the user closes it. */
   isOpen?: boolean
   onClose: () => void
-  /** For owners that animate and remove the sheet themselves. */
+  /** Whether the sheet is closing, for callers that animate and remove it themselves. */
   closing?: boolean
   fullScreen?: boolean
   /** Each change to true returns the sheet to its collapsed height. */
   resetOnOpen?: boolean
-  /** One of its options is ticked, and the tick moves while it leaves. Any other sheet stays as it was. */
+  /**
+   * Set it if the user picks an option here, so that its check mark still moves while the sheet closes. Other
+   * sheets keep showing their last content.
+   */
   isPicker?: boolean | undefined
   label: string
   closeLabel?: string
@@ -41,7 +44,10 @@ export interface MobileSheetProps {
 
 const mark = (isSet: boolean) => (isSet ? '' : undefined)
 
-/** A panel that rises from the bottom of a phone and can be dragged up, or down to close it. */
+/**
+ * A panel that slides up from the bottom of a phone's screen. The user can drag it up to expand it, or down
+ * to close it.
+ */
 export function MobileSheet({
   isOpen,
   onClose,
@@ -62,7 +68,7 @@ export function MobileSheet({
   const closesAtPress = useClosingPress(isShown)
   const drag = useGrabber({ isClosing, fullScreen, onClose: close })
   const [takesText, setTakesText] = useState(false)
-  // Only then: a sheet that opens while its page has the keyboard makes it go.
+  // Only for sheets with a focused text field. If the page's keyboard is open, opening a sheet closes it.
   const { liftOffset } = useKeyboardOffset(isShown && takesText)
 
   function close() {
@@ -70,7 +76,10 @@ export function MobileSheet({
     void askToDiscard().then((isConfirmed) => (isConfirmed ? requestClose() : drag.settle()))
   }
 
-  /** Whoever presses beside a sheet to put the keyboard away wants to keep what is typed. */
+  /**
+   * While the keyboard is open, a press beside the sheet only closes the keyboard, so that typed text isn't
+   * lost.
+   */
   function dismiss() {
     if (liftOffset > 0) sheet.current?.focus({ preventScroll: true })
     else close()
@@ -117,7 +126,8 @@ export function MobileSheet({
               <div />
             </div>
             <EditedFormsContext value={setEditedForms}>
-              {/* What was sent from it is emptied at once. */}
+              {/* Freezes the content while the sheet closes, because a form is cleared as soon as it is
+                  sent. */}
               <HoldChildrenWhileHidden visible={!isClosing || isPicker}>
                 {typeof children === 'function' ? children({ expanded: drag.isExpanded }) : children}
               </HoldChildrenWhileHidden>
@@ -132,7 +142,10 @@ export function MobileSheet({
 interface GrabberOptions {
   isClosing: boolean
   fullScreen: boolean
-  /** The sheet stays where it was let go until it is closed, or `settle` returns it. */
+  /**
+   * Called when the user drags the sheet down. It stays where the user released it until it is closed, or
+   * `settle` moves it back.
+   */
   onClose: () => void
 }
 

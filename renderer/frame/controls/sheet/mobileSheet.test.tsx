@@ -18,7 +18,7 @@ const sheets = () => document.querySelectorAll('.m-sheet').length
 const sheet = () => document.querySelector('.m-sheet')!
 
 async function pressBeside() {
-  // Sooner it would be the second half of a double press on the opener.
+  // Sooner, the press would count as the second half of a double click on the opener.
   await new Promise((resolve) => setTimeout(resolve, 500))
   await userEvent.click(document.body, { position: { x: 9, y: 9 } })
 }

@@ -1,9 +1,12 @@
-/* When the keyboard closes, phones scroll the page once more, late and in steps. */
+/* When the on-screen keyboard closes, phones scroll the page once more, late and in several steps. */
 const LATE_RESTORES_MS = [0, 16, 50, 150, 300, 500]
 
 let latestPin = 0
 
-/** Keeps the page behind a sheet where it is, whatever the on-screen keyboard does. Returns the release. */
+/**
+ * Keeps the scroll position of the page behind a sheet, whatever the on-screen keyboard does. Returns a
+ * function that releases it.
+ */
 export function pinPageScroll(): () => void {
   const pin = ++latestPin
   const top = document.scrollingElement?.scrollTop ?? 0
@@ -23,7 +26,7 @@ export function pinPageScroll(): () => void {
     viewport?.removeEventListener('resize', restore)
     viewport?.removeEventListener('scroll', restore)
     for (const delay of LATE_RESTORES_MS) {
-      // A sheet opened meanwhile has remembered a place of its own.
+      // A sheet that was opened meanwhile keeps a position of its own.
       setTimeout(() => pin === latestPin && restore(), delay)
     }
   }

@@ -1,10 +1,10 @@
 import { useSyncExternalStore } from 'react'
 
-/** Where a sheet stands among those that are open. */
+/** A sheet's place in the stack of open sheets. */
 export interface SheetLevel {
-  /** Another sheet was opened from this one and covers it. */
+  /** Whether another sheet was opened from this one and covers it. */
   isCovered: boolean
-  /** Opened from another sheet. */
+  /** Whether this sheet was opened from another one. */
   isNested: boolean
 }
 
@@ -16,7 +16,7 @@ function replaceStack(next: readonly string[]) {
   for (const listener of listeners) listener()
 }
 
-/** Puts a sheet on top of all others. Returns its removal. */
+/** Puts a sheet on top of the stack. Returns a function that removes it. */
 export function openSheetLevel(id: string): () => void {
   replaceStack([...openSheets.filter((other) => other !== id), id])
   return () => {

@@ -1,7 +1,10 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { pinPageScroll } from './pinPageScroll.ts'
 
-/** Moves focus into a shown sheet and holds the page behind it still; then focus returns to what opened the sheet. */
+/**
+ * Moves the focus into an open sheet, and locks the scroll position of the page behind it. When the sheet
+ * closes, the focus returns to the element that opened it.
+ */
 export function useSheetFocus(isShown: boolean, sheet: RefObject<HTMLElement | null>): void {
   const origin = useRef<Element>(null)
 
@@ -12,7 +15,8 @@ export function useSheetFocus(isShown: boolean, sheet: RefObject<HTMLElement | n
     return pinPageScroll()
   }, [isShown, sheet])
 
-  // Later than the above: until then the kit keeps the page behind the sheet from taking focus.
+  // Must run after the layout effect above: until then, the kit keeps the page behind the sheet from taking
+  // the focus.
   useEffect(() => {
     if (!isShown) return
     return () => {

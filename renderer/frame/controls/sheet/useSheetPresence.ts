@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 
-/** How long the closing animation runs; the style sheet uses the same time. */
+/** How long the closing animation runs. Must match the style sheet. */
 const CLOSE_MS = 200
 
 interface SheetPresenceOptions {
@@ -10,8 +10,9 @@ interface SheetPresenceOptions {
 }
 
 /**
- * Whether a sheet is on screen. Its owner holds the open state (`isOpen`), runs the closing itself (`closing`), or
- * leaves both to the sheet, which then reports only the end.
+ * Returns whether a sheet is on screen or closing, and a way to close it. The caller controls the open state
+ * (`isOpen`), runs the closing itself (`closing`), or leaves both to the sheet, which then only reports the
+ * end.
  */
 export function useSheetPresence({ isOpen, closing, onClose }: SheetPresenceOptions) {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'hidden'>(isOpen === false ? 'hidden' : 'shown')
