@@ -35,14 +35,14 @@ import { isRunCompleted, isRunFailed } from './runState.ts'
 type Props = RunHandlers & {
   run: ActionsRun
   isLoading: boolean
-  /** Why its jobs aren't known. */
+  /** Why the run's jobs couldn't be loaded. */
   error: string | undefined
   isPending: boolean
   onClose: () => void
   onRefresh: () => void
 }
 
-/** One run: how it stands, what can be done with it, and its jobs with their steps. */
+/** The state of one run, its actions, and its jobs with their steps. */
 export function ActionsRunDetail(props: Props) {
   const { run, isLoading, error } = props
   const isCompact = useCompactLayout()
@@ -87,7 +87,7 @@ export function ActionsRunDetail(props: Props) {
             <PixelLoader /> {t('Loading jobs…')}
           </p>
         ) : error ? (
-          // A phone has it above.
+          // On a phone, the error is already shown above.
           !isCompact && <FormError text={error} />
         ) : (
           <p className="text-sm text-muted">{t('This run has no jobs.')}</p>

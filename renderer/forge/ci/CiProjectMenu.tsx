@@ -16,7 +16,7 @@ import type { CiProjectSwitch } from './useCiProjectSwitch.ts'
 
 type Props = { selectedProject: Project; projectSwitch: CiProjectSwitch }
 
-/** Whose runs are shown: the project, and on which machine where that is a question. */
+/** Selects the project whose runs are shown, and its machine if it is on several. */
 export function CiProjectMenu({ selectedProject, projectSwitch }: Props) {
   const [isOpen, setOpen] = useState(false)
   const { mobile } = useResponsiveMenuMode()
@@ -72,7 +72,10 @@ export function CiProjectMenu({ selectedProject, projectSwitch }: Props) {
   )
 }
 
-/** One machine is only named, the other of two is a press away, and more of them make a list. */
+/**
+ * Only names the machine if there is just one. With two, a click switches to the other. More of them open a
+ * menu.
+ */
 function CiMachineMenu({ selectedProject, projectSwitch: { machines, selectMachine } }: Props) {
   const current = machines.find(({ project }) => project.id === selectedProject.id)
   const [other, ...more] = machines.filter((entry) => entry !== current)

@@ -11,7 +11,7 @@ type Props = {
   onRun: (workflowId: number) => void
 }
 
-/** A phone's first page of CI. */
+/** The first page of CI on a phone. */
 export function CiWorkflowList({ data, onSelect, onRun }: Props) {
   const { workflows, pinned } = data
   if (workflows.length === 0) return <NoWorkflows data={data} />

@@ -19,7 +19,7 @@ type Props = {
   onClose: () => void
 }
 
-/** The project, the account that reads it, and its workflows with the pinned ones first. */
+/** The project, the account that reads it, and its workflows. Pinned ones come first. */
 export function CiWorkflowSidebar({ data, projectSwitch, onSelect, onRun, onClose }: Props) {
   const { isCollapsed, closingOverlay, expand } = useSidebarCollapse()
   const isRail = isCollapsed && !closingOverlay

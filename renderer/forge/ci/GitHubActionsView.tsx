@@ -27,15 +27,15 @@ import { NoProjects, WorkflowRuns } from './WorkflowRuns.tsx'
 
 type Props = { projectId?: string; runId?: string; onClose: () => void }
 
-/** The time in which a closing panel still shows its run. */
+/** How long a closing panel keeps showing its run. */
 const CLOSING_MS = 200
 
-/** Workflows of one project, their runs, and one run; on a phone each is a page. */
+/** The workflows of a project, the runs of a workflow, and one run. On a phone, each is a page of its own. */
 export function GitHubActionsView({ projectId, runId, onClose }: Props) {
   const data = useGitHubActionsData({ projectId, runId: Number(runId) || undefined })
   const { selectedProject } = data
   const props = { data, startsOnRun: runId !== undefined, onClose }
-  // The switcher needs a project, and its hooks can't wait for one.
+  // A separate component, because the hooks of the project switch need a project.
   return selectedProject ? (
     <WithSwitch {...props} key={`${selectedProject.id}:${runId ?? ''}`} selectedProject={selectedProject} />
   ) : (
@@ -65,7 +65,7 @@ function CiPage({
   const [wantedPage, setPhonePage] = useState<keyof typeof LEVELS>(
     startsOnRun ? 'run' : typed ? 'runs' : 'workflows',
   )
-  // A run that was deleted on its own page leaves nothing to show there.
+  // After a run is deleted on its own page, go back to the list of runs.
   const phonePage = wantedPage === 'run' && data.selectedRunId === undefined ? 'runs' : wantedPage
   const [dispatchId, setDispatchId] = useState(typed?.workflowId)
   const restoreChoice = useEffectEvent(() => {
@@ -82,7 +82,8 @@ function CiPage({
   const shownRun = useLastRun(selectedRun)
 
   const isUnstartable = !loadingDefinition && definition?.dispatchable === false
-  // A workflow that turns out not to start by hand takes its form back. On another branch it may.
+  // Close the form if the workflow turns out not to support manual runs. If the user has selected a branch,
+  // keep it open: another branch may support them.
   const isRefused = isUnstartable && data.definitionRef === undefined
   const refProblem = isUnstartable
     ? t('On this branch the workflow does not run by hand. Choose another branch.')
@@ -90,7 +91,7 @@ function CiPage({
       ? undefined
       : data.definitionError
   const isDispatchOpen = dispatchId !== undefined && dispatchId === data.selectedWorkflowId && !isRefused
-  // On a phone only the next page would say why nothing happens.
+  // On a phone, the reason is only visible on the next page, so show it as a toast.
   const tellRefusal = () => {
     if (isCompact) toast.info(selectedWorkflow?.name, { description: t("Can't be run by hand") })
   }
@@ -281,7 +282,7 @@ const LoadError = ({ text }: { text: string | undefined }) =>
     </div>
   ) : null
 
-/** Follows the chosen run, and keeps the last one while its panel closes. */
+/** Returns the selected run, and the previous one while its panel closes. */
 function useLastRun(run: ActionsRun | undefined): ActionsRun | undefined {
   const [last, setLast] = useState(run)
   if (run && run !== last) setLast(run)

@@ -7,7 +7,7 @@ import type { GitHubActionsData } from './useGitHubActionsData.ts'
 
 type Props = { data: Pick<GitHubActionsData, 'loadingWorkflows' | 'loadError' | 'refresh'> }
 
-/** Why there is no workflow to choose: they are still read, couldn't be read, or the project has none. */
+/** Says why there is no workflow to select: they are loading, failed to load, or the project has none. */
 export function NoWorkflows({ data: { loadingWorkflows, loadError, refresh } }: Props) {
   if (loadingWorkflows) return <CenteredLoader />
   if (!loadError) {

@@ -24,13 +24,13 @@ type Props = {
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
   isDefinitionLoading: boolean
-  /** The chosen branch can't say what the workflow asks for. Another one may. */
+  /** Why the workflow's inputs can't be read from the selected branch. Another branch may work. */
   failure: { ref: string; error: string } | undefined
   isPending: boolean
-  /** Null for none: the page opens the dialog by itself. */
+  /** Null if the page opens the dialog itself. */
   trigger?: ReactElement | null
   onRefChange: (ref: string) => void
-  /** False keeps the dialog open, with all that was typed. */
+  /** Return false to keep the dialog open with everything that was typed. */
   onRun: (ref: string, inputs: Record<string, string>) => Promise<boolean>
 }
 
@@ -51,7 +51,7 @@ const startForm = (
   missing: [],
 })
 
-/** Starts a workflow by hand: on which branch, and with which inputs. */
+/** Starts a workflow manually, with a branch and inputs. */
 export function WorkflowDispatchDialog(props: Props) {
   const { workflow, definition, isOpen, onOpenChange, isPending, failure } = props
   const { mobile } = useResponsiveMenuMode()
@@ -60,13 +60,15 @@ export function WorkflowDispatchDialog(props: Props) {
     return startForm(definition, typed?.workflowId === workflow.id ? typed : undefined)
   }
   const [kept, setKept] = useState(start)
-  // Each branch has inputs of its own, so what was typed for another is worth nothing. The same may be read again.
+  // Each branch has its own inputs, so start with an empty form for another one. Keep the form if a reload
+  // returns the same inputs.
   const form = isSameData(kept.definition, definition) ? kept : start()
   const isEdited = definition && isOpen && !isSameData(form.values, defaultInputValues(definition))
   const stored = typedDispatch.read(props.projectId)
-  // Until the form for it is there.
+  // Keep the stored inputs until their form is shown.
   const isStillToCome = !isOpen || stored?.workflowId !== workflow.id || stored.ref !== definition?.ref
-  // Nor once it is sent: a page that is loaded anew would offer to run the same again.
+  // Also don't keep inputs that were sent: after a reload, the page would offer to run the same workflow
+  // again.
   typedDispatch.useKept(
     props.projectId,
     isEdited && !isPending

@@ -15,14 +15,14 @@ import type { GitHubActionsData } from './useGitHubActionsData.ts'
 
 type Props = {
   data: GitHubActionsData
-  /** The button and the form that start the workflow, where it can be started. */
+  /** The button and the form that start the workflow, if it can be started. */
   dispatch: ReactNode
-  /** Why nothing can be started, stopped or deleted. */
+  /** Why this device may not start, cancel or delete runs. Undefined if it may. */
   watchingReason: string | undefined
   onSelectRun: (runId: number) => void
 }
 
-/** The chosen workflow with its runs, or why there is none. */
+/** The selected workflow with its runs, or the reason why there is none. */
 export function WorkflowRuns(props: Props) {
   const { data } = props
   const { activeProjects, selectedWorkflow, workflows, loadError } = data

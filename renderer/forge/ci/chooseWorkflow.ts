@@ -2,7 +2,7 @@ import type { ActionsWorkflow } from '../../contracts/records/git/actionsRun.ts'
 
 const byName = (a: ActionsWorkflow, b: ActionsWorkflow) => a.name.localeCompare(b.name)
 
-/** The one to begin with: the first of those that the user pinned, else the forge's first. */
+/** Returns the workflow to select at first: the first pinned one by name, otherwise the forge's first. */
 export function chooseWorkflow(
   workflows: readonly ActionsWorkflow[],
   pinned: readonly number[],

@@ -6,7 +6,10 @@ import type {
 import type { ForgeAccount } from '../../contracts/records/projects/project.ts'
 import { createSharedAnswers } from '../../frame/util/sharedAnswers.ts'
 
-/* What the window has read of CI. Coming back to a project or a workflow shows it at once, while it is read anew. */
+/*
+ * Caches for CI data of this window. A project or a workflow that was open before is shown immediately, while
+ * it is read again.
+ */
 
 const MINUTE = 60_000
 
@@ -19,5 +22,5 @@ export const ciCaches = {
 export const accountKey = ({ host, login }: ForgeAccount): string =>
   `${encodeURIComponent(host)}:${encodeURIComponent(login)}`
 
-/** Tells apart what was read, whoever asks. The parts come from the coarsest to the finest. */
+/** Builds a cache key. The parts go from the most general to the most specific. */
 export const ciKey = (...parts: readonly (string | number)[]): string => parts.join('\0')

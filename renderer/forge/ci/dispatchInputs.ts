@@ -1,6 +1,6 @@
 import type { ActionsWorkflowDefinition } from '../../contracts/records/git/actionsRun.ts'
 
-/* The form of a workflow's inputs, without the form. */
+/* The values behind the form of a workflow's inputs. */
 
 export type DispatchValues = Readonly<Record<string, string | boolean>>
 
@@ -15,7 +15,10 @@ export function defaultInputValues({ inputs }: ActionsWorkflowDefinition): Dispa
   )
 }
 
-/** What is sent, and which required inputs are still empty. An empty optional one is left to the workflow. */
+/**
+ * Returns the inputs to send, and the names of required ones that are empty. Empty optional ones aren't sent,
+ * so that the workflow uses its own default.
+ */
 export function readDispatchInputs({ inputs }: ActionsWorkflowDefinition, values: DispatchValues) {
   const sent: Record<string, string> = {}
   const missing: string[] = []

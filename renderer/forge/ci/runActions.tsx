@@ -6,15 +6,15 @@ import type { ActionMenuItem } from '../pull-requests/parts/ResponsiveActionMenu
 import { isRunCompleted, isRunFailed } from './runState.ts'
 
 export type RunHandlers = {
-  /** On a device that may only watch. */
+  /** Whether this device may only watch. */
   isReadOnly: boolean
   onRerun: (run: ActionsRun, failedOnly: boolean) => unknown
   onCancel: (run: ActionsRun) => unknown
-  /** Asks first. */
+  /** Asks for confirmation first. */
   onDelete: (run: ActionsRun) => void
 }
 
-/** What can be done with a run, for its menus. */
+/** The menu items for a run. */
 export function runMenuItems(
   run: ActionsRun,
   { isReadOnly, onRerun, onCancel, onDelete }: RunHandlers,

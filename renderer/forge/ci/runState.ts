@@ -2,7 +2,7 @@ import { FAILED_CHECK_CONCLUSIONS } from '../../contracts/records/git/pullReques
 import type { ActionsRun } from '../../contracts/records/git/actionsRun.ts'
 import { msg, t } from '../../frame/text/t.ts'
 
-/* What the forge's words for a run, a job or a step mean. It writes them in either case. */
+/* Interprets the states that the forge returns for runs, jobs and steps. They come in upper or lower case. */
 
 export type Outcome = { status: string; conclusion: string }
 export type OutcomeTone = 'success' | 'danger' | 'accent' | 'warning' | 'muted'
@@ -15,7 +15,7 @@ const MUTED_CONCLUSIONS = new Set(['CANCELLED', 'SKIPPED', 'NEUTRAL'])
 export function outcomeTone({ status, conclusion }: Outcome): OutcomeTone {
   const ending = conclusion.toUpperCase()
   if (ending === 'SUCCESS') return 'success'
-  // Where checks are summed up, a cancelled one counts as failed.
+  // Checked first: a cancelled run is muted here, although it counts as failed in a summary of checks.
   if (MUTED_CONCLUSIONS.has(ending)) return 'muted'
   if (FAILED_CHECK_CONCLUSIONS.has(ending)) return 'danger'
   return status.toLowerCase() === 'in_progress' ? 'accent' : 'warning'

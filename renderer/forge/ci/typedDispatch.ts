@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { flag, lazy, text } from '../../contracts/kit.ts'
 import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
 
-/** What a workflow is to be started with, by project. */
+/** The typed inputs for starting a workflow, stored by project. */
 export const typedDispatch = createTypedForm(
   'dispatch',
   lazy(() =>

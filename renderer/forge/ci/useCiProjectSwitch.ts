@@ -8,7 +8,10 @@ import { useProjectMachineResolver } from '../../projects/machines/useProjectMac
 
 export type CiProjectSwitch = ReturnType<typeof useCiProjectSwitch>
 
-/** The projects whose runs can be shown, each once, and the machines that the shown one lives on. */
+/**
+ * The projects whose runs can be shown, with copies on several machines as one entry, and the machines of the
+ * selected one.
+ */
 export function useCiProjectSwitch(
   activeProjects: readonly Project[],
   selectedProject: Project,
@@ -30,11 +33,11 @@ export function useCiProjectSwitch(
     currentEntry,
     machines,
     machineFor,
-    /** Somewhere in the list it matters on which machine a project is. */
+    /** Whether any entry in the list needs to show its machine. */
     showMachineSlot: entries.some(
       ({ members }) => members.length > 1 || members.some((one) => machineFor(one).machine.kind !== 'local'),
     ),
-    /** Stands for the entry with its icon and name. */
+    /** The project whose icon and name represent the entry. */
     entryProject: ({ members }: ProjectGroupBucket) => members.find(isSelected) ?? members[0],
     selectProject(entryId: string): void {
       const entry = entries.find(({ id }) => id === entryId)

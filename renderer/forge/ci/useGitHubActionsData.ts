@@ -19,22 +19,25 @@ import { accountKey, ciCaches, ciKey } from './ciCaches.ts'
 import { isRunCompleted } from './runState.ts'
 
 const RUNS_AT_FIRST = 50
-/** What the forge lets anybody list. */
+/** The most runs that the forge returns for a list. */
 const MOST_RUNS = 1000
 const POLL_MS = 5000
 const START_POLL_MS = 2000
 const MAX_START_WAIT_MS = 30_000
-/** The forge's clock may be behind this one. */
+/** The forge's clock may be behind the local one. */
 const CLOCK_TOLERANCE_MS = 5000
 
 export type GitHubActionsData = ReturnType<typeof useGitHubActionsData>
 
-/** What the user chose and what is under way, in one scope: a target of the page and the account it is read with. */
+/**
+ * The user's choices and running actions. They belong to one scope: the page's target and the account that
+ * reads it.
+ */
 type Choices = {
   scope: string
   workflowId?: number | undefined
   runId?: number | undefined
-  /** How far back the user went in a workflow's runs. */
+  /** How many runs to list, once the user has asked for older ones. */
   more?: { workflowId: number; limit: number } | undefined
   ref?: string | undefined
   doomedRun?: ActionsRun | undefined
@@ -43,17 +46,19 @@ type Choices = {
   started?: Started | undefined
 }
 
-/** A start that the forge took and shows only some moments later: of a workflow, or of a run that ran before. */
+/**
+ * A start that the forge has accepted but doesn't list yet. `again` is the run that was restarted, if any.
+ */
 type Started = { at: number; again?: ActionsRun }
 
 const NOT_PINNED: readonly number[] = []
 
-/** The workflows and runs of one project, and what can be done with them. */
+/** The workflows and runs of one project, with their actions. */
 export function useGitHubActionsData(target: { projectId?: string | undefined; runId?: number | undefined }) {
   const isInWorkspace = useActiveWorkspaceProjectFilter()
   const activeProjects = useAppStore(
     useShallow(({ projects }) =>
-      // A link may lead to a run of a project that the active workspace leaves out.
+      // Include the project that a link leads to, even if the active workspace hides it.
       projects.filter(
         (one) => !one.disabled && !isHomeProject(one) && (isInWorkspace(one) || one.id === target.projectId),
       ),
@@ -71,7 +76,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const choices = kept?.scope === scope ? kept : initial
   const choose = (change: Partial<Choices>) =>
     setKept((before) => ({ ...(before?.scope === scope ? before : initial), ...change }))
-  /** For what comes later, when the page may show something else. */
+  /** Like `choose`, but for late results: a no-op if the page shows another scope by then. */
   const amend = (change: Partial<Choices>) =>
     setKept((before) => (before?.scope === scope ? { ...before, ...change } : before))
   const reload = (...names: (keyof typeof versions)[]) =>
@@ -80,11 +85,12 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       ...Object.fromEntries(names.map((name) => [name, before[name] + 1])),
     }))
 
-  // Which account answers is only known of a project that names one, so only then can an old answer be shown.
+  // Cache only if the project names its account. Otherwise the answer may come from another account each
+  // time.
   const cacheOf = <Name extends keyof typeof ciCaches>(name: Name) => (account ? ciCaches[name] : undefined)
   const projectKey = project && ciKey(project.id, account ? accountKey(account) : '')
   const inProject = () => projectPayload(project!)
-  // What could not be read while the host was away is read once it is back.
+  // Read again after a reconnect, because reads fail while the host is away.
   const connection = useOnlineGeneration(project?.remoteServerId)
   const versionOf = (name: keyof typeof versions) => `${versions[name]} ${connection}`
 
@@ -117,7 +123,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const listed = workflows.value ?? []
   const isListed = (id: number | undefined) => listed.some((one) => one.id === id)
   const picked = workflows.isLoading || isListed(choices.workflowId) ? choices.workflowId : undefined
-  // Whoever comes for a run sees it among its like; until it is known, nothing else is worth reading.
+  // A link to a run shows it in the list of its workflow. Until that workflow is known, don't load another
+  // one.
   const isFindingRun = runId !== undefined && picked === undefined && run.isLoading && !run.value
   const workflowId = isFindingRun
     ? undefined
@@ -153,7 +160,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     if (started && Date.now() - started.at >= MAX_START_WAIT_MS) choose({ started: undefined })
     reload('runs', 'run')
   })
-  // Counted from the last answer: a slow forge would else be asked anew before it could answer.
+  // Wait for the last answer before starting the timer. Otherwise a slow forge would get a new request before
+  // it has answered.
   const isSettled = workflowKey !== undefined && !runs.isLoading && !run.isLoading
   useEffect(() => {
     if (!isSettled || !(isUnfinished || isAwaited)) return undefined
@@ -161,7 +169,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     return () => clearTimeout(timer)
   }, [isSettled, isUnfinished, isAwaited, workflowKey, versions])
 
-  /** One at a time, whichever run it is for. */
+  /** Runs one action at a time, for all runs together. */
   async function act(one: ActionsRun, work: () => Promise<unknown>, done: string): Promise<boolean> {
     if (!project || choices.pendingRunId !== undefined) return false
     choose({ pendingRunId: one.id })
@@ -183,7 +191,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     try {
       await callHost('ghDispatchWorkflow', { ...inProject(), workflowId, ref: onRef, inputs })
     } catch (error) {
-      // It may have started all the same. Whoever would try again should see it first.
+      // The workflow may have started anyway. Show its run before the user tries again.
       if (isOutcomeUncertainError(error)) {
         amend({ started: { at: Date.now() } })
         reload('runs')
@@ -219,7 +227,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     const request = { ...inProject(), runId: doomed.id }
     if (!(await act(doomed, () => callHost('ghDeleteWorkflowRun', request), t('Run deleted')))) return
     runs.change((held) => held.filter(({ id }) => id !== doomed.id))
-    // A list that was asked for before this may still bring it back.
+    // A list that was requested before the deletion may still contain the run.
     setDeleted((before) => [...before, doomed.id])
     amend({ doomedRun: undefined, ...(runId === doomed.id && { runId: undefined, workflowId }) })
   }
@@ -241,11 +249,11 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     selectedWorkflowId: workflowId,
     definition: definition.value,
     loadingDefinition: definition.isLoading,
-    /** Of the branch that the user chose for the next run. */
+    /** The error for the branch that the user selected for the next run. */
     definitionError: definition.value ? undefined : textOf(definition.error),
     definitionRef: ref,
     runs: shownRuns,
-    /** Not before the first answer, nor when there was none: an empty list then says nothing. */
+    /** False before the first successful answer: an empty list doesn't mean that there are no runs. */
     areRunsKnown: runs.value !== undefined,
     loadingRuns: runs.isLoading,
     showOlderRuns:
@@ -255,7 +263,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     selectedRun,
     selectedRunId: runId,
     loadingRun: run.isLoading,
-    /** The list tells of the run, but not of its jobs. */
+    /** Why the jobs of the run are unknown. The list only has the run itself. */
     runError: run.value ? undefined : textOf(run.error),
     isFindingRun,
     pendingRunId: choices.pendingRunId,
@@ -264,20 +272,22 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
 
     selectWorkflow: (id: number) =>
       choose({ workflowId: id, runId: undefined, ref: id === workflowId ? ref : undefined }),
-    /** The list around a run stays when that is closed. */
+    /** Keeps the workflow, so that its list stays when the run is closed. */
     selectRun: (id: number | undefined) => choose({ runId: id, workflowId }),
-    /** The choice to begin with looks at the pins, and must not jump when they change. */
+    /**
+     * Selects the current workflow explicitly: the default depends on the pins, and would change with them.
+     */
     togglePin(id: number): void {
       if (!project) return
       choose({ workflowId })
       togglePinned(project.id, id)
     },
-    /** Without one, that of the default branch. */
+    /** Undefined selects the default branch. */
     selectDefinitionRef(next: string | undefined): void {
       if (next !== ref && definition.value?.ref !== next) choose({ ref: next })
     },
     refresh: () => reload('workflows', 'runs', 'run'),
-    /** With what failed around them: its error stands above the runs. */
+    /** Also retries what failed besides the runs, because those errors are shown above them. */
     refreshRuns: () => (workflows.error || definition.error ? reload('workflows', 'runs') : reload('runs')),
     refreshRun: () => reload('run'),
     dispatchWorkflow,

@@ -4,23 +4,23 @@ import type { PrSource, PrSummary } from '../../../contracts/records/git/pullReq
 export type PrHead = Partial<
   Pick<PrSummary, 'headSha' | 'isCrossRepository' | 'headRemote' | 'viewerDidAuthor'>
 > & {
-  /** As its forge calls it. */
+  /** The branch's name on its forge. */
   headBranch: string | undefined
   source?: Pick<PrSource, 'remote'> | undefined
 }
 
-/** Older hosts don't tell of a worktree what its branch follows. */
+/** Older hosts don't report the upstream of a worktree's branch. */
 type Checkout = { branch: string; commit: string | undefined; tracking?: string | undefined }
 
-/** No remote of the repository has its branch. */
+/** Whether the branch is in a repository that isn't configured as a remote. */
 export const isStrangers = ({
   isCrossRepository,
   headRemote,
 }: Pick<PrHead, 'isCrossRepository' | 'headRemote'>) => isCrossRepository && !headRemote
 
 /**
- * Whether a checkout has the pull request's branch, also where that has another name here. One of the user's own may only be
- * called like somebody else's.
+ * Whether a checkout has the pull request's branch, even under another local name. A branch with the same
+ * name may still be a different one.
  */
 export function isCheckedOut(
   { branch, commit, tracking }: Checkout,
@@ -30,7 +30,7 @@ export function isCheckedOut(
   const { headBranch, headSha, headRemote, viewerDidAuthor, source } = head
   if (branch === '' || !headBranch) return false
   if (branch !== headBranch) {
-    // One that was begun at the remote's main goes on following that, and isn't main.
+    // A branch that was created from the remote's main branch keeps tracking it, but isn't that branch.
     const isOther = !list || list.branches.some(({ name, isRemote }) => !isRemote && name === headBranch)
     return (
       !isOther &&
@@ -41,7 +41,7 @@ export function isCheckedOut(
   if (commit && commit === headSha) return true
   if (isStrangers(head)) return false
   if (tracking === undefined) return true
-  // Agents push without setting what the branch follows.
+  // Agents push without setting an upstream.
   if (!tracking.endsWith(`/${branch}`)) return viewerDidAuthor !== false
   return !headRemote || tracking === `${headRemote}/${branch}`
 }

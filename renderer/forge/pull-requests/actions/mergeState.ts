@@ -17,31 +17,37 @@ import {
 } from '../../../state/git/pullRequests/badgeState.ts'
 import { checksOfHead, combineChecksStatus } from '../../../state/git/pullRequests/ciChecks.ts'
 
-/** Everything that the controls for merging need to know. */
+/** What the merge controls need to know about a pull request. */
 export type PrMergeStateSummary = {
-  /** `draft`, `open`, `merged` or `closed`; absent without a pull request. */
+  /** `draft`, `open`, `merged` or `closed`. Undefined without a pull request. */
   state: string | undefined
   capabilities: PrCapabilities | undefined
   mergeMethods: readonly PrMergeMethod[]
   preferredMethod: PrMergeMethod
   combinedChecksStatus: string | undefined
-  /** The forge's own words. */
+  /** This and the next two are the forge's own values. */
   mergeStateStatus: string | undefined
   mergeable: string | undefined
   reviewDecision: string | undefined
-  /** The class of the colour that goes with the label. */
+  /** The CSS class with the colour of the label. */
   tone: string
   statusLabel: string | undefined
   isPendingChecksBlock: boolean
   isAwaitingReview: boolean
-  /** It will pass without anybody changing the code. */
+  /** Whether the block will end without a change to the code. */
   isSoftBlock: boolean
   isBlocked: boolean
   blockReason: string | undefined
-  /** An administrator may merge all the same; anybody, when only checks failed that the forge doesn't insist on. */
+  /**
+   * Whether the user may merge despite the block. That takes an administrator, unless only optional checks
+   * have failed.
+   */
   canBypass: boolean
   bypassLabel: string
-  /** Only then is the forge asked for an administrator's merge, which passes its queue and whatever else begins to block. */
+  /**
+   * Whether to request an administrator's merge, which skips the merge queue and any other rule. Avoid it
+   * where it isn't needed.
+   */
   needsAdmin: boolean
   isBehind: boolean
 }
@@ -54,7 +60,10 @@ const REASONS: Record<string, Message> = {
   [IN_MERGE_QUEUE]: msg('The forge merges it when its turn comes.'),
   HAS_HOOKS: msg('The repository runs checks of its own before it accepts a merge.'),
 }
-/** With hooks of its own the forge takes any merge, and then asks them: nobody could merge if they counted as a block. */
+/**
+ * States that don't block a merge. With `HAS_HOOKS`, the forge accepts any merge and runs its hooks
+ * afterwards, so as a block it would prevent every merge.
+ */
 const FREE = new Set(['CLEAN', 'DRAFT', 'UNKNOWN', 'HAS_HOOKS'])
 
 export function summarizeMergeState(
@@ -102,7 +111,7 @@ export function summarizeMergeState(
   }
 }
 
-/** The CI run that a check's address leads to. */
+/** Returns the id of the CI run that a check links to. */
 export function parseActionsRunId(address: string): number | null {
   const [, digits] = /\/actions\/runs\/(\d+)(?:\/|$)/.exec(parseUrl(address)?.pathname ?? '') ?? []
   const id = Number(digits)

@@ -1,7 +1,10 @@
 import { useState } from 'react'
 import type { PrMergeStateSummary } from './mergeState.ts'
 
-/** The user's leave to merge all the same. It holds for what it was given for: a rule may begin to block meanwhile. */
+/**
+ * The user's permission to merge despite a block. It is only valid for the rule that it was given for, since
+ * another one may start to block.
+ */
 export function useMergeBypass({
   bypassLabel,
   needsAdmin,

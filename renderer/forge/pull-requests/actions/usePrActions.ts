@@ -27,28 +27,34 @@ export type PrPendingAction = 'merge' | 'close' | 'ready' | 'reopen' | 'draft' |
 
 type Options = {
   projectLocation: ProjectLocation
-  /** Where the branch is checked out, if not in the project's folder: pulled after the forge has updated the branch. */
+  /**
+   * Where the branch is checked out, if not in the project's folder. Pulled after the forge has updated the
+   * branch.
+   */
   localSyncLocation?: ProjectLocation | undefined
-  /** The lock of that folder (`useGitReviewActionStore`). */
+  /** The key of that folder's lock in `useGitReviewActionStore`. */
   checkoutKey: string
   skipLocalSync?: boolean | undefined
-  /** Of the pull request in the git status store. */
+  /** The pull request's key in the git status store. */
   prKey?: string | undefined
-  /** Only a refresh needs it. */
+  /** Only needed to refresh. */
   branch?: string | undefined
   projectId?: string | undefined
-  /** What is shown of the pull request is old. */
+  /** Called when the displayed data is outdated. */
   onRefresh: () => void
 }
 
 export type PrActions = ReturnType<typeof usePrActions>
 
-/** For the advice to reload a page that reloads itself. */
+/** For errors that ask the user to reload, while the page already reloads itself. */
 export const RELOADED_TIMEOUT_MS = 10_000
 
 const store = useGitStatusStore.getState
 
-/** Everything that changes a pull request. What is shown changes once the forge has confirmed it. */
+/**
+ * All actions that change a pull request. The displayed state changes once the forge has confirmed the
+ * change.
+ */
 export function usePrActions(options: Options) {
   const { projectLocation, checkoutKey, prKey, branch, projectId, onRefresh } = options
   const [pendingAction, setPendingAction] = useState<PrPendingAction | null>(null)
@@ -61,12 +67,15 @@ export function usePrActions(options: Options) {
     if (prKey === undefined) return
     const { prData, prDetails, setPrDataBatch } = store()
     const head = (projectId && prDetails[prDetailsKey(projectId, summary.number)]?.headBranch) || branch
-    // The list of all pull requests doesn't look under a worktree's key, nor do threads under one of the list.
+    // The list of pull requests and the threads store the same one under different keys, so update all of
+    // them.
     const keys = Object.keys(prData).filter((key) => prData[key]?.url === summary.url)
     if (projectId && head) keys.push(listedPrKey(projectId, head, summary.number))
     setPrDataBatch(Object.fromEntries([...keys, prKey].map((key) => [key, summary])))
   }
-  /** A poll may have brought news of the pull request meanwhile; only another one makes an answer worthless. */
+  /**
+   * Compares only number and source: a poll may have updated the pull request, but the answer is still valid.
+   */
   const isSamePr = (pr: PrSummary) => {
     const now = current()
     return now?.number === pr.number && prSourceKey(now.source) === prSourceKey(pr.source)
@@ -78,7 +87,10 @@ export function usePrActions(options: Options) {
     if (details) store().setPrDetails(key, details)
   }
 
-  /** Does nothing without a pull request, and says what went wrong as long as it is still the one on screen. */
+  /**
+   * Runs an action on the pull request, if there is one. Shows an error only while the same pull request is
+   * still displayed.
+   */
   async function run<Result>(
     action: PrPendingAction,
     work: (pr: PrSummary, on: { projectLocation: ProjectLocation; prNumber: number }) => Promise<Result>,
@@ -93,7 +105,7 @@ export function usePrActions(options: Options) {
     } catch (error) {
       if (!isSamePr(pr)) return undefined
       handleError(error)
-      // It may have been done all the same.
+      // The action may have succeeded anyway.
       if (isOutcomeUncertainError(error)) onRefresh()
       return undefined
     } finally {
@@ -101,7 +113,7 @@ export function usePrActions(options: Options) {
     }
   }
 
-  /** `seenHead`: what the user agreed to, if they were asked something since. */
+  /** `seenHead` is the commit that the user agreed to merge, in case a question was shown in between. */
   async function handleMergePr(method: PrMergeMethod, admin = false, seenHead?: string): Promise<void> {
     if (current()) useSharedSettingsStore.getState().setPrMergeMethod(method)
     const merge = run(
@@ -110,7 +122,7 @@ export function usePrActions(options: Options) {
         const api = pullRequestApi(pr.source)
         await api.merge({ ...on, method, admin }, (seenHead ?? pr.headSha) || undefined)
         if (!isSamePr(pr)) return
-        // Of one with a source nobody knows yet whether it is merged: it may have to wait in the forge's queue.
+        // With a source, read the state again: the forge may have put the pull request into a merge queue.
         const read = pr.source && (await api.details(on).catch(() => undefined))
         if (!isSamePr(pr)) return
         const merged = read?.pr ?? (pr.source ? pr : { ...pr, state: 'merged' })
@@ -128,11 +140,12 @@ export function usePrActions(options: Options) {
   function tellRefusedMerge(error: unknown, method: PrMergeMethod, admin: boolean): void {
     const text = translateErrorMessage(error)
     const pr = current()
-    // Another method, or the newest commit, may be what it takes.
+    // Ignore method and commit, so that a successful merge withdraws the error even if one of them has
+    // changed.
     const identify: FailureOptions['identify'] = ([payload]) =>
       isRecord(payload) && [payload.projectLocation, payload.prNumber]
     if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') {
-      // Until the new commits are shown, every further try would be refused, too. Then the advice is out of date.
+      // Retries would fail until the new commits are shown. After that, the advice to reload is outdated.
       onRefresh()
       return showFailure(error, { identify, timeout: RELOADED_TIMEOUT_MS })
     }
@@ -150,7 +163,7 @@ export function usePrActions(options: Options) {
     })
   }
 
-  /** The simple changes: ask the forge, then show the new state. */
+  /** For simple changes: sends the request to the forge, then shows the new state. */
   async function change(
     action: PrPendingAction,
     ask: (pr: PrSummary, on: { projectLocation: ProjectLocation; prNumber: number }) => Promise<unknown>,
@@ -166,7 +179,9 @@ export function usePrActions(options: Options) {
 
   type Edit = { title?: string; body?: string; expectedBody?: string }
 
-  /** Resolves to whether it was changed. Never overwrites a description that somebody else has changed. */
+  /**
+   * Returns whether the pull request was changed. Never overwrites a description that was changed elsewhere.
+   */
   async function handleEditPr({ title, body, expectedBody }: Edit): Promise<boolean> {
     const newTitle = title?.trim()
     if (newTitle === '' || (newTitle === undefined && body === undefined)) return false
@@ -206,13 +221,16 @@ export function usePrActions(options: Options) {
 
   const folder = options.localSyncLocation ?? projectLocation
 
-  /** Nothing where another branch is checked out: the folder may have moved on, or a fork's main is meant. */
+  /**
+   * Returns the checkout's status, or undefined if it has another branch: the user may have switched it, or
+   * the pull request comes from a fork whose branch has the same name.
+   */
   async function readCheckout(pr: PrSummary) {
     if (isStrangers(pr)) return undefined
     const headBranch =
       (projectId && store().prDetails[prDetailsKey(projectId, pr.number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
-    // The host has found the pull request for that branch, and knows what was pushed from there.
+    // If the host found the pull request through this checkout's branch, that branch belongs to it.
     const ofCheckout = [checkoutKey, mainBranchPrKey(checkoutKey), branchPrKey(checkoutKey, status.branch)]
     const foundFor = branch ?? (prKey && ofCheckout.includes(prKey) ? headBranch : undefined)
     if (foundFor && status.branch === foundFor) return status
@@ -221,7 +239,7 @@ export function usePrActions(options: Options) {
     return isCheckedOut(checkout, { ...pr, headBranch }, branches) ? status : undefined
   }
 
-  /** What the user has here and a merge on the forge would not take. */
+  /** Returns what the checkout has that a merge on the forge would leave out. */
   async function findLeftOut(): Promise<'commits' | 'edits' | undefined> {
     const pr = current()
     const checkout = pr && (await readCheckout(pr).catch(() => undefined))
@@ -275,5 +293,5 @@ export function usePrActions(options: Options) {
   }
 }
 
-/** What a forge says when only its rules are in the way. */
+/** Matches a forge's errors when only its rules block the merge. */
 const ADMIN_MERGE_RETRY_PATTERN = /--admin|base branch policy|not mergeable/i

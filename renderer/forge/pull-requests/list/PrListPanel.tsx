@@ -27,10 +27,10 @@ import type { PrListController } from './usePullRequestListController.ts'
 
 type Props = {
   controller: PrListController
-  /** Of the pull request that is open. */
+  /** The key of the open pull request. */
   selectedKey?: string | undefined
   onOpen: (entry: PrListEntry) => void
-  /** A phone's page chooses its machine here. */
+  /** Adds a machine menu, for the page of a phone. */
   machine?: { id: string; onChange: (id: string) => void }
 }
 
@@ -43,7 +43,7 @@ export const PR_GROUPS = Object.keys(PR_GROUP_TITLES) as (keyof PrListGroups)[]
 
 const ONLY_NEWEST = msg('Only the most recently updated pull requests of each project are listed.')
 
-/** All pull requests of the workspace's projects: search, filters, and three groups. */
+/** The pull requests of all projects in the workspace, with search, filters and three groups. */
 export function PrListPanel({ controller, selectedKey, onOpen, machine }: Props) {
   const isCompact = useCompactLayout()
   const isOnline = useReviewHostOnline()
@@ -192,7 +192,7 @@ function NothingListed({
   )
 }
 
-/** One for all projects with the same trouble: somebody who is signed out has it with each. */
+/** Combines the projects with the same error: a user who is signed out gets it for each of them. */
 function PrListFailureCard({ projects, message }: { projects: readonly string[]; message: string }) {
   return (
     <div role="alert" className="mb-2 rounded-md bg-danger-soft px-3 py-2 text-xs wrap-anywhere">

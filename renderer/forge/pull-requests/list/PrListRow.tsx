@@ -9,14 +9,14 @@ import type { PrListEntry } from './filterPullRequests.ts'
 type Props = {
   entry: PrListEntry
   selected: boolean
-  /** Only worth its room where there are several. */
+  /** Whether the list has pull requests of several repositories. */
   showRepository: boolean
   onOpen: (entry: PrListEntry) => void
 }
 
 export function PrListRow({ entry, selected, showRepository, onOpen }: Props) {
   const { pr, author, repository, labels = [], reviewRequested, additions, deletions } = entry.summary
-  // Muted text is too faint on the colour of the open one.
+  // Muted text has too little contrast on a selected row.
   const quiet = selected ? 'text-foreground/80' : 'text-muted'
   return (
     <Tooltip content={`#${pr.number} ${pr.title}`} placement="right" delay={500}>
@@ -33,7 +33,7 @@ export function PrListRow({ entry, selected, showRepository, onOpen }: Props) {
             <RelativeTime iso={pr.updatedAt} className={`shrink-0 text-xs ${quiet}`} />
           </span>
           <span className={`flex min-w-0 flex-wrap items-center gap-x-1.5 text-xs ${quiet}`}>
-            {/* In a narrow list what was changed goes to a line of its own, or nothing would be left of the names. */}
+            {/* In a narrow list, the change counts wrap onto their own line, to leave room for the names. */}
             <span className="flex min-w-0 grow basis-36 items-center gap-1.5">
               {author && (
                 <>

@@ -4,7 +4,7 @@ import { usePullRequestListController } from './usePullRequestListController.ts'
 
 type Props = { desktopId?: string; onDesktopChange?: (desktopId: string) => void }
 
-/** A phone's page: the pull requests of one machine. */
+/** The page of a phone with the pull requests of one machine. */
 export function PullRequestsView({ desktopId, onDesktopChange }: Props) {
   const controller = usePullRequestListController(desktopId)
   return (

@@ -23,7 +23,7 @@ export type PrListFilters = {
   draft: 'all' | 'only' | 'hide'
   review: 'all' | 'approved' | 'changes' | 'required' | 'none'
   checks: 'all' | 'passing' | 'failing' | 'pending'
-  /** Any of these is enough. */
+  /** Matches pull requests with any of these labels. */
   labels: ReadonlySet<string>
 }
 
@@ -45,14 +45,17 @@ export function countActiveFilters(filters: PrListFilters): number {
 export const filterBadgeCount = (state: PrListState, filters: PrListFilters): number =>
   countActiveFilters(filters) + (state === 'open' ? 0 : 1)
 
-/** Names a row. One pull request reached through two projects has one key, if its source is known. */
+/**
+ * Returns the key of a row. A pull request that is reached through two projects has one key, if its source is
+ * known.
+ */
 export const prListKey = (source: PrSource | undefined, projectId: string, prNumber: number): string =>
   `${prSourceKey(source) ?? `project:${projectId}`}#${prNumber}`
 
 export const prListEntryKey = ({ project, summary: { pr } }: PrListEntry): string =>
   prListKey(pr.source, project.id, pr.number)
 
-/** The account through which a pull request was read. */
+/** Returns the key of the account that read the pull request. */
 export function prListAccountKey({ pr }: PrListSummary, viewerLogin: string | undefined): string | undefined {
   const { account } = pr.source ?? {}
   return account ? JSON.stringify([account.forge, account.host, account.login]) : viewerLogin
@@ -89,7 +92,7 @@ export function filterAndSortPullRequests(
 
 const isDraft = (pr: PrSummary) => pullRequestDisplayState(pr) === 'draft'
 
-/** Understands an address, `label:`, `author:` and `is:draft`; everything else has to stand somewhere in the row. */
+/** Parses a search: a URL, `label:`, `author:` and `is:draft`. All other words must appear in the row. */
 export function parsePullRequestQuery(query: string): (entry: PrListEntry) => boolean {
   const address = normalizePullRequestUrl(query.trim())
   if (address) return ({ summary }) => normalizePullRequestUrl(summary.pr.url) === address
@@ -148,7 +151,7 @@ export const comparePullRequests =
     a.summary.repository.localeCompare(b.summary.repository) ||
     b.summary.pr.number - a.summary.pr.number
 
-/** How little is missing until the merge; the least first. */
+/** Ranks a pull request by how much is missing until it can be merged, with the least first. */
 export function pullRequestReadinessRank(pr: PrSummary): number {
   const { mergeable, mergeStateStatus, checksStatus, reviewDecision } = pr
   if (pr.state === 'merged' || pr.state === 'closed') return 6
@@ -172,7 +175,7 @@ export function groupPullRequests(entries: readonly PrListEntry[]): PrListGroups
 
 export type PrLabelFacet = PrLabel & { count: number }
 
-/** The most used first. */
+/** Sorted by how often they are used. */
 export function collectPullRequestLabels(entries: readonly PrListEntry[]): PrLabelFacet[] {
   const facets = new Map<string, PrLabelFacet>()
   for (const label of entries.flatMap(({ summary }) => summary.labels ?? [])) {
@@ -183,7 +186,7 @@ export function collectPullRequestLabels(entries: readonly PrListEntry[]): PrLab
   return [...facets.values()].toSorted((a, b) => b.count - a.count || a.name.localeCompare(b.name))
 }
 
-/** The one that a number or an address names. */
+/** Finds the pull request by its number or URL. */
 export function findPullRequestForQuery(
   query: string,
   entries: readonly PrListEntry[],
@@ -206,7 +209,7 @@ function normalizePullRequestUrl(text: string): string | undefined {
   return (url.origin + url.pathname.replace(/\/+$/, '')).toLowerCase()
 }
 
-/** A pull request counts once, through a project of this machine if there is one. */
+/** Removes duplicates of a pull request. Prefers the one from a project on this machine. */
 export function dedupePullRequestEntries(
   entries: readonly PrListEntry[],
   projects: readonly Pick<Project, 'id'>[],
@@ -223,7 +226,7 @@ export function dedupePullRequestEntries(
   return [...best.values()]
 }
 
-/** Projects with the same repository show the same pull requests. */
+/** Keeps one project per repository, since all of them have the same pull requests. */
 export function dedupeProjectsByRepository(
   projects: readonly Project[],
   identityOf: (project: Project) => string | null | undefined,

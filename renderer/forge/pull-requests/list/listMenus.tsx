@@ -42,7 +42,7 @@ const CHECKS: Options<PrListFilters['checks']> = {
   pending: msg('Checks running'),
 }
 
-/** One of several, as a section of a menu. */
+/** A menu section in which one option is selected. */
 export function choiceSection<Id extends string>(
   id: string,
   title: string,
@@ -73,7 +73,7 @@ export function filterSections(controller: PrListController): ActionMenuSection[
   const { filterControls: controls, filterCount, clearFilters } = controller
   const { filters, onFiltersChange } = controls
   const change = (fields: Partial<PrListFilters>) => onFiltersChange({ ...filters, ...fields })
-  /** What is hidden is stored, so that a new one shows. */
+  /** The filter stores what is hidden, so that new projects and accounts are visible by default. */
   const shown = (kind: 'hiddenProjectIds' | 'hiddenAccounts', id: string, label: string): ActionMenuItem => ({
     id: `${kind}:${id}`,
     label,
@@ -144,7 +144,7 @@ export const PrListFilterMenu = ({ controller, trigger }: MenuProps) => (
   />
 )
 
-/** What is listed, and how many filters hold. */
+/** The selected state, with the number of active filters. */
 export function filterSummary({ state, filterCount }: PrListController): string {
   const title = t(PR_STATE_TITLES[state])
   if (filterCount === 0) return title

@@ -5,7 +5,7 @@ import { findPrWorktree } from '../overlay/checkout/checkoutAvailability.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import type { PrListEntry } from './filterPullRequests.ts'
 
-/** Shows the pull request in the overlay, with the worktree that has its branch if there is one. */
+/** Opens the pull request in the overlay, together with the worktree of its branch, if there is one. */
 export const openPullRequestFromList = (entry: PrListEntry): void => leavePage(() => show(entry))
 
 function show({ project: { id: projectId }, summary }: PrListEntry): void {

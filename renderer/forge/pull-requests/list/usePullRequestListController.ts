@@ -32,7 +32,7 @@ export type PrListController = {
   clearFilters: () => void
 }
 
-/** The list with all that the user can set about it. Lives as long as the panel that calls it. */
+/** The list with its search settings. They last as long as the component that calls this. */
 export function usePullRequestListController(remoteDesktopId?: string): PrListController {
   const [state, setState] = useState<PrListState>('open')
   const [sort, setSort] = useState<PrListSort>('updated')
@@ -67,7 +67,7 @@ export function usePullRequestListController(remoteDesktopId?: string): PrListCo
   }
 }
 
-/** A key is the login alone where the host told no more. */
+/** Returns a readable label. Older keys are just the login. */
 function accountLabel(key: string): string {
   if (!key.startsWith('[')) return key
   const [, host, login] = JSON.parse(key) as [string, string, string]

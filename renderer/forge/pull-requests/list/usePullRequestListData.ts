@@ -23,10 +23,10 @@ import {
 export type PrListFailure = { project: Project; message: string }
 
 export type PrListData = {
-  /** Those that were asked, in order. */
+  /** The projects that were read, in order. */
   projects: readonly Project[]
   entries: readonly PrListEntry[]
-  /** A project has older ones, which were not read. */
+  /** Whether a project has older pull requests that weren't read. */
   hasMore: boolean
   failures: readonly PrListFailure[]
   loading: boolean
@@ -40,10 +40,10 @@ type Listed = {
   viewerLogin?: string | undefined
 }
 type Answers = {
-  /** Of what the answers are. */
+  /** The projects and the state that the answers belong to. */
   scope: string
   listed: Readonly<Record<string, Listed>>
-  /** The reading that the failures belong to, and how many projects have answered it. */
+  /** The read that the failures belong to. */
   load: string
   failures: readonly { projectId: string; message: string }[]
   isDone: boolean
@@ -51,14 +51,14 @@ type Answers = {
 
 const NOTHING: Answers = { scope: '', listed: {}, load: '', failures: [], isDone: false }
 
-/** The pull requests of all projects, read from each at once. */
+/** The pull requests of all projects, read in parallel. */
 export function usePullRequestListData(remoteDesktopId: string | undefined, state: PrListState): PrListData {
   const projects = useEligibleProjects(remoteDesktopId)
   const isOnline = useReviewHostOnline()
   const [refreshes, setRefreshes] = useState(0)
   const [held, setHeld] = useState(NOTHING)
 
-  // A project's record changes with each prompt, which says nothing about its pull requests.
+  // Use only the fields that matter: the project's record changes with each prompt.
   const scope = JSON.stringify([projects.map(({ id, location }) => [id, location]), state])
   const load = JSON.stringify([scope, refreshes, isOnline])
   const answers = held.scope === scope ? held : NOTHING
@@ -142,7 +142,10 @@ function useEligibleProjects(remoteDesktopId: string | undefined): readonly Proj
   )
 }
 
-/** With what the app has learnt since, such as a merge or a new title from here. What moved on to another state goes. */
+/**
+ * Merges in newer data from the store, such as a merge or a new title from this app. Removes pull requests
+ * that no longer have the listed state.
+ */
 function useUpdated(entries: readonly PrListEntry[], state: PrListState): readonly PrListEntry[] {
   const known = useGitStatusStore(
     useShallow(({ prData }) =>
@@ -161,7 +164,7 @@ function useUpdated(entries: readonly PrListEntry[], state: PrListState): readon
         const later = known[index]
         if (later?.number !== pr.number) return entry
         const isOlder = later.updatedAt < pr.updatedAt
-        // What was closed here may have been reopened elsewhere. Only a merge is for good.
+        // A pull request that was closed here may have been reopened elsewhere. Only a merge is final.
         if (isOlder && later.state !== 'merged') return entry
         const isThere = state === 'all' || (pullRequestIsActive(later.state) ? 'open' : later.state) === state
         if (!isThere) return []

@@ -14,21 +14,21 @@ import { PrStateIcon } from '../parts/PrIcons.tsx'
 
 type Props = { controller: PrListController; selectedKey: string | undefined; onClose: () => void }
 
-/** The list beside an open pull request; folded, a rail with one icon for each. */
+/** The list beside the open pull request. When collapsed, it is a rail with one icon per pull request. */
 export function PrListSidePanel({ controller, selectedKey, onClose }: Props) {
   const { isCollapsed, closingOverlay } = useSidebarCollapse()
   const isRail = isCollapsed && !closingOverlay
   return (
     <div className={`flex h-full min-h-0 flex-col ${isRail ? 'items-center' : ''}`}>
       <div className="relative min-h-0 w-full flex-1">
-        {/* Folding keeps the search and what was folded in the list. */}
+        {/* Stays mounted when collapsed, to keep the search and the collapsed groups. */}
         <div
           inert={isRail}
           className={`absolute inset-0 transition-opacity ${isRail ? 'invisible opacity-0' : 'min-w-60 delay-100 duration-150'}`}
         >
           <PrListPanel controller={controller} selectedKey={selectedKey} onOpen={openPullRequestFromList} />
         </div>
-        {/* Until one is open, the list itself stands beside the rail. */}
+        {/* While no pull request is open, the page shows the whole list beside the rail. */}
         {isRail && selectedKey && <PrListRail controller={controller} selectedKey={selectedKey} />}
       </div>
       <SettingsNavFooter onClose={onClose} />
@@ -82,7 +82,7 @@ function PrListRail({ controller, selectedKey }: Omit<Props, 'onClose'>) {
 
 type HeaderProps = {
   controller: PrListController
-  /** Reads the pull request again that is open beside the list. */
+  /** Reloads the open pull request. */
   onRefresh?: (() => void) | undefined
 }
 

@@ -41,7 +41,9 @@ export function DesktopPrOverlayContent() {
   )
 }
 
-/** Everything scrolls as one page under the title, and the tabs float at the thumb. */
+/**
+ * On a phone, everything below the title scrolls as one page, with floating tabs within reach of the thumb.
+ */
 export function MobilePrOverlayContent() {
   const [scrollRoot, setScrollRoot] = useState<HTMLElement | null>(null)
   const { tabs, active, guideAvailable } = usePrOverlayTabs()

@@ -5,16 +5,16 @@ export type PrTab = 'summary' | 'timeline' | 'changes' | 'guide'
 
 type NavigationState = {
   tab: PrTab
-  /** A file of the changes tab that has to come into view. */
+  /** The file of the changes tab to scroll to. */
   focusedFile: { path: string; line?: number; side?: DiffSide } | null
-  /** The one commit whose changes are shown. */
+  /** The commit whose changes are shown. Null for all commits. */
   commitScope: string | null
   titleEditing: boolean
 }
 
 export type PrOverlayNavigation = NavigationState & {
   setTab: (tab: PrTab) => void
-  /** In the changes of the whole pull request. */
+  /** Opens the file in the changes of the whole pull request. */
   openFile: (path: string, line?: number, side?: DiffSide) => void
   setCommitScope: (commit: string | null) => void
   setTitleEditing: (isEditing: boolean) => void
@@ -24,7 +24,7 @@ const FRESH: NavigationState = { tab: 'summary', focusedFile: null, commitScope:
 
 const NavigationContext = createContext<PrOverlayNavigation | null>(null)
 
-/** Where the reader is within a pull request. Another reset key begins anew. */
+/** The user's place within a pull request. Starts again when `resetKey` changes. */
 export function PrOverlayNavigationProvider({
   resetKey,
   children,

@@ -26,7 +26,7 @@ import { PrListHeaderControls, PrListSidePanel } from './PrListSidePanel.tsx'
 import { DesktopPrOverlayContent, MobilePrOverlayContent } from './PrOverlayContent.tsx'
 import { PrOverlayNavigationProvider } from './PrOverlayNavigation.tsx'
 
-/** The pull requests of all projects beside the one that is open; on a phone one after the other. */
+/** The list of pull requests beside the open one. On a phone, each has a page of its own. */
 export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   const isCompact = useCompactLayout()
   const controller = usePullRequestListController()
@@ -47,7 +47,7 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   const escapeRef = useCloseOnEscape(ask.open ? closeAsk : close)
   const isCovered = isCompact && scope !== undefined && ask.open
   useClosedByBack(isCovered, closeAsk)
-  // The page for questions has a composer, which rises by itself.
+  // The page for questions has a composer, which avoids the keyboard by itself.
   usePageAboveKeyboard(!isCovered)
   const askPanel = scope && ask.open && (
     <PrAskPanel key={key} prNumber={scope.prNumber} session={ask} variant={isCompact ? 'page' : 'panel'} />
@@ -118,7 +118,7 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   )
 }
 
-/** Says where the list is, or shows it: folded, the side panel holds only icons. */
+/** Says where the list is. On phones and with a collapsed side panel, shows the list itself. */
 function NothingOpen({ controller }: { controller: PrListController }) {
   const isCompact = useCompactLayout()
   const { isCollapsed } = useSidebarCollapse()

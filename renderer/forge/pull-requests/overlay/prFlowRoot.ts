@@ -1,8 +1,8 @@
 import { createContext, use } from 'react'
 
 /**
- * On a phone a whole pull request scrolls as one page, and this is what scrolls: null until it is there. Elsewhere each
- * tab scrolls by itself, and there is none.
+ * The scroll container of a pull request on a phone, where everything scrolls as one page. Null until it is
+ * mounted. Undefined in the wide layout, where each tab scrolls by itself.
  */
 const FlowRootContext = createContext<HTMLElement | null | undefined>(undefined)
 

@@ -18,7 +18,7 @@ import { PrTimelineTab } from './timeline/PrTimelineTab.tsx'
 const countConversation = ({ comments, reviews, reviewThreads = [] }: PrDetails) =>
   comments.length + reviews.filter(isReviewShown).length + reviewThreads.length
 
-/** A phone has no room for icons and counts, and reaches the guide by its menu. */
+/** The tabs of a pull request. On a phone they have no icons or counts, and the guide is in the menu. */
 export function usePrOverlayTabs() {
   const isCompact = useCompactLayout()
   const { cacheKey, scoped, source } = usePrScope()
@@ -47,7 +47,7 @@ export function usePrOverlayTabs() {
   return { tabs, active, guideAvailable }
 }
 
-/** The guide stays once it was opened: an agent may be at work on it. */
+/** Keeps the guide mounted once it was opened, because an agent may be writing it. */
 export function PrOverlayTabPanel({ active, guideAvailable }: { active: PrTab; guideAvailable: boolean }) {
   const [wasGuideOpen, setGuideOpen] = useState(false)
   if (active === 'guide' && !wasGuideOpen) setGuideOpen(true)

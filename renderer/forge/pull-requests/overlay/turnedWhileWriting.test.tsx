@@ -16,7 +16,7 @@ const scope = {
 }
 const details = { title: 'Bake rye', body: 'It is dark.', headBranch: 'rye', baseBranch: 'main' }
 
-/** Each layout has its own page around them. */
+/** The key remounts everything when the layout changes, as the real pages do. */
 function PullRequest() {
   return (
     <div key={String(useCompactLayout())}>

@@ -1,6 +1,6 @@
 import { t } from '../../../frame/text/t.ts'
 
-/** Added and removed lines. */
+/** The number of added and removed lines. */
 export function ChangeCounts({ additions, deletions }: { additions: number; deletions: number }) {
   return (
     <span

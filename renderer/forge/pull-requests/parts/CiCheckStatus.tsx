@@ -37,7 +37,7 @@ export function CiCheckIcon({ check, className = 'size-4' }: { check: PrCheck; c
   return <Icon aria-hidden className={`shrink-0 ${CI_TONE_CLASSES[tone]} ${className}`} />
 }
 
-/** How a check stands, and how long it has taken. */
+/** The state of a check, and how long it has taken. */
 export function CiCheckStatusLabel({ check }: { check: PrCheck }) {
   const { status, tone } = classifyCiCheck(check)
   const seconds = useCheckSeconds(check, status === 'running')

@@ -8,16 +8,16 @@ type Props = {
   onChange: (value: string) => void
   onKeyDown?: (event: KeyboardEvent<HTMLTextAreaElement>) => void
   disabled?: boolean
-  /** For fingers. */
+  /** Larger, for touch screens. */
   large?: boolean
-  /** Beyond these it scrolls. */
+  /** The field scrolls beyond this height. */
   maxRows: number
   focusOnMount?: boolean
-  /** At its end, such as the button that sends. It looks after itself while the field is disabled. */
+  /** Shown at the end of the field, for example a submit button. It has to disable itself. */
   trailing?: ReactNode
 }
 
-/** One line that grows with what is written. */
+/** A text field that starts with one line and grows with its text. */
 export function CommentComposerField(props: Props) {
   const { ariaLabel, value, onChange, disabled = false, large = false, maxRows, trailing } = props
   const field = useGrownHeight()

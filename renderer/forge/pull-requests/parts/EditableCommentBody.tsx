@@ -11,14 +11,17 @@ import { ForgeMarkdown } from './ForgeMarkdown.tsx'
 
 type Props = {
   body: string
-  /** Names what is typed, which outlasts this component. */
+  /** The key under which the typed text is stored. It outlasts this component. */
   keptAs: string
   disabled: boolean
-  /** Gets the text as it was when editing began, too: somebody else may have changed it since. False keeps the form. */
+  /**
+   * Also gets the text from when editing began, because somebody else may have changed it since. Return false
+   * to keep the form open.
+   */
   onSave?: ((text: string, before: string) => Promise<boolean>) | undefined
 }
 
-/** A comment's text, which its author can change in place. */
+/** A comment's text, which its author can edit in place. */
 export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
   const [edited, setEdited] = useKeptEdit(keptAs)
   const [isSaving, setSaving] = useState(false)
@@ -49,10 +52,10 @@ export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
     const isSaved = await onSave!(text, before).finally(() => setSaving(false))
     if (isSaved) setEdited(undefined)
   }
-  // One that is only shown again leaves the focus and the page where they are.
+  // Don't move the focus or the page when a text that was already edited is shown again.
   const isNew = edited.text === edited.before
   return (
-    // Escape would close the overlay around the text.
+    // Otherwise, Escape would close the overlay around the text.
     <div
       ref={isNew ? bringIntoScrollArea : undefined}
       data-overlay-escape-owner

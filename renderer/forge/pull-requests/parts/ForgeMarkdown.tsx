@@ -1,6 +1,6 @@
 import { LateDocumentMarkdown } from '../../../timeline/markdown/LateDocumentMarkdown.tsx'
 
-/** What people write on the forge. */
+/** Renders the Markdown of a comment or a description. */
 export function ForgeMarkdown({ text }: { text: string }) {
   return (
     <div className="min-w-0 text-sm">

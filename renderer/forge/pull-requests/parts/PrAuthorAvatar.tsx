@@ -4,7 +4,10 @@ import { useImageAddress } from '../../../timeline/media/foreignImages.ts'
 
 const SIZES = { xs: 'size-4 text-[0.5625rem]', sm: 'size-5 text-2xs', md: 'size-6 text-xs' }
 
-/** A person's picture, or the first letter of their name. The name itself stands beside it. */
+/**
+ * A person's picture, or the first letter of their name. Hidden from screen readers, because the name is next
+ * to it.
+ */
 export function PrAuthorAvatar({
   author: { login, avatarUrl },
   size = 'sm',

@@ -13,19 +13,22 @@ type Props = {
   value: string
   onChange: (value: string) => void
   onCancel: () => void
-  /** For an owner that keeps the text of a sheet that was closed without an answer. */
+  /**
+   * Called when the sheet is closed without saving or cancelling. Set it if the text is kept for the next
+   * time.
+   */
   onClose?: () => void
-  /** The text differs, and nothing keeps it: the sheet asks before it goes. */
+  /** Whether to ask before closing: the text has changed, and would be lost. */
   isEdited?: boolean
   onSave: () => void
   isSaving: boolean
   saveDisabled: boolean
   maxRows: number
-  /** Enter saves, and never makes a line. */
+  /** Enter saves instead of adding a line. */
   singleLine?: boolean
 }
 
-/** Where a phone edits the texts of a pull request. */
+/** The sheet in which texts of a pull request are edited on a phone. */
 export function PrEditSheet(props: Props) {
   const { sheetLabel, fieldLabel, value, onChange, onCancel, onSave, isSaving, saveDisabled, singleLine } =
     props
@@ -62,7 +65,7 @@ export function PrEditSheet(props: Props) {
   )
 }
 
-/** Only from within the sheet does it know. */
+/** A separate component, because the hook only works inside the sheet. */
 function AskedBeforeLeaving({ isEdited }: { isEdited: boolean }) {
   useAskedBeforeLeaving(isEdited)
   return null

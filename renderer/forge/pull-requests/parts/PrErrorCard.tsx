@@ -3,7 +3,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useRetryOnceReached } from '../../../frame/util/useRetryOnceReached.ts'
 
-/** Stands in the place of what could not be read. */
+/** Shown in place of content that failed to load. Retries by itself once the host is reachable. */
 export function PrErrorCard({ message, onRetry }: { message: string; onRetry: () => void }) {
   useRetryOnceReached(true, onRetry)
   return (

@@ -19,7 +19,7 @@ import {
   pullRequestDisplayState,
 } from '../../../state/git/pullRequests/badgeState.ts'
 
-/* What a pull request is like, in one sign each. All tell it to a screen reader, too. */
+/* Icons for the states of a pull request. Each has a label for screen readers. */
 
 const STATE_ICONS: Partial<Record<string, LucideIcon>> = {
   merged: GitMerge,

@@ -3,7 +3,9 @@ import type { PrLabel } from '../../../contracts/records/git/pullRequest.ts'
 
 const SIZES = { xs: 'px-1.5 text-2xs', sm: 'px-2 text-xs' }
 
-/** A label in its own colour, which only tints: any colour has to be readable on light and dark. */
+/**
+ * A label, tinted with its own colour. Only a tint, so that any colour is readable in light and dark themes.
+ */
 export function PrLabelChip({
   label: { name, color, description },
   size = 'sm',

@@ -18,16 +18,16 @@ import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenu
 export type ActionMenuItem = {
   id: string
   label: string
-  /** In place of the label where it is seen. */
+  /** Shown instead of the label, which screen readers still get. */
   labelContent?: ReactNode
   icon?: ReactNode
-  /** For choices: each shows whether it is the chosen one. */
+  /** Set for options that can be selected. */
   checked?: boolean
   danger?: boolean
   disabled?: boolean
-  /** Why it can't be chosen now. */
+  /** Why the action isn't available now. */
   reason?: string | undefined
-  /** The menu stays open for a further choice. */
+  /** Keeps the menu open after a selection. */
   keepOpen?: boolean
   onSelect: () => void
 }
@@ -37,13 +37,13 @@ export type ActionMenuSection = { id: string; title?: string; items: readonly Ac
 type Props = {
   label: string
   sections: readonly ActionMenuSection[]
-  /** A button of the kit. */
+  /** A `Button` or `IconButton` of the app. */
   trigger: ReactElement<{ onPress?: () => void }>
   placement?: ComponentProps<typeof Popover>['placement']
   menuClassName?: string
 }
 
-/** A menu beside its button for a pointer, a bottom sheet for a finger. */
+/** A menu, shown as a popover or, on a phone, as a bottom sheet. */
 export function ResponsiveActionMenu({ sections, ...props }: Props) {
   const { mobile } = useResponsiveMenuMode()
   const filled = sections.filter(({ items }) => items.length > 0)

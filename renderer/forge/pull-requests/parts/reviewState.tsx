@@ -19,7 +19,7 @@ const LOOKS: Readonly<Record<string, Look>> = {
 }
 const OTHER: Look = { label: msg('Reviewed', 'state of a review'), Icon: Eye, tone: 'text-muted' }
 
-/** Forges add new states. */
+/** Falls back to a neutral look, because forges add new states. */
 export const reviewLook = (state: string): Look => LOOKS[state] ?? OTHER
 
 export function PrReviewStateBadge({ state }: { state: string }) {
@@ -32,7 +32,7 @@ export function PrReviewStateBadge({ state }: { state: string }) {
   )
 }
 
-/** Whether a remark stands at the old or at the new text. */
+/** Whether a comment is on the old or on the new text. */
 export const DiffSideBadge = ({ side }: { side: DiffSide }) => (
   <span className="shrink-0 rounded-sm bg-default px-1 text-2xs text-muted">
     {side === 'LEFT' ? t('Before') : t('After')}

@@ -22,14 +22,17 @@ export type PrContentRequest = {
 }
 
 export type PrContentOutcome =
-  /** `loadError` then concerns the changes alone. `cached`: an earlier reading, since the host is away. */
+  /**
+   * If loaded, `loadError` is only about the changes. `cached` means that the host is away and an earlier
+   * version is shown.
+   */
   { isLoaded: true; cached: boolean; loadError: string | null } | { isLoaded: false; loadError: string }
 
 const store = useGitStatusStore.getState
 
 /**
- * Reads a pull request into the git status store. Nothing is written, and nothing resolved, once the store speaks of
- * another pull request, source or commit under this key.
+ * Loads a pull request into the git status store. Returns undefined without writing anything if the store has
+ * another pull request, source or commit for this key by then.
  */
 export async function loadPrContent(
   request: PrContentRequest,
@@ -44,7 +47,8 @@ export async function loadPrContent(
 
   const api = pullRequestApi(source)
   const payload = { projectLocation, prNumber }
-  // A forge may refuse to show very large changes. That must not keep anybody from talking or merging.
+  // Forges may refuse very large diffs. The user can still comment and merge then, so this must not fail the
+  // load.
   const changes = Promise.all([
     api.files(payload).then(({ files }) => isCurrent() && store().setPrFiles(cacheKey, files)),
     api.diff(payload).then(({ diff }) => isCurrent() && store().setPrDiff(cacheKey, diff)),
@@ -70,7 +74,7 @@ export async function loadPrContent(
   }
 }
 
-/** All but the changes, which only a new commit changes. */
+/** Reloads everything except the changes, which only a new commit can change. */
 export async function readPrDetails(request: PrContentRequest, isWanted: () => boolean): Promise<void> {
   const { cacheKey, prKey, source, location: projectLocation, prNumber } = request
   const isCurrent = () => isWanted() && isStillShown(request)
@@ -86,7 +90,7 @@ export async function readPrDetails(request: PrContentRequest, isWanted: () => b
   if (isCurrent()) store().setPrDetails(cacheKey, withThreads(details, threads))
 }
 
-/** A single remark without a place is a comment, and stands among these already. */
+/** Adds the review threads. A single comment that isn't on a file is already part of `comments`. */
 function withThreads(details: PrDetails, threads: readonly PrReviewThread[]): PrDetails {
   const reviewThreads = threads.filter(
     ({ path, comments, isResolved }) => path || comments.length > 1 || isResolved,
@@ -106,7 +110,7 @@ function isStillShown({ prKey, prNumber, source, headSha }: PrContentRequest): b
 }
 
 function isAway(error: unknown): boolean {
-  // Then it is the forge that doesn't answer, and the host says so.
+  // The host has answered, but the forge hasn't.
   if (error instanceof RemoteRequestError && error.code === 'forge_timeout') return false
   return isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
 }

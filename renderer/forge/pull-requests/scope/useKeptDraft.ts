@@ -3,7 +3,7 @@ import * as z from 'zod'
 import { parseJson } from '../../../contracts/helpers/parseJson.ts'
 import { typedStorage } from '../../../state/persistence/typedStorage.ts'
 
-/** A text that is being written. It outlasts a reload and a look at another tab. */
+/** A text that the user is writing. Stored, so that it survives a reload or a change of tabs. */
 export function useKeptDraft(key: string): [text: string, change: (text: string) => void] {
   const storageKey = `quorvane-pr-text:${key}`
   const [held, setHeld] = useState(() => ({ key, text: read(storageKey) }))
@@ -14,7 +14,7 @@ export function useKeptDraft(key: string): [text: string, change: (text: string)
       if (next) typedStorage().setItem(storageKey, next)
       else typedStorage().removeItem(storageKey)
     } catch {
-      // Without storage it lasts as long as its field.
+      // Without storage, the text only lasts as long as its field.
     }
   }
   return [text, change]
@@ -22,21 +22,24 @@ export function useKeptDraft(key: string): [text: string, change: (text: string)
 
 const EditSchema = z.object({
   text: z.string(),
-  /** What it was when editing began: somebody else may have changed it since. */
+  /** The text when editing began, because somebody else may have changed it since. */
   before: z.string(),
 })
 export type KeptEdit = z.infer<typeof EditSchema>
 
-/** The same for a text that the forge has already. Nothing while it isn't edited. */
+/** Like `useKeptDraft`, for editing a text that the forge already has. Undefined while it isn't edited. */
 export const useKeptEdit = (key: string) => useKeptRecord(key, EditSchema)
 
 const SentSchema = z.object({
   body: z.string(),
-  /** Ids of what was there before. */
+  /** The ids of the comments that already existed. */
   known: z.array(z.string()),
 })
 
-/** What is on its way. A page that is thrown away meanwhile never hears whether it has arrived. */
+/**
+ * A comment that was sent, but not confirmed yet. Stored, because the page may be closed before the answer
+ * arrives.
+ */
 export const useKeptSent = (key: string) => useKeptRecord(key, SentSchema)
 
 function useKeptRecord<Value>(

@@ -23,14 +23,14 @@ type Input = {
 }
 
 export type PrContentState = {
-  /** The key of the details, files and diff. */
+  /** The key of the details, files and diff in the git status store. */
   cacheKey: string
-  /** Drafts never cross from one source to another. */
+  /** The key of the user's drafts. Includes the source, so that drafts aren't sent to another one. */
   draftKey: string
   source: PrSource | undefined
   headSha: string | undefined
   loading: boolean
-  /** What is shown was read earlier: the host is away. */
+  /** Whether an earlier version is shown because the host is away. */
   cached: boolean
   loadError: string | null
   cacheMatchesSource: boolean
@@ -40,7 +40,7 @@ export type PrContentState = {
   reload: () => void
 }
 
-/** What the last load came to. */
+/** The result of the last load. */
 type Loaded = {
   load: string
   request: string
@@ -50,7 +50,7 @@ type Loaded = {
   loadError: string | null
 }
 
-/** Reads what the overlay shows of one pull request, and again with each new commit. */
+/** Loads the content of the open pull request, and again for each new commit. */
 export function usePrContent({ projectId, prKey, prNumber, location, enabled }: Input): PrContentState {
   const summary = usePrSummary(prKey)
   const browserOnline = useReviewHostOnline()
@@ -86,13 +86,14 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
     })
     return () => {
       isWanted = false
-      // The next load has its own outcome.
+      // The next load shows its own error.
       if (failure) toast.close(failure)
     }
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the load stands for what it is made of
   }, [load, prKey])
 
-  // No host tells how its checks get on, and the forge allows the merge when they end.
+  // Poll while checks are running. The host doesn't report their progress, and the merge may be possible once
+  // they end.
   const isAwaited =
     done?.isLoaded === true &&
     pullRequestIsActive(summary?.state) &&
@@ -100,7 +101,7 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
   const readOn = useEffectEvent((isWanted: () => boolean) => {
     if (document.hidden) return
     const wanted = { projectId, prKey, prNumber, cacheKey, location, source, headSha }
-    ignoreFailure(readPrDetails(wanted, isWanted)) // The next one may get through.
+    ignoreFailure(readPrDetails(wanted, isWanted)) // The next poll may succeed.
   })
   useEffect(() => {
     if (!isAwaited) return undefined
@@ -113,10 +114,11 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
   }, [isAwaited, load, prKey])
 
   const loading = enabled && !isNone && !done
-  // Also when the host went away in the middle of a reading: what is shown is then the one before.
+  // If the host goes away during a load, the previous version stays visible.
   const cached = (last?.request === request && last.cached) || (!browserOnline && details !== undefined)
   const contentReady = done?.isLoaded === true && summaryNumber === prNumber
-  // A watch reads everything again every half minute. Whoever writes meanwhile must not lose the field.
+  // Keep the review enabled during a reload of the same commit. A pull request with automation is reloaded
+  // every 30 seconds, which must not disable a field while the user types.
   const isSameAsBefore = last?.request === request && last.headSha === headSha && last.isLoaded
   const isReadAgain = loading && isSameAsBefore && summaryNumber === prNumber
   return {

@@ -16,10 +16,10 @@ import { splitRawDiffByFile } from '../overlay/changes/rawDiff.ts'
 import { type PrContentState, usePrContent } from './usePrContent.ts'
 import { type PrViewedFiles, usePrViewedFiles } from './usePrViewedFiles.ts'
 
-/** A source with an account, which all that only a forge can do needs. */
+/** A source with an account, as required for everything that only a forge connection can do. */
 export type ScopedPrSource = PrSource & Required<Pick<PrSource, 'account'>>
 
-/** The one pull request that the overlay shows, as all its parts read it. */
+/** The pull request that is open in the overlay, shared by all its parts. */
 export type PrOverlayScope = Pick<
   PrContentState,
   'cacheKey' | 'draftKey' | 'source' | 'headSha' | 'loading' | 'loadError' | 'cached' | 'contentReady'
@@ -31,7 +31,7 @@ export type PrOverlayScope = Pick<
   worktreePath?: string | undefined
   scoped: ScopedPrSource | undefined
   watchingReason: string | undefined
-  /** Nothing can be changed while what is shown may be old, nor from a device that may only watch. */
+  /** True while the data may be outdated, and on devices that may only watch. */
   readOnly: boolean
   reload: () => void
   onClose: () => void
@@ -131,7 +131,7 @@ export function usePrOverlayScope(input: Input | undefined, onClose: () => void)
 export const forgeSourceOf = (source: PrSource | undefined): ScopedPrSource | undefined =>
   source?.account && source.repository ? (source as ScopedPrSource) : undefined
 
-/** Device marks are stored under it. */
+/** The key for viewed files that are stored on this device. */
 const prViewedScopeKey = (source: PrSource | undefined, projectId: string, prNumber: number) =>
   `${prSourceKey(source) ?? `project:${projectId}`}#${prNumber}`
 
@@ -143,7 +143,7 @@ function viewedLabelOf(storage: PrViewedFiles['storage']): string {
 
 const comparable = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase()
 
-/** A worktree may go while its pull request is being read. Then the review goes on without it. */
+/** Returns the worktree, or undefined if it was removed. The review then continues without one. */
 function useWorktreeThatIsThere(projectId: string, worktreePath: string | undefined): string | undefined {
   const isMissing = useGitStatusStore((state) => {
     const worktrees = state.worktrees[projectId] ?? []

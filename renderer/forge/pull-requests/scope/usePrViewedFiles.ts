@@ -19,11 +19,11 @@ export type PrViewedFiles = {
   storage: 'forge' | 'host' | 'device'
   loading: boolean
   refresh: () => void
-  /** The fingerprint is only read of a file that was marked. */
+  /** Reads the fingerprint only if the file is marked, because computing it is expensive. */
   state: (path: string, change: { readonly fingerprint: string }) => PrViewedState
   mark: (path: string, fingerprint: string) => void
   clear: (path: string) => void
-  /** Only where this device keeps the marks. */
+  /** Only set if this device stores the marks. */
   absorb?: (current: readonly FileFingerprint[]) => void
 }
 
@@ -32,7 +32,10 @@ const viewedStateOf = (marked: string | undefined, change: { readonly fingerprin
 
 type ForgeParameters = ProcedurePayload<'forgeGetPrViewedFiles'>
 
-/** Which files of a pull request the user has looked at: kept by the forge or host if it can, else by this device. */
+/**
+ * Which files of a pull request the user has viewed. Stored by the forge or the host if possible, otherwise
+ * on this device.
+ */
 export function usePrViewedFiles(scopeKey: string, forge: ForgeParameters | undefined): PrViewedFiles {
   const onDevice = useDeviceMarks(scopeKey)
   const onHost = useHostMarks(scopeKey, forge)
@@ -64,11 +67,11 @@ function useDeviceMarks(scopeKey: string): PrViewedFiles {
 
 type Answer = ProcedureResult<'forgeGetPrViewedFiles'>
 
-/** Nothing is shown as marked before the host has said so. */
+/** No file counts as viewed until the host has answered. */
 function useHostMarks(scopeKey: string, forge: ForgeParameters | undefined): PrViewedFiles {
   const [held, setHeld] = useState<{ scopeKey: string; answer?: Answer; loading: boolean }>()
   const current = held?.scopeKey === scopeKey ? held : undefined
-  /** Requests of one pull request go one after the other, and only the last may change what is shown. */
+  /** The writes of one pull request run in order. Only the last request may update what is shown. */
   const requests = useRef({ scopeKey, last: 0, writes: Promise.resolve<unknown>(undefined) })
   useEffect(() => {
     const { last } = requests.current

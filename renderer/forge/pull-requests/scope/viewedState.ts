@@ -3,14 +3,17 @@ import { readStoredJson, writeStoredJson } from '../../../contracts/settings/sto
 
 export type PrViewedState = 'unread' | 'viewed' | 'changed'
 
-/** By path: the file's fingerprint when it was marked. */
+/** By path: the fingerprint that the file had when it was marked. */
 export type ViewedMarks = Readonly<Record<string, string>>
 
-/** A file may be called `constructor`. */
+/** Reads own properties only, because a file may be called `constructor`. */
 export const markOf = (marks: ViewedMarks, path: string): string | undefined =>
   Object.hasOwn(marks, path) ? marks[path] : undefined
 
-/** A fingerprint made before the diff was there says less than one made after: then the counts have to do. */
+/**
+ * Compares a mark with the file's current change. If one of the two was computed before the diff was loaded,
+ * only the counts can be compared.
+ */
 export function compareFingerprints(marked: string | undefined, current: string): PrViewedState {
   if (!marked) return 'unread'
   if (marked === current) return 'viewed'
@@ -20,11 +23,11 @@ export function compareFingerprints(marked: string | undefined, current: string)
   return isVague && countsOf(marked) === countsOf(current) ? 'viewed' : 'changed'
 }
 
-/** The forge's own word for a file. */
+/** Converts the forge's state of a file. */
 export const forgeViewedState = (state: string | undefined): PrViewedState =>
   state === 'VIEWED' ? 'viewed' : state === 'DISMISSED' ? 'changed' : 'unread'
 
-/* Marks that this browser keeps, for pull requests whose forge and host keep none. */
+/* The marks in this browser's storage, for pull requests whose forge and host can't store them. */
 
 const STORAGE_KEY = 'quorvane.pr-viewed-files.v2'
 const MAX_SCOPES = 200
@@ -38,7 +41,9 @@ export function readDeviceMarks(): DeviceMarks {
   return new Map(Object.entries(data ?? {}))
 }
 
-/** The pull request that was written last is the last to be forgotten. */
+/**
+ * Updates the marks of one pull request. If there are too many, drops those that were changed longest ago.
+ */
 export function withDeviceMarks(all: DeviceMarks, scopeKey: string, marks: ViewedMarks): DeviceMarks {
   const next = new Map(all)
   next.delete(scopeKey)
@@ -51,7 +56,7 @@ export const writeDeviceMarks = (all: DeviceMarks): void =>
 
 export type FileFingerprint = { path: string; fingerprint: string }
 
-/** Gives marks that were made before the diff was there their exact fingerprints. */
+/** Replaces fingerprints from before the diff was loaded with exact ones. */
 export function absorbFingerprints(marks: ViewedMarks, current: readonly FileFingerprint[]): ViewedMarks {
   const exact = current.filter(({ path, fingerprint }) => {
     const marked = markOf(marks, path)

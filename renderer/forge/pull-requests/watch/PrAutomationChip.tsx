@@ -4,7 +4,7 @@ import { PrWatchControl } from './PrWatchControl.tsx'
 
 type Props = Pick<Parameters<typeof PrWatchControl>[0], 'sheet' | 'triggerClassName'>
 
-/** The automation of the pull request that the overlay shows. */
+/** The automation settings of the pull request in the overlay. */
 export function PrAutomationChip(props: Props) {
   const { cacheKey, prKey, projectId, prNumber, worktreePath, reload, ...scope } = usePrScope()
   const details = usePrDetails(cacheKey)
@@ -19,7 +19,7 @@ export function PrAutomationChip(props: Props) {
       headBranch={details.headBranch}
       worktreePath={worktreePath}
       source={source}
-      // No agent of the user's can push to somebody else's repository, and the host would do nothing.
+      // The user's agents can't push to another person's repository, so the host would do nothing.
       autoFixAvailable={isElsewhere ? false : source?.capabilities.autoFix}
       autoMergeAvailable={source?.capabilities.autoMerge}
       onRefreshPr={reload}

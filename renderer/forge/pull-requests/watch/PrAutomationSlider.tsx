@@ -5,7 +5,7 @@ import { AUTOMATION_LEVEL_NAMES, AUTOMATION_LEVELS, type PrAutomationLevel } fro
 
 type Props = {
   value: PrAutomationLevel
-  /** False takes the thumb back. */
+  /** Return false to move the thumb back. */
   onChange: (level: PrAutomationLevel) => Promise<boolean>
   isDisabled: boolean
   autoMergeAvailable?: boolean | undefined
@@ -22,7 +22,7 @@ export function PrAutomationSlider({
   const levels = AUTOMATION_LEVELS.slice(0, autoMergeAvailable ? 3 : 2)
   const last = levels.length - 1
   const position = Math.min(AUTOMATION_LEVELS.indexOf(value), last)
-  /** While it is dragged, and until the host has answered. */
+  /** The position while the user drags the thumb, and until the host has answered. */
   const [moved, setMoved] = useState<number>()
   const shown = moved ?? position
 
@@ -49,7 +49,8 @@ export function PrAutomationSlider({
         onChange={setMoved}
         onChangeEnd={(to) => void settle(to)}
       >
-        {/* As high as a button: the line alone is hard to hit. A finger moves only the thumb, or a swipe would choose. */}
+        {/* As high as a button, because a thin line is hard to hit. On touch screens, only the thumb reacts:
+            otherwise, scrolling over the slider would change it. */}
         <SliderTrack className="relative h-row w-full pointer-coarse:pointer-events-none">
           <div className="absolute inset-x-0 top-1/2 h-1 -translate-y-1/2 rounded-full bg-default" />
           <div
@@ -68,7 +69,7 @@ export function PrAutomationSlider({
       </Slider>
       <div aria-hidden className="flex text-xs text-muted">
         {levels.map((level, index) => (
-          // The outer ones share the room, so that the middle one stands below its step.
+          // The outer labels share the remaining width, so that the middle one is centred below its step.
           <span key={level} className="first:flex-1 last:flex-1 last:text-end">
             <span
               className={index === shown ? 'font-medium text-foreground' : ''}

@@ -23,20 +23,20 @@ import { savePrWatch, type WatchedPr } from './savePrWatch.ts'
 type Props = WatchedPr & {
   autoFixAvailable?: boolean | undefined
   autoMergeAvailable?: boolean | undefined
-  /** Known already to whoever has just made it. */
+  /** The automation of a pull request that was just created, to show it without waiting for the host. */
   initialWatch?: PrWatch | undefined
   onInitialWatchUsed?: () => void
   onRefreshPr?: () => void
-  /** Opened from elsewhere, without a button of its own. */
+  /** Set if the control is opened from elsewhere and has no button of its own. */
   sheet?: { open: boolean; onOpenChange: (isOpen: boolean) => void }
   triggerClassName?: string
 }
 
 const POLL_MS = 30_000
 
-/** Shows and sets how much the host does for a pull request by itself. */
+/** Shows and changes what the host does automatically for a pull request. */
 export const PrWatchControl = (props: Props) => (
-  // What is known of one pull request must not be shown for the next.
+  // The key resets the state, so that one pull request never shows the state of another.
   <Control key={`${props.projectId}:${props.prNumber}`} {...props} />
 )
 
@@ -133,10 +133,10 @@ function Content({
   )
 }
 
-/** Who is at it, or would be. */
+/** Returns the name of the agent that fixes the pull request, or that would. */
 function useFixAgentLabel(projectId: string, watch: PrWatch | null | undefined): string | undefined {
   const project = getProject(projectId)
-  // That the machine is away, the rest of the window tells.
+  // Ignore errors here: other parts of the window show that the host is unreachable.
   const { value: chosenKind } = useLoaded(
     project && projectId,
     async () => choosePrFixAgentOnHost(project!, await settingsOfProjectHost(project!))?.agentKind,
@@ -172,13 +172,16 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
   const [isSaving, setSaving] = useState(false)
   const [firstWatch] = useState(initialWatch)
   const hadWatch = useRef(false)
-  /** Not known before the first answer; null for none. After a failure the next poll may get through. */
+  /**
+   * Undefined until the first answer, null if there is no automation. After an error, the next poll tries
+   * again.
+   */
   const { value: watch = firstWatch, change: changeWatch } = useLoaded(
     [projectId, prNumber],
     async (signal): Promise<PrWatch | null> => {
       const answer = await callHost('getPrWatch', { projectId, prNumber })
       if (!signal.aborted) {
-        // What the host did shows in the pull request, also when it was the last thing it did.
+        // Reload the pull request to show what the host did. Also do so when the automation has just ended.
         if (answer || hadWatch.current) onRefreshPr?.()
         hadWatch.current = Boolean(answer)
       }
@@ -237,7 +240,7 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
     change,
     scopeProblem,
     level: prAutomationLevelOf(watch),
-    // One that has given up would pass for one at work, all night long.
+    // Point out automation that has given up. Otherwise it looks as if it were still running.
     needsAttention: Boolean(
       scopeProblem ||
       isAsking ||
@@ -246,7 +249,7 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
   }
 }
 
-/** The watch itself counts an agent as at work that waits for its user. */
+/** Whether the agent waits for the user. The watch itself reports such an agent as working. */
 function useIsAsking(projectId: string, threadId: string | undefined): boolean {
   const project = getProject(projectId)
   const hostId = project && projectConnectionKey(project)
@@ -254,7 +257,7 @@ function useIsAsking(projectId: string, threadId: string | undefined): boolean {
   return thread?.status === 'needs_approval' || thread?.status === 'needs_reply'
 }
 
-/** What a host's errors end with after which it goes on by itself. */
+/** The endings of errors after which the host continues by itself. */
 const GOES_ON = ['Another agent is sent later.', 'The setup script failed in the new worktree.']
 
 const hasGivenUp = ({ lastError }: PrWatch) =>

@@ -1,7 +1,7 @@
 import type { PrWatch } from '../../../contracts/records/automation/prWatch.ts'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
 
-/** How much a host may do for a pull request by itself. */
+/** What a host may do automatically for a pull request. */
 export type PrAutomationLevel = 'off' | 'fix' | 'merge'
 
 export const AUTOMATION_LEVELS: readonly PrAutomationLevel[] = ['off', 'fix', 'merge']

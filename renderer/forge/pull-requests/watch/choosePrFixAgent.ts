@@ -17,7 +17,7 @@ import { withClient } from '../../../remote/clients/withClient.ts'
 
 export type PrFixAgent = Pick<PrWatch, 'agentKind' | 'config'>
 
-/** Whoever resolves conflicts also mends pull requests. */
+/** Chooses the agent that fixes pull requests. Uses the settings for resolving conflicts. */
 export function choosePrFixAgent(
   { location }: Pick<Project, 'location'>,
   native: readonly AgentStatus[],
@@ -37,7 +37,7 @@ export function choosePrFixAgent(
   return config?.model ? { agentKind: agent!.kind, config } : undefined
 }
 
-/** The agent runs on the project's machine, so what counts is what that machine has and is set to. */
+/** Uses the agents and settings of the project's host, because the agent runs there. */
 export function choosePrFixAgentOnHost(project: Project, settings: SharedSettings): PrFixAgent | undefined {
   const { windows, wsl } = getHostAgentStatusLists(projectConnectionKey(project))
   return choosePrFixAgent(project, windows, wsl, settings)

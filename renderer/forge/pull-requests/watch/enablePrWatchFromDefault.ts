@@ -6,7 +6,7 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { choosePrFixAgentOnHost, settingsOfProjectHost } from './choosePrFixAgent.ts'
 import { savePrWatch, type WatchedPr } from './savePrWatch.ts'
 
-/** Automates a pull request that was just opened, as far as the user wants that by default. Never fails. */
+/** Turns on automation for a new pull request, as set in the user's defaults. Never fails. */
 export async function enablePrWatchFromDefault({
   project,
   ...pr

@@ -14,7 +14,7 @@ async function swipe(target: Element, from: number, dx: number, dy: number) {
   await send('touchEnd')
 }
 
-/** The browser of these tests always says that it has a mouse. */
+/** Applies the styles for touch screens, because the test browser always reports a mouse. */
 function lookAsOnPhone(rules: CSSRuleList): void {
   for (const rule of rules) {
     if (rule instanceof CSSMediaRule && rule.conditionText === '(pointer: coarse)')

@@ -11,7 +11,7 @@ export type WatchedPr = {
   source?: PrSource | undefined
 }
 
-/** With the account that reads the pull request, where that is known. */
+/** Saves the automation, together with the account that can read the pull request, if it is known. */
 export function savePrWatch(
   { source, worktreePath, ...pr }: WatchedPr,
   agent: PrFixAgent,

@@ -19,18 +19,18 @@ import type { PrAskSession } from './askSession.ts'
 
 type Props = { prNumber: number; session: PrAskSession; variant?: 'panel' | 'page' }
 
-/** A conversation with an agent about the pull request beside it, or on a phone in its place. */
+/** A conversation with an agent about the pull request. On a phone, it covers the pull request. */
 export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
   const { threadId, error, starting } = session
   const conversationId = error ? undefined : threadId
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    // The field of the first question has taken the focus with it.
+    // The field of the first question had the focus and was unmounted.
     const isUnclaimed = document.activeElement === document.body
     if (conversationId && isUnclaimed) useAppStore.getState().requestComposerFocus(conversationId)
   }, [conversationId])
   useEffect(() => {
-    // Settings or a run of its checks may lie over the pull request, which stays open beneath.
+    // Settings or a CI run may cover the pull request, which stays open below.
     const isInSight = () => !panel.current?.closest('[data-covered]')
     return conversationId ? readBesidePanes(conversationId, isInSight) : undefined
   }, [conversationId])
@@ -97,7 +97,7 @@ function PrAskComposer({ session, isPage }: { session: PrAskSession; isPage: boo
   })
   const status = statusOf(session, readOnly)
   const place = useRef<HTMLDivElement>(null)
-  // On its way into the window the panel takes no focus.
+  // Don't focus the panel while it slides in.
   const isMoving = use(PanelMotionContext)
   useEffect(() => {
     if (!isPage && !isMoving) place.current?.querySelector('textarea')?.focus()
@@ -108,7 +108,7 @@ function PrAskComposer({ session, isPage }: { session: PrAskSession; isPage: boo
     if (status || isSending || starting || busy || !question) return
     setSending(true)
     const isSent = await session.send(question).finally(() => setSending(false))
-    // What was typed meanwhile is the next question.
+    // Keep a text that was changed while sending: it is the next question.
     if (isSent && draftNow.current.trim() === question) session.setDraft('')
   }
 
@@ -143,8 +143,8 @@ function statusOf({ available, error }: PrAskSession, readOnly: boolean): string
 }
 
 /**
- * Over the pull request, while nobody asks. What scrolls there ends above it (`pb-20`). A keyboard on a tablet leaves too
- * little room for both: a comment's line and the top of its field lay out of sight.
+ * The button over the pull request that opens the conversation. Content that scrolls leaves room for it
+ * (`pb-20`). Hidden above a tablet's keyboard, where it would cover the comment field.
  */
 export function PrAskFloatingButton({ session }: { session: PrAskSession }) {
   const { liftOffset } = useKeyboardOffset()

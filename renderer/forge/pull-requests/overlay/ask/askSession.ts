@@ -2,21 +2,24 @@ import { createContext, use } from 'react'
 
 /** A conversation with an agent about the pull request that is shown. */
 export type PrAskSession = {
-  /** An agent and the project's machine are there. */
+  /** Whether there is an agent, and the project's machine is reachable. */
   available: boolean
   open: boolean
   setOpen: (isOpen: boolean) => void
-  /** Stays the same. True when the question reached an agent; the material is what it is about, such as a diff. */
+  /**
+   * A stable function. Returns whether the question reached an agent. `material` is what the question is
+   * about, such as a diff.
+   */
   send: (question: string, material?: string) => Promise<boolean>
   threadId: string | undefined
   starting: boolean
   busy: boolean
   draft: string
   setDraft: (text: string) => void
-  /** Uncertain: the agent may have started all the same. */
+  /** `uncertain` if the agent may have started anyway. */
   error: { message: string; uncertain: boolean } | undefined
   retry: () => void
-  /** Absent while there is no thread yet. */
+  /** Undefined while there is no thread yet. */
   openAsThread: (() => void) | undefined
 }
 

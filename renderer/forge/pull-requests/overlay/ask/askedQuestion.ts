@@ -1,9 +1,11 @@
 import { PR_QUESTION_OPENING } from '../../../../contracts/records/threads/prQuestionOpening.ts'
 
-/** Heads the user's own words at the end of a prompt about a pull request. */
+/** The heading above the user's own question, at the end of a prompt about a pull request. */
 export const QUESTION_HEADING = 'My question'
 
-/** What the user asked: the prompt around it is for the agent. Nothing for a message of any other kind. */
+/**
+ * Extracts the user's question from the prompt that was built for the agent. Undefined for any other message.
+ */
 export function askedQuestion(message: string): string | undefined {
   if (!message.startsWith(PR_QUESTION_OPENING)) return undefined
   const own = message.slice(message.lastIndexOf(`\n${QUESTION_HEADING}:\n`))

@@ -12,7 +12,7 @@ export type PrAskPromptInput = {
   title?: string | undefined
   description?: string | undefined
   files?: readonly PrFile[] | undefined
-  /** Where the agent works: at the pull request's head, maybe there, or nowhere near it. */
+  /** Whether the agent's folder is at the pull request's head, possibly there, or elsewhere. */
   checkout?: 'head' | 'unverified' | undefined
   question: string
   /** What the question is about, such as a diff. */
@@ -21,7 +21,7 @@ export type PrAskPromptInput = {
 
 const MAX_DESCRIPTION = 8000
 export const MAX_MATERIAL = 20_000
-/** The user's own words: no log that somebody pastes is as long. */
+/** High enough for any log that the user pastes. */
 const MAX_QUESTION = 200_000
 const MAX_FILES = 200
 
@@ -30,7 +30,7 @@ const INSTRUCTION =
 const TOOL_NOTE =
   'Read files and use read-only git commands (for example git diff, git log, git show) to inspect the changes. Do not assume the GitHub CLI or any forge access.'
 
-/** For an agent, so its language is not the user's. */
+/** Written for an agent, so not translated. */
 export function buildPrAskPrompt(input: PrAskPromptInput): string {
   const { prNumber, repository, url, headSha, baseBranch, title, files = [] } = input
   const metadata = {

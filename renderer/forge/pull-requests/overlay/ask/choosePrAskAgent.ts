@@ -19,7 +19,10 @@ type Options = LaunchPreferences & {
 
 export type PrAskAgent = { agentKind: string; config: ThreadConfig }
 
-/** The agent of the project's next draft, if it can chat, with the model that the user likes and no right to change things. */
+/**
+ * Chooses the agent of the project's next draft, if it can chat, with the user's preferred model and without
+ * permission to change anything.
+ */
 export function choosePrAskAgent({
   agents,
   disabledAgents,
@@ -43,8 +46,9 @@ export function choosePrAskAgent({
 const READ_ONLY = 'read-only'
 
 /**
- * The prompt holds words of strangers, so whatever the user allows this agent elsewhere is not passed on. What the agent
- * itself calls its default applies, unless that is everything, and the strictest of what it offers.
+ * Removes the permissions that the user has given this agent elsewhere, because the prompt contains untrusted
+ * text. Uses the agent's default policy, unless that allows everything, and the strictest modes that it
+ * offers.
  */
 function readOnly(config: Partial<ThreadConfig>, capabilities: ProviderCapabilities): Partial<ThreadConfig> {
   const { approvalPolicy: _policy, sandboxMode: _sandbox, ...rest } = config

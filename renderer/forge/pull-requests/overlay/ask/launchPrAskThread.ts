@@ -12,7 +12,7 @@ import type { PrAskAgent } from './choosePrAskAgent.ts'
 
 export class PrAskLaunchError extends Error {
   override name = 'PrAskLaunchError'
-  /** The agent may have started all the same. */
+  /** Whether the agent may have started anyway. */
   readonly uncertain: boolean
 
   constructor(cause: unknown) {
@@ -27,13 +27,13 @@ type Launch = {
   title: string
   prompt: string
   worktreePath: string | undefined
-  /** Of an earlier try. */
+  /** The thread of an earlier attempt. */
   threadId: string | undefined
-  /** Told the id before the thread exists. */
+  /** Called with the id before the thread exists. */
   reserve: (threadId: string) => void
 }
 
-/** Starts an ordinary thread without showing it in the main view. */
+/** Starts a normal thread, but doesn't open it in the main view. */
 export async function launchPrAskThread(launch: Launch): Promise<void> {
   const { project, agent, title, prompt, worktreePath } = launch
   const earlier = launch.threadId === undefined ? undefined : getThread(launch.threadId)
@@ -66,7 +66,7 @@ export async function launchPrAskThread(launch: Launch): Promise<void> {
   }
 }
 
-/** Another try must not show the question twice. */
+/** Reuses the message of the first attempt, so that a retry doesn't show the question twice. */
 function shownMessageId(threadId: string): string | undefined {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   const items = runtimeItemsByIdByThread[threadId] ?? {}

@@ -24,10 +24,10 @@ import { buildPrAskPrompt, MAX_MATERIAL, type PrAskPromptInput } from './buildPr
 import { choosePrAskAgent } from './choosePrAskAgent.ts'
 import { launchPrAskThread, PrAskLaunchError } from './launchPrAskThread.ts'
 
-/** What was asked about one pull request. It lasts as long as the overlay. */
+/** The conversation about one pull request. Kept as long as the overlay is open. */
 type Conversation = {
   threadId?: string | undefined
-  /** The agent has the first question: later ones are ordinary messages. */
+  /** Whether the agent has the first question. Later ones are normal messages. */
   isLaunched?: boolean
   isStarting?: boolean
   failure?: { message: string; uncertain: boolean; prompt: string } | undefined
@@ -68,7 +68,7 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
   const thread = useThread(own.threadId)
   const available = scope !== undefined && agent !== undefined && !isUnreachable
 
-  // Before its host knows the thread there is no history to show.
+  // There is no history to show until the host has created the thread.
   const threadId = own.isLaunched ? thread?.id : undefined
   useEffect(() => {
     if (threadId === undefined) return undefined
@@ -113,7 +113,7 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
     try {
       const outcome = await sendPromptToThread(id, text)
       if (outcome.kind === 'refused') showFailure(outcome.error)
-      // What may have arrived must not be sent twice.
+      // Anything but a refusal may have arrived, and must not be sent twice.
       return outcome.kind !== 'refused'
     } finally {
       change(key, { isStarting: false })
@@ -145,7 +145,10 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
   }
 
   const { failure } = own
-  /** After a second try the question is asked, and must not wait in the field for the next conversation. */
+  /**
+   * Clears the field after a successful retry, so that the question isn't left there for the next
+   * conversation.
+   */
   const forgetAsked = useStableCallback((prompt: string) => {
     if (draft.trim() === askedQuestion(prompt)) setDraft('')
   })
@@ -164,7 +167,8 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
       if (!available || !failure) return
       void once(() => launch(failure.prompt)).then((isSent) => isSent && forgetAsked(failure.prompt))
     },
-    // Also after a failure: the question stands there, and another agent may be chosen for it.
+    // Also available after a failure: the thread has the question, and the user can select another agent
+    // there.
     openAsThread: thread && !own.isStarting ? () => openAsThread(thread.id) : undefined,
   }
 }
@@ -186,7 +190,7 @@ function promptInput(scope: PrOverlayScope): Omit<PrAskPromptInput, 'question'> 
   }
 }
 
-/** Whether the folder that the agent works in shows what the pull request changes. */
+/** Whether the agent's folder has the changes of the pull request. */
 function checkoutOf(
   { projectId, worktreePath, headSha }: PrOverlayScope,
   headBranch: string | undefined,

@@ -29,11 +29,11 @@ type RowContext = Omit<Props, 'entries' | 'isLoading' | 'viewedLabel'> & {
 
 const INDENT_REM = 0.5
 
-/** What is left to review, and below it what the user has viewed. */
+/** The files that are left to review, followed by those that the user has viewed. */
 export function ChangedFilesTree({ entries, isLoading, viewedLabel, ...rows }: Props) {
   const { viewStates } = rows
   const isFlow = usePrFlowRoot() !== undefined
-  // Hundreds of rows must not keep the first diff waiting.
+  // Render the rows later, so that hundreds of them don't delay the first diff.
   const drawsRows = useDeferredValue(true, false)
   const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(new Set())
   const [isViewedOpen, setViewedOpen] = useState(false)
@@ -116,7 +116,7 @@ function TreeNodes({ nodes, depth, context }: RowsProps) {
 const ROW = 'flex min-h-row w-full min-w-0 items-center gap-1.5 rounded-md pe-2'
 const indent = (depth: number) => ({ paddingInlineStart: `${0.5 + depth * INDENT_REM}rem` })
 
-/** Cut at its beginning, since long names often begin alike. */
+/** Truncated at its start, because long names often begin alike. */
 function EntryName({ name }: { name: string }) {
   return (
     <span dir="rtl" className="min-w-0 flex-1 truncate text-end">

@@ -27,12 +27,12 @@ import { usePrCommitDiff } from './usePrCommitDiff.ts'
 
 const TREE_FROM_PX = 900
 const SPLIT_FROM_PX = 840
-/** Of wide windows the tree takes more: names of files are long, and stand deep. */
+/** The tree is wider in wide windows, because file names are long and deeply indented. */
 const treeWidthIn = (width: number) => Math.min(440, Math.max(280, Math.round(width * 0.28)))
 
 const NO_FILES: PrFile[] = []
 
-/** All that a pull request changes, file by file, to read and to comment on. */
+/** All changed files of the pull request, with comments. */
 export function PrChangesTab() {
   const scope = usePrScope()
   const { cacheKey, prKey, draftKey, headSha, scoped, readOnly, contentReady, loadError, viewed } = scope
@@ -43,7 +43,7 @@ export function PrChangesTab() {
   const storedDiff = useGitStatusStore((state) => state.prDiffs[cacheKey])
   const isOwnPr = useIsOwnPr(prKey)
   const state = usePrSummary(prKey)?.state
-  // What is written here could not be sent otherwise.
+  // Comments can only be sent while the pull request is open.
   const isReviewable = state === undefined || pullRequestIsActive(state)
   const allDrafts = usePrDraftComments(draftKey)
 
@@ -52,7 +52,7 @@ export function PrChangesTab() {
   const commitDiff = usePrCommitDiff(commit)
   const commitText = commitDiff.state.status === 'ready' ? commitDiff.state.diff : undefined
 
-  // Between two sources of one number, what is stored may still be the other's.
+  // While the source changes, the store may still have the data of another pull request with the same number.
   const isOwn = prSourceKey(scope.source) === prSourceKey(details?.source)
   const entries = useMemo(() => {
     const patches = splitRawDiffByFile(commit ? (commitText ?? '') : isOwn ? (storedDiff ?? '') : '')
@@ -120,7 +120,7 @@ export function PrChangesTab() {
       onSelect={(path) => {
         if (!isFlow) return navigation.select(path)
         setTreeOpen(false)
-        // The list has its place only when the tree is gone.
+        // The list is only laid out once the tree is gone.
         queueMicrotask(() => navigation.select(path))
       }}
     />
@@ -204,7 +204,7 @@ export function PrChangesTab() {
 
 type Choices = Partial<DiffViewOptions> & { isTreeOpen?: boolean }
 
-/** What fits into the width, until the user chooses. */
+/** Chooses a layout that fits the width, until the user selects one. */
 function useLayoutChoices(isFlow: boolean) {
   const [width, setWidth] = useState(0)
   const [chosen, setChosen] = useState<Choices>(isFlow ? { mode: 'unified', isTreeOpen: false } : {})

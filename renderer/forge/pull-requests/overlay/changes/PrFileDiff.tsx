@@ -24,7 +24,7 @@ import type { DiffViewOptions, ReviewPlace } from './PrFileDiffSection.tsx'
 
 type Props = ReviewPlace & {
   entry: ChangedFileEntry
-  /** As it is shown. */
+  /** The patch to show, which may leave out changes in white space. */
   patch: string
   options: DiffViewOptions
   threads: readonly PrReviewThread[]
@@ -34,7 +34,7 @@ type Props = ReviewPlace & {
   onBuilt: (path: string) => void
 }
 
-/** The lines of one file with all that is said about them. */
+/** The diff of one file with its comments. */
 export function PrFileDiff(props: Props) {
   const { entry, patch, options, threads, drafts, draftKey, headSha, commentsEnabled } = props
   const { path } = entry.file
@@ -56,7 +56,7 @@ export function PrFileDiff(props: Props) {
     return () => report(false)
   }, [diff.shown])
 
-  // While a comment is written the diff stays as it is, and what stands under its lines with it.
+  // Keep the diff and its comments unchanged while the user writes a comment.
   const [isEditing, setEditing] = useState(false)
   const [shown, setShown] = useState({ entry, patch, headSha })
   const isOld = shown.entry !== entry || shown.patch !== patch || shown.headSha !== headSha
@@ -135,7 +135,7 @@ export function PrFileDiff(props: Props) {
         <FallbackBoundary resetKey={model} fallback={<NoText />}>
           <DiffLinesView
             diffFile={model}
-            // A new or deleted file has no other side to show.
+            // New and deleted files have only one side to show.
             layout={entry.kind === 'added' || entry.kind === 'deleted' ? 'unified' : options.mode}
             wrapLines={options.wrap}
             onEditingChange={handleEditingChange}

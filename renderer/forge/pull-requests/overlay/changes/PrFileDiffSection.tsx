@@ -18,7 +18,7 @@ import { PrFileDiff } from './PrFileDiff.tsx'
 
 export type DiffViewOptions = { mode: DiffLayout; wrap: boolean; hideWhitespace: boolean }
 
-/** Where comments of the user's own review go. Without a head, lines take none. */
+/** Where the user's own comments are stored. Without `headSha`, lines take no comments. */
 export type ReviewPlace = { draftKey: string; headSha: string | undefined; commentsEnabled: boolean }
 
 type Props = ReviewPlace & {
@@ -39,10 +39,13 @@ type Props = ReviewPlace & {
   onBuilt: (path: string) => void
 }
 
-/** So far beyond the view a diff is built, and kept. */
+/** How far outside of the viewport a diff is rendered. */
 const NEAR_PX = 1200
 
-/** One changed file. Keep what it is given stable. Its diff exists only near the view: hundreds of them would take gigabytes. */
+/**
+ * One changed file. Pass stable props. Its diff is only rendered near the viewport, since hundreds of them
+ * would need gigabytes.
+ */
 export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
   const { entry, options, isCollapsed, scrollRoot, registerElement } = props
   const { path } = entry.file
@@ -86,7 +89,7 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
     hasDiff && !(isDrawn && isBuilt) ? (keptHeight ?? estimatedHeight(entry)) : undefined
 
   const frame = { ref: section, 'data-diff-path': path, className: 'border-b border-border' }
-  // Hundreds of headers that nobody sees would take longer than the diffs in sight.
+  // Rendering hundreds of headers out of sight would take longer than the visible diffs.
   if (!isDrawn) {
     const height = isCollapsed ? 0 : (placeholderHeight ?? NOTE_HEIGHT)
     return (
@@ -134,7 +137,7 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
         drafts={props.drafts}
         draftKey={props.draftKey}
         headSha={props.headSha}
-        // A reload must not take an open form away.
+        // A reload must not close an open form.
         commentsEnabled={props.commentsEnabled || isEditing}
         onEditingChange={setEditing}
         onBuiltChange={setBuilt}
@@ -170,7 +173,7 @@ function Header({
 }: Props & { hiddenLines: number; hiddenThreads: number }) {
   const { path, additions, deletions } = entry.file
   const isViewed = viewState === 'viewed'
-  // On a phone its words would leave no room for the file's name.
+  // On a phone, the label would leave no room for the file's name.
   const isCompact = useCompactLayout()
   return (
     <div className="sticky top-0 z-2 flex h-toolbar items-center gap-1 bg-content pe-2">
@@ -253,7 +256,7 @@ const hasHunks = (patch: string) => /^@@ /m.test(patch)
 const LINE_HEIGHT = 20
 const NOTE_HEIGHT = 44
 const MAX_ESTIMATE = 2000
-/** Around the changes of one hunk. */
+/** Unchanged lines around the changes of one hunk. */
 const CONTEXT_LINES = 6
 
 const estimatedHeight = ({ file: { additions, deletions } }: ChangedFileEntry) =>

@@ -10,9 +10,9 @@ export type ChangedFileEntry = {
   file: PrFile
   patch: string | undefined
   kind: FileChangeKind
-  /** Names the file's current change: see `changeFingerprint`. */
+  /** Identifies the file's current change. See `changeFingerprint`. */
   readonly fingerprint: string
-  /** Its diff is shown on request only. */
+  /** Whether the diff is only shown on request. */
   large: boolean
 }
 
@@ -22,7 +22,9 @@ export type TreeNode = FileNode | FolderNode
 
 const LARGE_CHANGE = 1000
 
-/** Tree and list show files in the same order: on each level the files, then the folders. */
+/**
+ * Builds the tree of changed files. On each level, files come before folders. The list uses the same order.
+ */
 export function buildChangedFileTree(paths: readonly string[]): TreeNode[] {
   const root: FolderNode = { kind: 'dir', name: '', path: '', children: [] }
   const folders = new Map([['', root]])
@@ -54,7 +56,7 @@ const filePaths = (nodes: readonly TreeNode[]): string[] =>
 
 const entriesOf = new WeakMap<PatchMap, WeakMap<readonly PrFile[], ChangedFileEntry[]>>()
 
-/** In the tree's order. The same two objects always give the same list. */
+/** Returns the files in the tree's order. Cached: the same two objects always return the same list. */
 export function buildChangedFileEntries(files: readonly PrFile[], patches: PatchMap): ChangedFileEntry[] {
   let byFiles = entriesOf.get(patches)
   if (!byFiles) entriesOf.set(patches, (byFiles = new WeakMap()))
@@ -75,7 +77,7 @@ function toEntry(file: PrFile, patch: string | undefined): ChangedFileEntry {
     file,
     patch,
     kind: patch === undefined ? 'modified' : changeKind(patch),
-    // Only asked of marked files, and dear for hundreds.
+    // Computed on demand: it is expensive for hundreds of files, and only needed for viewed ones.
     get fingerprint() {
       return (fingerprint ??= changeFingerprint(file, patch))
     },
@@ -96,8 +98,8 @@ function changeKind(patch: string): FileChangeKind {
 }
 
 /**
- * Viewed marks are stored with it, so its form must stay. While the diff is on its way it begins with "pending:", and
- * can be compared by the counts alone.
+ * Returns the fingerprint that is stored when a file is marked as viewed, so its format must not change.
+ * Before the diff is loaded, it begins with "pending:" and only has the counts to compare.
  */
 export function changeFingerprint({ additions, deletions }: PrFile, patch: string | undefined): string {
   const counts = `${additions}:${deletions}`

@@ -1,4 +1,4 @@
-/* Rewrites a file's patch so that lines which differ only in white space stop showing as changes. */
+/* Rewrites a file's patch so that lines which differ only in white space are no longer changes. */
 
 type HunkLine = { kind: '-' | '+' | ' '; text: string; noEol: boolean }
 type Hunk = { oldStart: number; newStart: number; section: string; lines: HunkLine[] }
@@ -11,7 +11,7 @@ export type WhitespaceRewrite = {
   whitespaceOnly: boolean
 }
 
-/** A table of more cells than this would take seconds and hundreds of megabytes. */
+/** Limits the table for the line matching: a larger one would take seconds and hundreds of megabytes. */
 const MAX_CELLS = 1_000_000
 const HUNK_HEADER = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(?: (.*))?$/
 
@@ -25,7 +25,7 @@ export function hideWhitespaceInPatch(patch: string): WhitespaceRewrite {
   const kept = folded.filter((hunk) => countChanges([hunk]) > 0)
   return {
     patch: [...header, ...kept.flatMap(writeHunk), ...tail].join('\n'),
-    // Each pair took one line off either side.
+    // Each matched pair removes one changed line from either side.
     hiddenLines: (before - remainingChanges) / 2,
     remainingChanges,
     whitespaceOnly: remainingChanges === 0,
@@ -66,7 +66,10 @@ export function parseUnifiedPatch(patch: string): ParsedPatch {
   return { header: lines.slice(0, firstHunk), hunks, tail: lines.slice(at) }
 }
 
-/** Matches each run of changes by itself, and keeps the new line of a pair. */
+/**
+ * Turns removed and added lines that match into context, separately for each run of changes. Keeps the new
+ * line of each pair.
+ */
 function foldHunk(lines: readonly HunkLine[]): HunkLine[] {
   const folded: HunkLine[] = []
   for (let at = 0; at < lines.length;) {
@@ -102,7 +105,7 @@ function writeHunk({ oldStart, newStart, section, lines }: Hunk): string[] {
   return [head, ...body]
 }
 
-/** The places of a longest common subsequence. */
+/** Returns the index pairs of a longest common subsequence. */
 export function lcsPairs(a: readonly string[], b: readonly string[]): [number, number][] {
   if (a.length * b.length > MAX_CELLS)
     return a.slice(0, b.length).flatMap((value, index) => (value === b[index] ? [[index, index]] : []))

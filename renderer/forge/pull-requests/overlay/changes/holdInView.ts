@@ -3,8 +3,8 @@ const LONGEST_MS = 8000
 const READER_MOVES = ['wheel', 'touchstart', 'pointerdown', 'keydown'] as const
 
 /**
- * Brings an element into view and keeps it there while diffs above it are built, which are higher or lower than the room that
- * was left for them. Ends by itself, and with the reader's next move.
+ * Scrolls an element into view and keeps it there while the diffs above it are built and change their height.
+ * Stops by itself, or when the user scrolls, taps or types.
  */
 export function holdInView(element: Element, block: 'start' | 'center', onLeft: () => void): () => void {
   const startedAt = performance.now()

@@ -13,20 +13,20 @@ import { type OpenComment, useOpenCommentStore } from '../review/useOpenCommentS
 import { type PrDraftComment, usePrDraftCommentStore } from '../review/usePrDraftCommentStore.ts'
 import type { LineComments } from './placeLineComments.ts'
 
-/** What a question to an agent says about a line. */
+/** The line that a question to an agent is about. */
 export type LineQuestion = { path: string; line: number; side: DiffSide; text: string }
 
 export type LineCommentHandlers = {
   draftKey: string
-  /** Of the file's change as it is now. */
+  /** Returns the fingerprint of the file's current change. */
   fingerprintNow: () => string
   headSha: string | undefined
-  /** Only while an agent can be asked. */
+  /** Only set while an agent is available. */
   onAsk?: ((question: LineQuestion) => void) | undefined
   onEditingChange?: (isEditing: boolean) => void
 }
 
-/** All that stands under one line: what was said there, then what the user is about to say. */
+/** All comments below one line: review threads, the user's draft comments, and open forms. */
 export const LineCommentsBlock = memo(function LineCommentsBlock({
   data,
   ...handlers
@@ -160,8 +160,8 @@ export function DraftCommentCard({
 }
 
 /**
- * Under the line that was pointed at. Newer changes of the file wait until it closes, so its line belongs to the commit at
- * which it was opened, unless a newer one left the file alone.
+ * The form for a new comment. While it is open, the diff doesn't update. The comment therefore belongs to the
+ * commit at which the form was opened, or to the newest one if that didn't change the file.
  */
 export function NewCommentForm({
   comment,
@@ -191,7 +191,9 @@ export function NewCommentForm({
   )
 }
 
-/** The diff's own box lasts as long as the diff is drawn, so it only makes way for one that we keep. */
+/**
+ * Replaces the diff view's own comment box with our form. The box only lasts as long as the diff is rendered.
+ */
 export function BeginComment({ onBegin, onClose }: { onBegin: () => void; onClose: () => void }) {
   const begin = useEffectEvent(() => {
     onBegin()
@@ -222,7 +224,7 @@ const Card = ({ label, heading, place, actions, children }: CardProps) => (
   >
     <header className="flex min-w-0 items-center gap-1.5 text-xs text-muted">
       {heading}
-      {/* Its end says more, so its beginning gives way. */}
+      {/* The end of the path matters more, so truncate its start. */}
       <span title={place} className="ms-auto flex min-w-0 font-mono">
         <span dir="rtl" className="truncate">
           <bdi dir="ltr">{place}</bdi>

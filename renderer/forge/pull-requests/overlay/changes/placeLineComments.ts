@@ -9,7 +9,7 @@ export type DiffLineSets = Record<DiffSide, ReadonlySet<number>>
 export type LineComments = { threads: PrReviewThread[]; drafts: PrDraftComment[]; open: OpenComment[] }
 type SideComments = Record<string, { data: LineComments }>
 
-/** In the form in which the diff view takes what stands under its lines. */
+/** Comments by line number, in the format of the diff view. */
 export type PlacedComments = { oldFile: SideComments; newFile: SideComments }
 
 export function diffLineSets(patch: string): DiffLineSets {
@@ -21,12 +21,14 @@ export function diffLineSets(patch: string): DiffLineSets {
   return sets
 }
 
-/** What has no place among the shown lines is handed back: it must not be lost. */
+/**
+ * Assigns comments to the lines of a diff. Returns those without a line separately, so that they aren't lost.
+ */
 export function placeLineComments(
   lines: DiffLineSets,
   threads: readonly PrReviewThread[],
   drafts: readonly PrDraftComment[],
-  /** New ones that are being written. */
+  /** Comments that are being written. */
   open: readonly OpenComment[],
   now: { headSha: string | undefined; fingerprint: string | undefined },
 ) {
@@ -38,7 +40,7 @@ export function placeLineComments(
   }
   return {
     placed,
-    // The line of an outdated one is of an older version: by now something else stands there.
+    // An outdated thread has the line number of an older version, which is another line by now.
     unplacedThreads: threads.filter(
       (thread) => thread.isOutdated || !at(thread.side, thread.line)?.threads.push(thread),
     ),

@@ -2,14 +2,14 @@ import type { PrFile } from '../../../../contracts/records/git/pullRequest.ts'
 import { diffFilePath } from '../../../../contracts/helpers/diffFilePath.ts'
 import { iterateDiffLines } from '../../../../contracts/helpers/iterateDiffLines.ts'
 
-/** By file path, the piece of a raw diff that begins with the file's "diff --git" line. */
+/** The patches by file path. Each begins with the file's "diff --git" line. */
 export type PatchMap = ReadonlyMap<string, string>
 
 const SPLITS_KEPT = 3
 
 const splits = new Map<string, PatchMap>()
 
-/** The same text always gives the same map, so what is derived from one can be kept with it. */
+/** Splits a diff by file. The same text always returns the same map, so that callers can cache by it. */
 export function splitRawDiffByFile(rawDiff: string): PatchMap {
   const patches = splits.get(rawDiff) ?? split(rawDiff)
   splits.delete(rawDiff)
@@ -19,7 +19,8 @@ export function splitRawDiffByFile(rawDiff: string): PatchMap {
 }
 
 function split(rawDiff: string): PatchMap {
-  // Only after a line feed: a changed line may hold other line breaks, and must not pass for the patch of another file.
+  // Split at line feeds only. Changed lines may contain other line breaks, and must not be taken for another
+  // file's patch.
   const pieces = rawDiff.split(/\n(?=diff --git )/)
   const patches = new Map<string, string>()
   for (const piece of pieces) {
@@ -29,7 +30,7 @@ function split(rawDiff: string): PatchMap {
   return patches
 }
 
-/** What a single commit changed: the forge tells the files of the whole pull request only. */
+/** Returns the files that a single commit changed. The forge only lists those of the whole pull request. */
 export function commitDiffFiles(patches: PatchMap): PrFile[] {
   return Array.from(patches, ([path, patch]) => {
     const lines = [...iterateDiffLines(patch)]

@@ -27,7 +27,7 @@ type Props = {
   allCollapsed: boolean
   onCollapseAll: () => void
   onExpandAll: () => void
-  /** Absent where the forge can't tell what one commit changed. */
+  /** Undefined if the forge can't return the changes of a single commit. */
   commits: readonly PrCommit[] | undefined
   commitScope: string | undefined
   onCommitScope: (commit: string | undefined) => void

@@ -9,30 +9,30 @@ type FocusedFile = NonNullable<PrOverlayNavigation['focusedFile']>
 export type ViewStates = ReadonlyMap<string, PrViewedState>
 
 type Options = {
-  /** Another one begins anew. */
+  /** A new key resets the state. */
   resetKey: string
   entries: readonly ChangedFileEntry[]
-  /** Absent where only a part of the changes is shown. */
+  /** Undefined if only a part of the changes is shown. */
   viewStates: ViewStates | undefined
   focusedFile: FocusedFile | null
 }
 
 type State = {
   resetKey: string
-  /** What the user folded or unfolded by hand. */
+  /** The files that the user has collapsed or expanded manually. */
   overrides: ReadonlyMap<string, boolean>
-  /** Large diffs that the user asked for. */
+  /** The large diffs that the user has asked to load. */
   loaded: ReadonlySet<string>
   activePath: string | undefined
   focus: FocusedFile | null
 }
 
-/** A diff that takes longer to draw has been scrolled away from by then. */
+/** How long a target line may take to render. After that, the user has probably scrolled elsewhere. */
 const LINE_PATIENCE_MS = 5000
 
 export type ChangesNavigation = ReturnType<typeof useChangesNavigation>
 
-/** Which files are open, which one is active, and how one comes into view. */
+/** Which files are expanded, which one is active, and the function that scrolls to a file. */
 export function useChangesNavigation({ resetKey, entries, viewStates, focusedFile }: Options) {
   const [held, setHeld] = useState(() => freshState(resetKey))
   let state = held.resetKey === resetKey ? held : freshState(resetKey)
@@ -53,7 +53,7 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
     stopHolding.current = holdInView(element, block, () => (wanted.current = undefined))
   }, [])
 
-  /** Brings the wanted line into view, if its diff is there by now. What is built has its last chance. */
+  /** Scrolls to the target line if it is rendered. With `isBuilt`, falls back to the start of the file. */
   const reach = useCallback(
     (path: string, isBuilt: boolean): void => {
       const target = wanted.current
@@ -65,7 +65,7 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
           : findDiffLineRow(section, target.side === 'LEFT' ? 'old' : 'new', target.line)
       if (!row && !isBuilt) return
       wanted.current = undefined
-      // By now the reader is somewhere else.
+      // The user has probably scrolled elsewhere by now.
       if (Date.now() - target.since > LINE_PATIENCE_MS) return
       if (row) show(row, 'center')
       else show(section, 'start')
@@ -73,7 +73,7 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
     [show],
   )
 
-  /** A file far down has no section before the rest of a long list is drawn. */
+  /** Scrolls to a file. In a long list, its section may not be rendered yet. Then `reach` does it later. */
   const seek = useCallback(
     (target: FocusedFile) => {
       wanted.current = { ...target, since: Date.now() }
@@ -123,7 +123,7 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
       (path: string, isCollapsedNow: boolean) => change((last) => withOverride(last, path, !isCollapsedNow)),
       [change],
     ),
-    /** Folds what is viewed, and unfolds the rest. */
+    /** Returns the file to its default: collapsed if viewed, otherwise expanded. */
     followDefault: useCallback(
       (path: string) =>
         change((last) => {

@@ -11,7 +11,7 @@ export type CommitDiffState =
   | { status: 'ready'; diff: string }
   | { status: 'error'; message: string }
 
-/** What one commit changed, once it is asked for. Each commit is read once while the tab is open. */
+/** Loads the changes of one commit on demand. Each commit is read once while the tab is open. */
 export function usePrCommitDiff(commit: string | undefined): { state: CommitDiffState; retry: () => void } {
   const { scoped, location, prNumber, cacheKey, headSha = '' } = usePrScope()
   const [shared] = useState(() => createSharedAnswers<string>({ freshMs: Infinity }))

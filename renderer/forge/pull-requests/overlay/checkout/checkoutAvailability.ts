@@ -21,7 +21,7 @@ export const CHECKOUT_REASONS = {
 
 export type CheckoutReason = keyof typeof CHECKOUT_REASONS
 
-/** For each way, why it is blocked; nothing when it is open. */
+/** For each kind of checkout, the reason why it is blocked. Undefined if it is available. */
 export type CheckoutAvailability = {
   openExisting: CheckoutReason | undefined
   newWorktree: CheckoutReason | undefined
@@ -69,7 +69,7 @@ function reasonForAll(facts: Facts): CheckoutReason | undefined {
   if (isStrangers(facts)) return 'cross-repository'
   if (facts.readOnly) return 'read-only'
   if (facts.unreachable) return 'unreachable'
-  // Git would take it for an option.
+  // Git would read a name like "-x" as an option.
   return !facts.headBranch || facts.headBranch.startsWith('-') ? 'no-head-branch' : undefined
 }
 
@@ -77,8 +77,8 @@ export const hasUncommittedChanges = (status: GitStatusEntry): boolean =>
   hasUncommitted(status) || (status.conflictFiles ?? []).length > 0 || status.mergeInProgress === true
 
 /**
- * Which side does not have the commit that the pull request shows, if any. Without this check the user would get to work
- * on something else than what they have read.
+ * Returns the side that doesn't have the commit which the pull request shows. Without this check, the user
+ * would work on other code than they have read.
  */
 export function findOtherHead(
   { branches }: Pick<BranchList, 'branches'>,

@@ -25,12 +25,12 @@ import {
 
 type Kind = 'worktree' | 'repository'
 
-/** By details key: two quick presses, or two menus, must not check out twice. */
+/** Running checkouts by details key, so that two quick clicks or two menus don't check out twice. */
 const useRunningCheckouts = create<Record<string, Kind | undefined>>(() => ({}))
 
 const git = useGitStatusStore.getState
 
-/** Brings the pull request's branch to the user's machine. */
+/** Checks out the pull request's branch on the project's machine. */
 export function usePrCheckout() {
   const { projectId, prNumber, prKey, cacheKey, headSha, readOnly, worktreePath, location, source, onClose } =
     usePrScope()
@@ -67,7 +67,7 @@ export function usePrCheckout() {
 
   const showWorktree = (path: string) => {
     const { prReviewContext: context, setPrReviewContext } = usePanelStore.getState()
-    // The user may have opened another one while this was checked out.
+    // The user may have opened another pull request during the checkout.
     if (context?.projectId !== projectId || context.prNumber !== prNumber) return
     setPrReviewContext({ ...context, prKey, worktreePath: path })
   }
@@ -84,7 +84,10 @@ export function usePrCheckout() {
     }
   }
 
-  /** Nothing once the user has been told that the branch is not what they have read. */
+  /**
+   * Fetches the branch. If it doesn't match the commit that the user has read, shows an error and returns
+   * undefined.
+   */
   async function fetchHead(branch: string) {
     await callHost('gitFetch', { projectLocation: location, remote, prune: false })
     const listed = await callHost('gitListBranches', {
@@ -154,7 +157,7 @@ export function usePrCheckout() {
           if (held) git().setStatus(projectId, { ...held, ...head })
           isSwitched = true
         }
-        // A commit that is on its way belongs to the branch from before.
+        // Wait for a running commit, because it belongs to the previous branch.
         const checkout = { storeKey: gitReviewPanelKey(projectId) }
         await withActionPhase(checkout, 'switching-branch', switchBranch, { waits: true })
         if (!isSwitched) return

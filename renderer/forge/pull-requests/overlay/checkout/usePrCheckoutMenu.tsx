@@ -4,7 +4,7 @@ import type { ActionMenuItem } from '../../parts/ResponsiveActionMenu.tsx'
 import { CHECKOUT_REASONS, type CheckoutReason } from './checkoutAvailability.ts'
 import { usePrCheckout } from './usePrCheckout.ts'
 
-/** The ways to the branch, each with the reason when it is closed. */
+/** The menu with all kinds of checkout. Blocked ones show the reason. */
 export function usePrCheckoutMenu() {
   const checkout = usePrCheckout()
   const { availability, busy, project } = checkout

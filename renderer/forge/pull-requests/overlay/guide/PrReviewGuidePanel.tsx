@@ -13,11 +13,11 @@ import { type PrReviewGuideInput, useReviewGuide } from './useReviewGuide.ts'
 
 type Props = {
   input: PrReviewGuideInput
-  /** What is shown of the pull request is not ready yet. */
+  /** Whether the pull request is still loading. */
   disabled: boolean
   readOnly: boolean
   reserveAskButtonSpace: boolean
-  /** Of the changes as they are now. */
+  /** The hash of the current changes. */
   diffHash: string | undefined
   onAskAgent: ((material: string) => void) | undefined
   onSelectFile: (path: string) => void

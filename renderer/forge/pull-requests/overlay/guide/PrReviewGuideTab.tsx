@@ -9,7 +9,7 @@ import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrReviewSubmitControl } from '../review/PrReviewSubmitControl.tsx'
 import { PrReviewGuidePanel } from './PrReviewGuidePanel.tsx'
 
-/** A walk through the pull request. Each head has a guide of its own. */
+/** A guided tour through the pull request. Each head commit has its own guide. */
 export function PrReviewGuideTab() {
   const scope = usePrScope()
   const { scoped, location, prNumber, prKey, cacheKey, headSha, contentReady, readOnly } = scope

@@ -12,7 +12,7 @@ import {
 } from '../../../../git/agents/commitGen.ts'
 import type { GuideWriter } from './useReviewGuide.ts'
 
-/** Who writes the guide: as set for commit messages, until the user picks somebody else. */
+/** The agent that writes the guide. Defaults to the one for commit messages. */
 export function useGuideWriter(location: ProjectLocation) {
   const statuses = useHostAgentStatuses(location.remoteServerId, location)
   const settings = useSharedSettingsStore()

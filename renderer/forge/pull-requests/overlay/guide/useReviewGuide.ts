@@ -9,7 +9,9 @@ export type GuideWriter = Omit<ProcedurePayload<'forgeWritePrReviewGuide'>, keyo
 
 const POLL_MS = 5000
 
-/** The guide that the host keeps. An agent may be at work on it, also for somebody else. */
+/**
+ * The guide that is stored on the host. An agent may be writing it, even if another client has started that.
+ */
 export function useReviewGuide(
   input: PrReviewGuideInput,
   { disabled, readOnly }: { disabled: boolean; readOnly: boolean },
@@ -17,7 +19,7 @@ export function useReviewGuide(
   const [record, setRecord] = useState<PrReviewGuideRecord>()
   const [error, setError] = useState('')
   const [isBusy, setBusy] = useState(true)
-  /** The request that was made last is the one that counts. */
+  /** The number of the last request. Answers to earlier ones are ignored. */
   const last = useRef(0)
   const isAsking = useRef(false)
   useEffect(() => () => void (last.current = -1), [])
@@ -53,7 +55,8 @@ export function useReviewGuide(
   const isWriting = record?.status === 'generating'
   useEffect(() => {
     if (!isWriting || disabled || readOnly) return undefined
-    // A slow forge would else be asked anew before it could answer, and none of its answers count.
+    // Skip a poll while a request is running. With a slow forge, each answer would already be outdated by the
+    // next request.
     const timer = setInterval(() => !isAsking.current && readNow(), POLL_MS)
     return () => clearInterval(timer)
   }, [isWriting, disabled, readOnly])
@@ -64,7 +67,7 @@ export function useReviewGuide(
     isBusy,
     isWriting,
     retry: () => void read(),
-    /** True once the host has begun. */
+    /** Returns true once the host has started. */
     async generate(writer: GuideWriter): Promise<boolean> {
       if (readOnly || disabled || isBusy || isWriting) return false
       setBusy(true)

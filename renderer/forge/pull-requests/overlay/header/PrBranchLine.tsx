@@ -5,7 +5,7 @@ import { msg, t } from '../../../../frame/text/t.ts'
 import { ChangeCounts } from '../../parts/ChangeCounts.tsx'
 import { PrAuthorAvatar } from '../../parts/PrAuthorAvatar.tsx'
 
-/** Who wants to bring what where. */
+/** The author, the branches and the size of the change. */
 export function PrBranchLine({ details }: { details: PrDetails }) {
   const { author, createdAt, headBranch, baseBranch, additions, deletions, changedFiles } = details
   return (

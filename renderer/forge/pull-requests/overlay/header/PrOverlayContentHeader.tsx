@@ -12,7 +12,7 @@ import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { usePrShareActions } from './usePrShareActions.ts'
 import { usePrStateActions } from './usePrStateActions.ts'
 
-/** The state, the way out to the forge, and what can be done, above an open pull request. */
+/** The header of an open pull request, with its state, its actions and a link to the forge. */
 export function PrOverlayContentHeader() {
   const { source, prNumber, loading, cached, reload, scoped } = usePrScope()
   const { setTab } = usePrOverlayNavigation()

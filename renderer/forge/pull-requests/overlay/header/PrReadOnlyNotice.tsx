@@ -3,7 +3,7 @@ import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 
 type Props = { suppressLoading?: boolean; className?: string }
 
-/** Says why nothing can be changed at the moment. */
+/** Explains why the pull request can't be changed at the moment. */
 export function PrReadOnlyNotice({ suppressLoading = false, className }: Props) {
   const { readOnly, watchingReason, loading, cached } = usePrScope()
   if (!readOnly || (suppressLoading && loading && !cached)) return null

@@ -11,7 +11,7 @@ import { PrOverlayScopeProvider } from '../../scope/usePrOverlayScope.ts'
 import { PrOverlayNavigationProvider, usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrTitleHeader } from './PrTitleHeader.tsx'
 
-/** As the phone's menu does. */
+/** Starts editing from outside, like the phone's menu. */
 function Editing() {
   const { setTitleEditing } = usePrOverlayNavigation()
   useEffect(() => setTitleEditing(true), [setTitleEditing])

@@ -18,7 +18,7 @@ import { PrUpdateBranchPrompt } from './PrUpdateBranchPrompt.tsx'
 export const mayEditTitle = ({ readOnly, source }: PrOverlayScope): boolean =>
   !readOnly && source?.capabilities.edit !== false
 
-/** What it is about, from where to where, and whether the branch has to catch up. */
+/** The title and the branches, with a notice if the branch is behind its base. */
 export function PrTitleHeader() {
   const isCompact = useCompactLayout()
   const scope = usePrScope()
@@ -38,7 +38,7 @@ export function PrTitleHeader() {
               <span className="font-mono font-normal text-muted">#{scope.prNumber}</span>
             </h1>
             {mayEditTitle(scope) && (
-              // As high as the title's first line, so that the page stays where it is when the button comes.
+              // As high as the title's first line, so that the button doesn't shift the page.
               <span className="flex h-lh items-center text-lg/snug">
                 <IconButton
                   size="sm"
@@ -70,7 +70,8 @@ function TitleEditor({ title }: { title: string }) {
   const isSaving = scope.actions.pendingAction === 'edit'
   const saveDisabled = isSaving || scope.readOnly || !draft.trim()
   const stop = () => setTitleEditing(false)
-  // Somebody else may have changed the title since. What is being saved isn't lost.
+  // Compare with the text from when editing began: the title may have changed elsewhere since. Don't ask
+  // while saving, because nothing would be lost.
   const isEdited = draft !== before && !isSaving
   useAskedBeforeLeaving(isEdited, stop)
 

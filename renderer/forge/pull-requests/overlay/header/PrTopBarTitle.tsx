@@ -12,7 +12,7 @@ import { mayEditTitle } from './PrTitleHeader.tsx'
 import { usePrShareActions } from './usePrShareActions.ts'
 import { usePrStateActions } from './usePrStateActions.ts'
 
-/** The middle of a phone's header. */
+/** The title in a phone's header. */
 export function PrTopBarTitle() {
   const { prKey, cacheKey, prNumber, source } = usePrScope()
   const summary = usePrSummary(prKey)
@@ -43,7 +43,7 @@ export function PrTopBarTitle() {
   )
 }
 
-/** Everything that a phone has no room to show. */
+/** The actions that don't fit on a phone's screen. */
 function PrActionsMenu({ onOpenAutomation }: { onOpenAutomation: (() => void) | undefined }) {
   const scope = usePrScope()
   const { setTab, setTitleEditing } = usePrOverlayNavigation()

@@ -17,12 +17,12 @@ function usePrUpdateBranchPrompt() {
     canUpdate: updateBranch === true || rebaseBranch === true,
     disabled: readOnly || loading || actions.prLoading,
     pending: actions.pendingAction === 'update',
-    // Some forges can only rebase.
+    // Rebase if the forge can't merge the base branch.
     update: () => actions.handleUpdatePrBranch(source?.capabilities.updateBranch === false),
   }
 }
 
-/** Others have merged meanwhile, and the branch has to catch up. */
+/** Says that the branch is behind its base, and offers to update it. */
 export function PrUpdateBranchPrompt() {
   const isCompact = useCompactLayout()
   const { behind, baseBranch, canUpdate, disabled, pending, update } = usePrUpdateBranchPrompt()

@@ -20,7 +20,7 @@ function stateActions(state: string | undefined, capabilities: PrCapabilities | 
   return state === 'closed' ? [{ id: 'reopen', label: msg('Reopen pull request') }] : []
 }
 
-/** What the pull request's state can be changed to. */
+/** The pull request's state, and the actions that change it. */
 export function usePrStateActions() {
   const { prKey, cacheKey, projectId, readOnly, actions } = usePrScope()
   const { state, tone, statusLabel, capabilities } = usePrMergeState(prKey, cacheKey, projectId)

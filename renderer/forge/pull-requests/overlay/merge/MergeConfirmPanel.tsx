@@ -5,7 +5,7 @@ import { SwitchLabel } from '../../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import type { PrMergeFlow } from './usePrMergeFlow.ts'
 
-/** The last look before a merge: what is in its way, and the way past it for those who may. */
+/** Asks for confirmation before a merge. Shows what blocks it, and lets those who may bypass that. */
 export function MergeConfirmPanel({ flow, heading }: { flow: PrMergeFlow; heading?: ReactNode }) {
   const { isBlocked, isSoftBlock, blockReason, canBypass, bypassLabel, mergeMethods } = flow.readiness
   return (

@@ -7,7 +7,7 @@ import { MERGE_METHODS, mergeMethodLabel } from '../../actions/mergeMethods.ts'
 import { MergeConfirmPanel } from './MergeConfirmPanel.tsx'
 import { usePrMergeFlow } from './usePrMergeFlow.ts'
 
-/** The methods as a menu, then the question in a bubble at the same place. */
+/** A menu of merge methods, followed by a popover in the same place that asks for confirmation. */
 export function MergeMethodMenu() {
   const flow = usePrMergeFlow()
   const { preferredMethod, mergeMethods } = flow.readiness
@@ -36,7 +36,7 @@ export function MergeMethodMenu() {
         }
       />
       <Popover isOpen={flow.method !== undefined} onOpenChange={(isOpen) => !isOpen && flow.dismiss()}>
-        {/* The bubble needs a button of its own to point at. */}
+        {/* The popover needs a button of its own as its anchor. */}
         <Button
           isDisabled
           excludeFromTabOrder

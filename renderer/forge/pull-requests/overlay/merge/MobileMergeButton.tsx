@@ -6,7 +6,7 @@ import { MERGE_METHODS, mergeMethodLabel } from '../../actions/mergeMethods.ts'
 import { MergeConfirmPanel } from './MergeConfirmPanel.tsx'
 import { usePrMergeFlow } from './usePrMergeFlow.ts'
 
-/** Method and question share one sheet. */
+/** On a phone, one sheet has both the merge methods and the confirmation. */
 export function MobileMergeButton() {
   const flow = usePrMergeFlow()
   const { preferredMethod, mergeMethods } = flow.readiness

@@ -9,7 +9,10 @@ import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 
 export type PrMergeFlow = ReturnType<typeof usePrMergeFlow>
 
-/** Choosing a method, then confirming it. New commits take the question back: the user has not seen them. */
+/**
+ * The two steps of a merge: select a method, then confirm. New commits cancel the confirmation, because the
+ * user hasn't seen them.
+ */
 export function usePrMergeFlow() {
   const { prKey, cacheKey, projectId, headSha: head, readOnly, actions } = usePrScope()
   const readiness = usePrMergeState(prKey, cacheKey, projectId)

@@ -7,9 +7,9 @@ import { copyText } from '../../../../frame/util/copyText.ts'
 import type { PrDraftComment } from './usePrDraftCommentStore.ts'
 
 type Props = {
-  /** Those that will be sent. */
+  /** The comments that will be sent. */
   drafts: readonly PrDraftComment[]
-  /** A push has moved the lines under these. */
+  /** Comments whose lines may have moved with a newer commit. */
   outdated: readonly PrDraftComment[]
   tooMany: boolean
   isDisabled: boolean
@@ -42,7 +42,7 @@ export function PrPendingDraftsSummary({
                   type="button"
                   title={draft.body}
                   disabled={isDisabled}
-                  // The end of a long path says which of them it is.
+                  // Truncate the start of a long path, because its end identifies the file.
                   dir="rtl"
                   className="w-full truncate rounded-sm px-1.5 py-1 text-end font-mono outline-focus hover:bg-row-hover focus-visible:outline-2"
                   onClick={() => onOpen(draft)}

@@ -42,7 +42,7 @@ type Props = {
   prNumber: number
   prKey: string
   cacheKey: string
-  /** Then there is nothing to send but comments on lines. */
+  /** Whether the user is the author. Authors can only send comments on lines. */
   isOwn: boolean
   triggerPresentation?: 'compact' | 'touch' | 'circle'
   triggerLabel?: string
@@ -71,7 +71,7 @@ const DECISIONS: { id: PrReviewDecision; label: Message; description: Message }[
 const MAX_COMMENTS = 100
 const NO_DRAFTS: readonly PrDraftComment[] = []
 
-/** Sends what the user thinks of the pull request, with the comments they left on its lines. */
+/** Sends the user's review, with their comments on lines. */
 export function PrReviewSubmitControl(props: Props) {
   const { projectLocation, prNumber, prKey, cacheKey, isOwn, disabled = false, onSubmitted } = props
   const { scoped, headSha, draftKey, reload } = usePrScope()
@@ -113,7 +113,7 @@ export function PrReviewSubmitControl(props: Props) {
     (body.trim() !== '' || !needsBody) &&
     (drafts.length === 0 || Boolean(scoped && headSha))
 
-  /** What was changed on the way stays. */
+  /** Removes what was sent from the drafts, but keeps comments that were changed in the meantime. */
   function forget(sent: SentReview): void {
     removeSent(draftKey, sent.drafts)
     endUnchanged(draftKey, sent.drafts)
@@ -123,7 +123,7 @@ export function PrReviewSubmitControl(props: Props) {
   const lookForUnheard = useEffectEvent(() => {
     if (!unheard || !details || !hasArrivedWhole(unheard, details, scoped ?? details.source)) return
     forget(unheard)
-    // Or the next one would approve, too.
+    // Reset the decision, or the next review would approve as well.
     setDecision('comment')
   })
   useEffect(() => {
@@ -142,7 +142,8 @@ export function PrReviewSubmitControl(props: Props) {
       )
     }
     if (!canSend || !isStillShown()) return
-    // They may have become outdated under the user's hand: the new commits show themselves once they kept a review back.
+    // New commits may have made comments outdated just before the click. They are only loaded once they have
+    // blocked a review.
     if (outdated.length > 0 && !(await askToLeaveOut())) return
     if (!isStillShown()) return
     setSending(draftKey, true)
@@ -151,7 +152,7 @@ export function PrReviewSubmitControl(props: Props) {
     try {
       const on = { projectLocation, prNumber }
       const from = scoped ?? source
-      // It may have arrived since this page has read the reviews.
+      // The earlier review may have arrived since the page last read the reviews.
       const now = unheard ? await readConversation(on, from) : details
       const known = now?.reviews ?? []
       const said = unheard && now && hasArrivedWhole(unheard, now, from) ? unheard : undefined
@@ -178,14 +179,17 @@ export function PrReviewSubmitControl(props: Props) {
       const isOfOldHead =
         failure instanceof RemoteRequestError && failure.code === 'forge_review_head_changed'
       tellFailure(`review ${draftKey}`, text, isOfOldHead ? { timeout: RELOADED_TIMEOUT_MS } : undefined)
-      // Until the new commits are shown, every further try would be refused, too.
+      // Retries would fail until the new commits are shown.
       if (isOfOldHead) reload()
     } finally {
       setSending(draftKey, false)
     }
   }
 
-  /** Also from the decision, which is the last thing that most people choose. A button has an Enter of its own. */
+  /**
+   * Submits by keyboard from anywhere in the form, also from the decision, which most users select last.
+   * Buttons handle Enter themselves.
+   */
   function submitByKey(event: KeyboardEvent): void {
     if (!isSubmitChord(event) || (event.target as Element).closest('button')) return
     event.preventDefault()
@@ -212,7 +216,7 @@ export function PrReviewSubmitControl(props: Props) {
     >
       <div
         className="flex flex-col gap-3 in-[.m-sheet]:overflow-y-auto in-[.m-sheet]:p-4"
-        // A decision keeps each Enter to itself.
+        // Capture the key, because the decision's radio buttons stop it.
         onKeyDownCapture={submitByKey}
       >
         {!mobile && <h2 className="text-sm font-semibold">{t('Your review')}</h2>}
@@ -263,7 +267,7 @@ export function PrReviewSubmitControl(props: Props) {
             {t('forge.bodyRequired')}
           </p>
         )}
-        {/* That there are new commits is over once they are shown. */}
+        {/* The error about new commits is outdated once they are shown. */}
         <FormError text={error.headSha === headSha ? error.text : ''} />
         <div className="flex flex-wrap justify-end gap-2">
           <Button variant="ghost" isDisabled={isSending} onPress={() => setOpen(false)}>

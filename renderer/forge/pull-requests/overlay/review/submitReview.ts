@@ -5,14 +5,14 @@ import { forgePullRequestApi, pullRequestApi } from '../../../../state/git/pullR
 import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { SentReview } from './usePrDraftCommentStore.ts'
 
-/** Its comments were written on the commit that is shown. */
+/** A review to send. Its comments belong to the commit in `headSha`. */
 export type Review = SentReview & {
   on: { projectLocation: ProjectLocation; prNumber: number }
   source: PrSource | undefined
   headSha: string | undefined
 }
 
-/** Sends a review once: when the answer gets lost, it looks whether the review has arrived. */
+/** Sends a review once. If the answer is lost, checks whether the review has arrived. */
 export async function submitReview(review: Review): Promise<void> {
   try {
     await send(review)
@@ -33,7 +33,10 @@ export async function readConversation(on: Review['on'], source: PrSource | unde
   return { reviews: details.reviews, reviewThreads: threads }
 }
 
-/** The user waits: a review that is sent twice can't be taken back. A host that was lost is mostly back within a minute. */
+/**
+ * How long to look for the review while the user waits, since a review that is sent twice can't be undone. A
+ * lost connection to the host is usually back within a minute.
+ */
 const PATIENCE_MS = 90_000
 const PAUSE_MS = 2500
 
@@ -50,7 +53,8 @@ async function readReviewsAgain({ on, source }: Review): Promise<readonly PrRevi
 }
 
 async function send({ on, source, decision, body, drafts, headSha }: Review): Promise<void> {
-  // Who approves has read what is shown, and nothing that was pushed since. Of mere words the head doesn't matter.
+  // An approval must not include commits that the user hasn't seen. For a plain comment, the head doesn't
+  // matter.
   const isOfHead = drafts.length > 0 || (decision === 'approve' && source?.capabilities.reviewDrafts)
   if (!isOfHead || !source || !headSha) {
     await pullRequestApi(source).review({ ...on, decision, body })
@@ -64,8 +68,8 @@ async function send({ on, source, decision, body, drafts, headSha }: Review): Pr
 const STATES = { comment: 'COMMENTED', approve: 'APPROVED', 'request-changes': 'CHANGES_REQUESTED' } as const
 
 /**
- * Of a review that was sent long ago. The user may have answered in a thread since, which the forge counts as a review
- * without a text: only what has all its comments is this one.
+ * Whether a review from an earlier session has arrived with all its comments. Text and author aren't enough:
+ * a later answer in a thread also counts as a review without text.
  */
 export function hasArrivedWhole(
   sent: SentReview,
@@ -79,7 +83,7 @@ export function hasArrivedWhole(
   return hasArrived(sent, reviews, source) && sent.drafts.every(isThere)
 }
 
-/** Many reviews have no text, so that alone does not tell them apart. */
+/** Whether the forge has a new review that matches. Many reviews have no text, so compare more than that. */
 function hasArrived(
   { decision, body: text, earlier }: SentReview,
   reviews: readonly PrReview[],

@@ -5,17 +5,17 @@ import { keepTyped } from '../../../../state/persistence/keepInSession.ts'
 import type { PrDraftComment } from './usePrDraftCommentStore.ts'
 
 const OpenCommentSchema = z.object({
-  /** Of the comment that is being changed, or a new one. */
+  /** The id of the draft comment that is being edited, or a new one. */
   id: z.string(),
   path: z.string(),
   side: DiffSideSchema,
   line: z.int(),
   headSha: z.string(),
-  /** Of the file's change that the line belongs to. */
+  /** The fingerprint of the file's change that the line belongs to. */
   fingerprint: z.string(),
 })
 
-/** A comment that is being written, and not part of the review yet. */
+/** A comment in an open form, which isn't part of the review yet. */
 export type OpenComment = z.infer<typeof OpenCommentSchema>
 
 const KeptSchema = z.object({
@@ -24,18 +24,18 @@ const KeptSchema = z.object({
 })
 
 type OpenCommentState = {
-  /** By draft key. */
+  /** Open forms by draft key. */
   open: Readonly<Record<string, readonly OpenComment[]>>
-  /** By id. Apart, since whoever places the forms must not do it again with each key press. */
+  /** Texts by comment id. Separate from `open`, so that typing doesn't place all forms again. */
   texts: Readonly<Record<string, string>>
   begin: (draftKey: string, comment: OpenComment, text?: string) => void
   type: (id: string, text: string) => void
   end: (draftKey: string, id: string) => void
-  /** Forms that were opened and left empty. */
+  /** Closes the forms without text. */
   endEmpty: (draftKey: string, path: string) => void
 }
 
-/** Files are folded and tabs changed over a form. It must be there again with its text, also after a reload. */
+/** The open comment forms. They survive when a file is collapsed, the tab changes or the page reloads. */
 export const useOpenCommentStore = create<OpenCommentState>()((set, get) => {
   function keepOnly(draftKey: string, isKept: (comment: OpenComment) => boolean): void {
     const { open, texts } = get()
@@ -70,7 +70,10 @@ const NONE: readonly OpenComment[] = []
 export const useOpenComments = (draftKey: string): readonly OpenComment[] =>
   useOpenCommentStore((state) => state.open[draftKey] ?? NONE)
 
-/** A comment that was changed while its review was on the way stays: the forge has the earlier text. */
+/**
+ * Closes the forms of comments that were sent. Keeps those that were edited while the review was being sent,
+ * because the forge has the earlier text.
+ */
 export function endUnchanged(draftKey: string, sent: readonly PrDraftComment[]): void {
   const { texts, end } = useOpenCommentStore.getState()
   for (const { id, body } of sent) if (texts[id]?.trim() === body) end(draftKey, id)

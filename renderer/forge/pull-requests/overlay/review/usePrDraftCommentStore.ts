@@ -14,18 +14,18 @@ const DraftSchema = z.object({
   headSha: z.string(),
 })
 
-/** A comment on a line that waits for the review. It belongs to the commit that it was written on. */
+/** A comment on a line that will be sent with the review. It belongs to the commit that it was written on. */
 export type PrDraftComment = z.infer<typeof DraftSchema>
 
 const SentReviewSchema = z.object({
   decision: PrReviewDecisionSchema,
   body: z.string(),
   drafts: z.array(DraftSchema).readonly(),
-  /** Those that the pull request had when it was read. */
+  /** The reviews that the pull request already had. */
   earlier: z.array(z.object({ id: z.string() })).readonly(),
 })
 
-/** A review as it left. A page that is thrown away meanwhile never hears whether it has arrived. */
+/** A review as it was sent. Stored, because the page may be closed before the answer arrives. */
 export type SentReview = z.infer<typeof SentReviewSchema>
 
 const StoredSchema = z
@@ -36,17 +36,17 @@ const StoredSchema = z
   })
   .catch({ drafts: {}, bodies: {}, sent: {} })
 
-/** All by draft key: one for each pull request and source. */
+/** All records are by draft key, which stands for one pull request and source. */
 type Stored = {
   drafts: Readonly<Record<string, readonly PrDraftComment[]>>
-  /** What the user has to say about the whole. */
+  /** The text of the review as a whole. */
   bodies: Readonly<Record<string, string>>
-  /** Reviews of which nobody has heard yet whether they have arrived. */
+  /** Reviews that were sent, but not confirmed yet. */
   sent: Readonly<Record<string, SentReview>>
 }
 
 type DraftCommentState = Stored & {
-  /** Reviews on their way. The form may close meanwhile, and must not offer the same one again. */
+  /** Reviews that are being sent. The form may close meanwhile, and must not send the same review again. */
   sending: ReadonlySet<string>
   setSending: (draftKey: string, isSending: boolean) => void
   setBody: (draftKey: string, body: string) => void
@@ -54,12 +54,12 @@ type DraftCommentState = Stored & {
   add: (draftKey: string, draft: Omit<PrDraftComment, 'id'>) => void
   update: (draftKey: string, id: string, body: string) => void
   remove: (draftKey: string, id: string) => void
-  /** All but those that were changed on the way. */
+  /** Removes the comments that were sent, except for those that were changed meanwhile. */
   removeSent: (draftKey: string, sent: readonly PrDraftComment[]) => void
   removeOutdated: (draftKey: string, headSha: string) => void
 }
 
-/** What the user wrote must outlast a reload, and be there in every window. */
+/** The user's unsent comments. They survive a reload and are shared between windows. */
 export const usePrDraftCommentStore = create<DraftCommentState>()((set, get) => {
   function keep(part: Partial<Stored>): void {
     set(part)

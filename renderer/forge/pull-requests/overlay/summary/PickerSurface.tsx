@@ -13,13 +13,13 @@ type Props = {
   onOpenChange: (isOpen: boolean) => void
   query: string
   onQueryChange: (query: string) => void
-  /** The forge told only a part of what there is. */
+  /** Whether the forge has returned only a part of the list. */
   isTruncated: boolean
   notice?: ReactNode
   children: ReactNode
 }
 
-/** A list with a search, beside its button or as a sheet. */
+/** A searchable list, shown as a popover or, on a phone, as a sheet. */
 export function PickerSurface({ label, searchLabel, trigger, query, onQueryChange, ...props }: Props) {
   const { mobile } = useResponsiveMenuMode()
   const { isOpen, onOpenChange, isTruncated, notice, children } = props

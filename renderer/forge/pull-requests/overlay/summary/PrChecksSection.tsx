@@ -51,7 +51,7 @@ export function PrChecksSection() {
 function CheckRow({ check }: { check: PrCheck }) {
   const { projectId } = usePrScope()
   const runId = parseActionsRunId(check.url)
-  // The pull request stays open beneath, for when the run is closed.
+  // The pull request stays open below, and is visible again when the run is closed.
   const openRun = () => useAppStore.getState().openGitHubActions(projectId, String(runId))
   return (
     <li className="flex items-start gap-2">

@@ -21,7 +21,7 @@ const FILTERS: Readonly<Record<ConversationFilter, Message>> = {
   reviews: msg('Reviews'),
 }
 
-/** What people said, in the order in which they said it. */
+/** The comments and reviews of the pull request by time. */
 export function PrConversationSection() {
   const { cacheKey, loading, readOnly } = usePrScope()
   const details = usePrDetails(cacheKey)

@@ -14,19 +14,19 @@ import { usePrDetails } from '../../scope/usePrSummary.ts'
 import { PrReactionChips, PrReactionPicker } from './PrReactions.tsx'
 import { usePrReactions } from './usePrReactions.ts'
 
-/** What the author says about it. */
+/** The pull request's description, which can be edited in place. */
 export function PrDescriptionSection() {
   const isCompact = useCompactLayout()
   const { cacheKey, draftKey, scoped, readOnly, actions } = usePrScope()
   const details = usePrDetails(cacheKey)
   const reactions = usePrReactions(undefined, details?.reactions)
   const [edited, setEdited] = useKeptEdit(`${draftKey}:description`)
-  /** On a phone, the way back or a touch beside the sheet puts it away, and what was typed is there again when it opens. */
+  /** Whether the phone's sheet is open. Closing it keeps the typed text for the next time. */
   const [isOpen, setOpen] = useState(false)
   const [isSaving, setSaving] = useState(false)
 
   const isWriting = isOpen && edited !== undefined
-  // In the other layout, the text would seem gone.
+  // Keep the current layout while the user writes: in the other one, the text would seem lost.
   useEffect(() => (isWriting ? holdLayout() : undefined), [isWriting])
 
   const body = details?.body
@@ -66,10 +66,10 @@ export function PrDescriptionSection() {
         )}
       </header>
       {isInline ? (
-        // Escape would close the overlay around the text.
+        // Otherwise, Escape would close the overlay around the text.
         <form data-overlay-escape-owner className="flex flex-col gap-2" onSubmit={submit}>
           <TextArea
-            // Shown again after a look elsewhere, it leaves the focus where it is.
+            // Don't take the focus when a text that was already edited is shown again.
             autoFocus={edited.text === edited.before}
             autoSize
             fullWidth

@@ -63,11 +63,11 @@ type Choice = {
   selected: ReadonlySet<string>
   candidates?: ProcedureResult<'forgeListPrLabelCandidates'>
   hasFailed: boolean
-  /** What was chosen can't be sent now. */
+  /** Whether the changes can't be sent at the moment. */
   isStuck: boolean
 }
 
-/** Collects changes, and applies them together when it closes. */
+/** Collects changes to the labels, and applies them all when it closes. */
 function PrLabelPicker({ current, disabled, onApply }: PickerProps) {
   const { scoped, location: projectLocation, prNumber, loading } = usePrScope()
   const [choice, setChoice] = useState<Choice>()
@@ -108,7 +108,7 @@ function PrLabelPicker({ current, disabled, onApply }: PickerProps) {
   }
 
   const { baseline = [], selected, candidates, hasFailed, isStuck } = choice ?? {}
-  // A label that the repository no longer has can still be taken off.
+  // Include labels that the repository no longer has, so that they can be removed.
   const offered = new Map([...baseline, ...(candidates?.labels ?? [])].map((label) => [label.name, label]))
   const wanted = query.trim().toLowerCase()
   const matching = [...offered.values()].filter(({ name }) => name.toLowerCase().includes(wanted))

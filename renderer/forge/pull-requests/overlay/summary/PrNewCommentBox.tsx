@@ -16,7 +16,7 @@ import { usePrDetails } from '../../scope/usePrSummary.ts'
 import { usePrScopeCurrent } from './usePrScopeCurrent.ts'
 import { isSubmitChord } from '../../../../frame/util/isComposing.ts'
 
-/** Says something about the pull request as a whole. */
+/** The field for a comment on the whole pull request. */
 export function PrNewCommentBox() {
   const isCompact = useCompactLayout()
   const { cacheKey, draftKey, source, location, prNumber, readOnly, contentReady, cached, reload } =
@@ -24,7 +24,9 @@ export function PrNewCommentBox() {
   const isCurrent = usePrScopeCurrent()
   const [draft, setDraft] = useKeptDraft(`${draftKey}:comment`)
   const [isPosting, setPosting] = useState(false)
-  /** Left over when the answer got lost, maybe with the page: sending it again may say it twice. */
+  /**
+   * A comment that was sent without an answer, perhaps before a reload. Sending it again might post it twice.
+   */
   const [sent, setSent] = useKeptSent(`${draftKey}:sent-comment`)
   const [isLookedFor, setLookedFor] = useState(false)
   const comments = usePrDetails(cacheKey)?.comments
@@ -32,7 +34,7 @@ export function PrNewCommentBox() {
   const isDisabled = readOnly || isPosting || (sent !== undefined && !isLookedFor)
   const body = draft.trim()
 
-  /** Whether what was sent is among these, and needn't be sent again. */
+  /** Whether the sent comment is among these. If so, clears it. */
   function settleSent(now: readonly PrComment[] = []): boolean {
     const login = source?.account?.login
     const hasArrived = now.some(
@@ -65,7 +67,7 @@ export function PrNewCommentBox() {
     setPosting(true)
     let hasBegun = false
     try {
-      // The host may still have been at it when it was looked for.
+      // The host may still have been posting the comment when the conversation was last read.
       if (sent?.body === body && settleSent((await api.details(on)).details.comments)) return reload()
       hasBegun = true
       setSent({ body, known: (comments ?? []).map(({ id }) => id) })
@@ -78,9 +80,9 @@ export function PrNewCommentBox() {
       toast.success(t('Comment posted'))
       reload()
     } catch (error) {
-      // Who has gone on to another pull request is told when they come back.
+      // If the user has opened another pull request meanwhile, the message is shown when they come back.
       const isLost = isTransientHostError(error)
-      // A look that failed says nothing about what was sent before.
+      // If only the check has failed, the earlier comment is still unconfirmed.
       if (!isLost && hasBegun) setSent(undefined)
       if (isLost && isCurrent()) {
         toast.warning(

@@ -103,7 +103,7 @@ function ReviewerLine({ row: { login, author, state, requested }, disabled, onRe
 const SEARCH_DELAY_MS = 250
 const NOBODY: Found = { reviewers: [], truncated: false }
 
-/** Asks the forge once the typing pauses. What was found before stays until the answer is there. */
+/** Searches reviewers on the forge, debounced. Keeps the previous results until new ones arrive. */
 function useReviewerCandidates(isOpen: boolean, query: string) {
   const { scoped, location: projectLocation, prNumber } = usePrScope()
   const search = () =>

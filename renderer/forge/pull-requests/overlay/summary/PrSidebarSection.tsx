@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** One of the short facts beside a conversation. */
+/** A section in the column beside the conversation. */
 export function PrSidebarSection({
   title,
   action,

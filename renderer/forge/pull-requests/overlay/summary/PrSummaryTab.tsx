@@ -13,7 +13,7 @@ import { PrChangeStats, PrMergeStatusSection } from './PrMergeStatusSection.tsx'
 import { PrNewCommentBox } from './PrNewCommentBox.tsx'
 import { PrReviewersSection } from './PrReviewersSection.tsx'
 
-/** What it is for and what people say about it, beside the short facts. */
+/** The description and the conversation, beside reviewers, labels and the like. */
 export function PrSummaryTab() {
   const { cacheKey, source, loadError, contentReady, reload } = usePrScope()
   const isFlow = usePrFlowRoot() !== undefined

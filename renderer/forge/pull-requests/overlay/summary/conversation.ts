@@ -10,11 +10,14 @@ export type ConversationEntry =
   | { kind: 'review'; at: string; data: PrReview }
   | { kind: 'thread'; at: string; data: PrReviewThread }
 
-/** A review without words only counts if it decides something. */
+/** Hides reviews without text, unless they approve or request changes. */
 export const isReviewShown = ({ body, state }: PrReview): boolean =>
   body !== '' || state === 'APPROVED' || state === 'CHANGES_REQUESTED'
 
-/** The oldest first. Of what happened at once, comments come before reviews and these before threads. */
+/**
+ * Returns the conversation, oldest first. At the same time, comments come before reviews, and reviews before
+ * threads.
+ */
 export function buildConversationEntries(details: PrDetails | undefined): ConversationEntry[] {
   const { comments = [], reviews = [], reviewThreads = [] } = details ?? {}
   const entries: ConversationEntry[] = [
@@ -31,6 +34,6 @@ export function buildConversationEntries(details: PrDetails | undefined): Conver
 
 export type ConversationFilter = 'all' | 'comments' | 'reviews'
 
-/** Threads are both: people talk there, and they belong to a review. */
+/** Threads match both filters: they contain comments, and belong to a review. */
 export const matchesConversationFilter = ({ kind }: ConversationEntry, filter: ConversationFilter): boolean =>
   filter === 'all' || kind === 'thread' || (filter === 'comments') === (kind === 'comment')

@@ -7,13 +7,16 @@ import type {
 export type ReviewerRow = {
   login: string
   author: PrAuthor
-  /** Only of those whose review is requested. */
+  /** Only set if a review is requested. */
   requested?: PrRequestedReviewer
-  /** Of their review, when there is one. */
+  /** The state of the person's review, if there is one. */
   state?: string
 }
 
-/** Who was asked, then who came by themselves. Of several reviews the last that decides something counts. */
+/**
+ * Returns the requested reviewers, followed by everyone else who has reviewed. If somebody has several
+ * reviews, the last one with a decision counts.
+ */
 export function buildReviewerRows(
   requested: readonly PrRequestedReviewer[],
   reviews: readonly PrReview[],

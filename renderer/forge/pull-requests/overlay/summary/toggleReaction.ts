@@ -1,7 +1,7 @@
 import type { PrReaction } from '../../../../contracts/records/git/pullRequest.ts'
 import { type Message, msg } from '../../../../frame/text/t.ts'
 
-/** Those that forges know by these names. */
+/** The reactions by the forge's name for them. */
 export const REACTIONS: Readonly<Record<string, { emoji: string; name: Message }>> = {
   THUMBS_UP: { emoji: '👍', name: msg('Thumbs up', 'reaction') },
   THUMBS_DOWN: { emoji: '👎', name: msg('Thumbs down', 'reaction') },
@@ -18,7 +18,7 @@ type Reactions = readonly PrReaction[]
 export const hasReacted = (reactions: Reactions | undefined, content: string): boolean =>
   reactions?.find((reaction) => reaction.content === content)?.viewerReacted === true
 
-/** The list once the viewer has added or taken back their own reaction. */
+/** Returns the reactions after the viewer has added or removed their own. */
 export function toggleReaction(reactions: Reactions = [], content: string, add: boolean): Reactions {
   if (hasReacted(reactions, content) === add) return reactions
   const held = reactions.find((reaction) => reaction.content === content)

@@ -8,7 +8,10 @@ import { usePrScopeCurrent } from './usePrScopeCurrent.ts'
 
 type Save = (body: string, expectedBody: string) => Promise<boolean>
 
-/** Gives what saves a comment, or nothing when the viewer may not edit it. One of a review comes with its thread. */
+/**
+ * Returns the function that saves an edited comment, or undefined if the viewer may not edit it. Pass
+ * `threadId` for a comment in a review thread.
+ */
 export function usePrCommentEditor(): (comment: PrComment, threadId?: string) => Save | undefined {
   const { scoped, location, prNumber, readOnly, loading, reload } = usePrScope()
   const isCurrent = usePrScopeCurrent()

@@ -6,7 +6,10 @@ import { usePrScopeCurrent } from './usePrScopeCurrent.ts'
 
 type On = { projectLocation: ReturnType<typeof usePrScope>['location']; prNumber: number }
 
-/** Runs what only a forge connection can do, then reads the pull request again. Resolves to whether it was done. */
+/**
+ * Runs an action that needs a forge account, then reloads the pull request. Returns whether the action
+ * succeeded.
+ */
 export function usePrForgeAction() {
   const { scoped, location: projectLocation, prNumber, reload } = usePrScope()
   const isCurrent = usePrScopeCurrent()

@@ -9,7 +9,7 @@ import { hasReacted, toggleReaction } from './toggleReaction.ts'
 
 export type PrReactionsProps = {
   reactions: readonly PrReaction[] | undefined
-  /** Those that the forge takes, in its order. */
+  /** The reactions that the forge supports, in its order. */
   supported: readonly string[] | undefined
   disabled: boolean
   pending: ReadonlySet<string>
@@ -18,7 +18,9 @@ export type PrReactionsProps = {
 
 type Intent = { add: boolean; isSettled: boolean }
 
-/** The reactions on a comment, or on the pull request itself. A press shows at once, whatever a reload brings. */
+/**
+ * The reactions to a comment, or to the pull request itself. Updates are optimistic, and survive a reload.
+ */
 export function usePrReactions(
   subjectId: string | undefined,
   reactions: readonly PrReaction[] | undefined,
@@ -26,7 +28,7 @@ export function usePrReactions(
   const { cacheKey, prNumber, location, scoped, readOnly, loading } = usePrScope()
   const details = usePrDetails(cacheKey)
   const [pending, setPending] = useState<ReadonlySet<string>>(new Set())
-  /** What the viewer asked for, until an answer is sure to know of it. */
+  /** The viewer's own changes. Kept until a reload is certain to include them. */
   const intents = useRef(new Map<string, Intent>())
   const isLoading = useRef(loading)
 

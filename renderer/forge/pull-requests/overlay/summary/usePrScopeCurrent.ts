@@ -2,7 +2,7 @@ import { prSourceKey } from '../../../../state/git/pullRequests/pullRequestApi.t
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 
-/** Whether what the user acted on is still what the pull request's key stands for. */
+/** Returns a function for use after an `await`: whether the key still belongs to the same pull request. */
 export function usePrScopeCurrent(): () => boolean {
   const { prKey, prNumber, source } = usePrScope()
   const sourceKey = prSourceKey(source)

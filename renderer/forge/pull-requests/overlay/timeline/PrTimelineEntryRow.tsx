@@ -15,7 +15,7 @@ const name = (login: string | undefined) => (
   <b className="font-medium text-foreground">{login ?? t('Somebody')}</b>
 )
 
-/** One thing that happened, and the way to where all of it can be read. */
+/** One entry of the timeline, with a link to the full text or change. */
 export function PrTimelineEntryRow({ entry }: { entry: PrTimelineEntry }) {
   const { setTab, setCommitScope, openFile } = usePrOverlayNavigation()
   const muted = 'text-muted'
@@ -153,7 +153,7 @@ function Row({ entry, look: { Icon, tone }, author, sentence, marks, children }:
   )
 }
 
-/** Links can't be pressed inside it, so it shows the words alone. */
+/** Shows plain text instead of Markdown, because links don't work inside a button. */
 function Excerpt({ body, label, onPress }: { body: string; label: string; onPress: () => void }) {
   const text = body.trim()
   if (!text) return null

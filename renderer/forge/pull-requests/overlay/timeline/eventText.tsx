@@ -38,7 +38,9 @@ const SHORT_COMMIT = 7
 
 const code = (text: string) => <code className="rounded-sm bg-default px-1 font-mono text-xs">{text}</code>
 
-/** One sentence; nothing where it would lack its object. */
+/**
+ * Describes an event in one sentence. Returns nothing if the event lacks a detail that the sentence needs.
+ */
 export function eventSentence({
   kind,
   label,

@@ -1,21 +1,24 @@
 import type { Nodes } from 'mdast'
 import { readMarkdown } from '../../../../timeline/markdown/renderer/parserBudget.ts'
 
-/** What a reader sees of a text in Markdown, without its looks. Brings the parser: load it on first use. */
+/** Converts Markdown to plain text. Load this module lazily, because it includes the parser. */
 export function readableText(markdown: string): string {
   try {
     return read(readMarkdown(markdown), withoutTags(markdown))
       .replaceAll(/\n{3,}/g, '\n\n')
       .trim()
   } catch {
-    // It takes too long to read, or nests deeper than the stack.
+    // The text takes too long to parse, or is nested too deeply for the stack.
     return markdown
   }
 }
 
 const TAG = /<\/?([a-z][a-z\d]*)(?=[\s/>])[^>]*>/g
 
-/** A tag that nothing closes, as in `Array<string>`, is meant as it stands. So is one with a capital. */
+/**
+ * Removes HTML tags. A tag that is never closed, as in `Array<string>`, is kept as text, and so is one with a
+ * capital letter.
+ */
 const withoutTags = (markdown: string) => (html: string) =>
   html
     .replaceAll(/<!--[^]*?-->/g, '')

@@ -18,11 +18,11 @@ type Record =
 export type PrTimelineEntry = Record & {
   id: string
   at: string
-  /** Not a number for a time that nobody can read. */
+  /** NaN if the date can't be parsed. */
   time: number
 }
 
-/** All that happened, the oldest first. What has no time stands at the end. */
+/** Returns all events, oldest first. Those without a date come last. */
 export function buildPrTimelineEntries(details: PrDetails | undefined): PrTimelineEntry[] {
   if (!details) return []
   const entries = new Map<string, PrTimelineEntry>()
