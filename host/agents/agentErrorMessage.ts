@@ -4,9 +4,7 @@ import { HostError } from '../http/hostError.ts'
 import { explainDiskFailure } from '../store/diskFailure.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
-/**
- * Removed from errors: the next message starts a new session by itself, which gets the earlier conversation.
- */
+/** Removed from errors: the next message starts a new session by itself, with the earlier conversation. */
 const NEEDLESS_ADVICE = / Please start a new session\.$/
 
 /**

@@ -314,7 +314,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
 const programOf = ({ kind, profile }: AgentDefinition) => profile?.driver ?? kind
 
 /**
- * Whether the agent has ever answered a probe. If not, for instance without a
+ * Whether the status comes from the agent itself. If not, for instance because a probe failed without a
  * network, the next refresh probes it again.
  */
 const hasAnswered = ({ acpSessionEstablished }: AgentStatus) => acpSessionEstablished !== undefined

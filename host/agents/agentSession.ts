@@ -80,9 +80,7 @@ export type SessionListener = {
   onOwnFailure?(message: string): void
   /** Called when a sub-agent has used tokens after the end of the turn that started it. */
   onSpentLate?(): void
-  /**
-   * Called with the background texts that the agent hasn't received yet, because its messages were commands.
-   */
+  /** Called with the background texts that the agent hasn't received yet, as its messages were commands. */
   onWithheld?(texts: string[]): void
 }
 
@@ -692,7 +690,8 @@ function describeSession(
         state.turns -= 1
         state.hasFailed = false
         state.lastWords = undefined
-        // The agent handles a steering message that came too late as the next turn, so wait for its answer.
+        // Wait until the agent has accepted or refused the last steering messages. One that came too late for
+        // this turn is sent as the next message.
         if (!wasCutOff && unanswered.size > 0) {
           const limit = new Promise((resolve) => setTimeout(resolve, STEER_LIMIT_MS).unref())
           await Promise.race([Promise.all(unanswered), limit])

@@ -14,9 +14,7 @@ export type AgentDefinition = {
   env?: Readonly<Record<string, string>>
   /** Only passed to the process. `env` is also sent to clients, for signing in through a terminal. */
   secretEnv?: Readonly<Record<string, string>>
-  /**
-   * The number of sign-ins and sign-outs so far. A running agent keeps the account that it was started with.
-   */
+  /** The number of sign-ins and sign-outs so far. A running agent keeps the account of its start. */
   signIns?: number
   /** Set if this definition is for one of the user's profiles of an agent. */
   profile?: AgentProfile
@@ -65,9 +63,7 @@ export type AgentDefinition = {
   permitsByTurn?: true
   /** The agent doesn't support MCP servers. It gets their tools from a module in its own process. */
   loadsMcpModule?: true
-  /**
-   * An MCP server in the agent's own settings overrides one of the same name from the host, as with Codex.
-   */
+  /** An MCP server in the agent's own settings overrides the host's of the same name, as with Codex. */
   prefersOwnServers?: true
   /** The agent writes the limits of the account's plan into the records of its sessions, as Codex does. */
   recordsLimits?: true
@@ -85,13 +81,9 @@ export type AgentDefinition = {
    * old. There is no limit with MCP servers of the user, which may take as long as they like.
    */
   opensWithinMs?: number
-  /**
-   * The agent doesn't report why a turn has failed, but writes it into the record of the session, as Pi does.
-   */
+  /** The agent doesn't report why a turn has failed, but writes it into the session's record, as Pi does. */
   recordsFailures?: true
-  /**
-   * `terminal_output` has everything that a command has printed. From other agents, it has only what is new.
-   */
+  /** `terminal_output` has everything that a command has printed. Other agents only send what is new. */
   retellsOutput?: true
   /** The agent listens on a port, and its sub-agents ask for permission only there, as with OpenCode. */
   asksOnPort?: true
@@ -101,9 +93,7 @@ export type AgentDefinition = {
   staysInFolder?: true
   /** The agent expects a command at the end of a message. Others expect it at the start. */
   readsCommandLast?: true
-  /**
-   * The agent takes every message that begins with a slash for a command, and silently drops unknown ones.
-   */
+  /** The agent takes every message that begins with a slash for a command, and silently drops others. */
   dropsUnknownCommands?: true
   /**
    * While the agent waits for the user's answer, it doesn't read messages. It

@@ -74,9 +74,7 @@ function patchedFiles({ rawInput, rawOutput }: ToolCallState): Change[] | undefi
   return changes.length === files.length ? changes : undefined
 }
 
-/**
- * The agent's own diff. It has line numbers and lines around the change, both of which its content may lack.
- */
+/** The agent's own diff. It has line numbers and lines around the change, which its content may lack. */
 function givenDiff({ rawInput, rawOutput }: ToolCallState): string | undefined {
   const diff = valueAtPath(rawOutput, ['metadata', 'diff']) ?? valueAtPath(rawInput, ['diff'])
   return typeof diff === 'string' && /^@@ -\d/m.test(diff) ? diff : undefined
@@ -105,9 +103,7 @@ function changesOf(diffs: readonly Diff[], locations: NonNullable<ToolCallState[
   })
 }
 
-/**
- * A changed passage has at most this many unchanged lines before it. With more, the diff has the whole file.
- */
+/** A changed passage has at most this many unchanged lines before it. With more, it's a whole file. */
 const LINES_AROUND = 3
 
 const countLines = (changes: readonly Change[]) => ({

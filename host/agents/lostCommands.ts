@@ -45,9 +45,7 @@ export function endLostCommands(agent: ChildProcess): void {
   })
 }
 
-/**
- * Whether an agent is running a command, also in the background. False if the system doesn't allow to tell.
- */
+/** Whether an agent is running a command, also in the background. False if the system can't tell. */
 export async function runsCommand(agentPid: number): Promise<boolean> {
   const commands = commandsOf(agentPid, await listRunning())
   // Codex starts its MCP servers in the same way, but also writes to their input.

@@ -81,9 +81,7 @@ export function retryOfClaude(message: Record<string, unknown>): string | undefi
   return `The model's service gave no answer (${cause}). Attempt ${String(attempt)} of ${String(limit)} follows.`
 }
 
-/**
- * Returns why a turn has failed. Claude's adapter doesn't report this for turns that Claude began by itself.
- */
+/** Returns why a turn has failed. Claude's adapter doesn't report this for turns that Claude began itself. */
 export function failureOfClaude(message: Record<string, unknown>): string | undefined {
   const { type, is_error: isError, terminal_reason: end, result, errors } = message
   if (type !== 'result' || isError !== true) return undefined

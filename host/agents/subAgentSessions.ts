@@ -18,9 +18,7 @@ export type SubAgentSessions = {
   message(message: SessionMessage): RuntimeEvent[]
   /** Moves running sub-agents to the background, or ends them if the turn didn't complete. */
   endTurn(end: 'completed' | 'cancelled' | 'failed'): RuntimeEvent[]
-  /**
-   * Call when the host ends. Sub-agents that end with it show as interrupted, and not as failed or stopped.
-   */
+  /** Call when the host ends. Sub-agents that end with it show as interrupted, not as failed or stopped. */
   cutOff(): void
 }
 

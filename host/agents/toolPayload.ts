@@ -149,9 +149,7 @@ const subAgentWords = {
 
 export const PLAN_PROPOSAL = 'ExitPlanMode'
 
-/**
- * Returns the name of a call's tool. Some tools have names that clients know, whatever the agent calls them.
- */
+/** Returns the name of a call's tool. For some tools, clients expect a certain name from all agents. */
 export function toolName({ name, kind, title, rawInput }: ToolCallState): string {
   if (planSteps(rawInput)) return 'TodoWrite'
   if (kind === 'switch_mode' && typeof valueAtPath(rawInput, ['plan']) === 'string') return PLAN_PROPOSAL

@@ -37,15 +37,11 @@ export type UpdateMapper = {
   map(update: SessionUpdate, subSessionId?: string): RuntimeEvent[]
   /** Updates a call from the agent's question to the user, which often has more details. */
   mapQuestion(call: ToolCallUpdate, sessionId?: string): RuntimeEvent[]
-  /**
-   * Completes a call with everything that is known about it. Some agents only send its id with a question.
-   */
+  /** Completes a call with everything known about it. Some agents only send its id with a question. */
   withKnown(call: ToolCallUpdate): ToolCallUpdate
   /** The item that shows a call. */
   itemOf(toolCallId: string): string | undefined
-  /**
-   * Call when the user has refused a call. What the agent reports about it afterwards is meant for its model.
-   */
+  /** Call when the user has refused a call. The agent's later reports about it are meant for its model. */
   refuse(toolCallId: string): void
   /** Call when the agent is told to stop. Calls that fail afterwards are shown as stopped. */
   stopping(as: StoppedAs): void
@@ -151,9 +147,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return call?.itemId
   }
 
-  /**
-   * Returns the sub-agent that the agent is waiting for. Text without an author is then from the sub-agent.
-   */
+  /** Returns the sub-agent that the agent is waiting for, which is then the author of unmarked text. */
   function awaitedSubAgent(): Speaker {
     const isAwaited = ({ state, isDone, isPast }: OpenCall) =>
       !isDone &&
@@ -549,9 +543,7 @@ function printedText({ _meta }: ToolCallUpdate, goesOn = false): string {
   return goesOn ? text : text.replace(EXIT_CODE_LINE, '')
 }
 
-/**
- * Claude's note to its model that the user has refused or stopped a call. It arrives as the call's output.
- */
+/** Claude's note to its model that the user has refused or stopped a call. Arrives as the call's output. */
 const STOP_NOTE = /^(?:```\n)?The user doesn't want to proceed with this tool use\./
 
 /** Whether the update shows that the user has refused the call. In a repeated history, nothing else does. */

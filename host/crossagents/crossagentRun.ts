@@ -52,9 +52,7 @@ export type RunReport = {
 /** Of a longer answer, the lead only gets the end, because a crew is meant to save its context. */
 const MAX_RESULT_LENGTH = 30_000
 
-/**
- * A task that was delegated to another agent. Its steps are items of the thread, under an item for the run.
- */
+/** A task that was delegated to another agent. Its steps are items of the thread, below that of the run. */
 export class CrossagentRun {
   readonly id = randomUUID()
   /** Never rejects. */

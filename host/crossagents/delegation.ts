@@ -37,9 +37,7 @@ export function getsCrossagents(
   )
 }
 
-/**
- * The work that a thread's agent, the lead, has delegated to others. The messages of errors are for the lead.
- */
+/** The work that a thread's agent, the lead, has delegated to others. Error messages are for the lead. */
 export class Delegation {
   readonly #lead: Lead
   readonly #runs = new Map<string, CrossagentRun>()

@@ -5,9 +5,7 @@ import type { StoredRun, StoredSchedule } from './scheduleStore.ts'
 /** How a run ended. */
 export type RunEnd = Pick<ScheduleRun, 'status' | 'error'> &
   Partial<Pick<ScheduleRunResult, 'stopReason' | 'summary' | 'changedFiles' | 'completionEvaluation'>> & {
-    /**
-     * The model's service no longer answered, however often the agent tried, or it requires a new sign-in.
-     */
+    /** The model's service no longer answered, despite all retries, or it requires a new sign-in. */
     isServiceLost?: boolean
   }
 
@@ -48,7 +46,7 @@ export type RunAgents = {
 }
 
 /**
- * Makes one attempt: the agent's turn, then the check whether the schedule has reached its goal. Never fails.
+ * Makes one attempt: the agent's turn, then the check whether the schedule's goal is reached. Never fails.
  */
 export async function performRun(agents: RunAgents, request: RunRequest): Promise<RunEnd> {
   const end = await agents

@@ -50,9 +50,7 @@ export function createRunLedger(
       records.saveRun({ ...run, result: { ...run.result, archivedAt: new Date(now()).toISOString() } })
   }
 
-  /**
-   * Puts away the thread of the first attempt, which was still in the list to show that the work isn't done.
-   */
+  /** Puts away the first attempt's thread, which was kept in the list to show that the work isn't done. */
   function putFirstAttemptAway({ scheduleId, iteration }: StoredRun): void {
     const first = records.runsOf(scheduleId).find((run) => run.iteration === iteration && run.attempt === 1)
     if (first?.result?.stopReason === 'agent-unavailable' && first.result.archivedAt)

@@ -71,9 +71,7 @@ export function createScheduler(
     if (!isClosed) cancelTimer = clock.after(delayMs, tick)
   }
 
-  /**
-   * Extends all time limits if the machine has slept, when agents do nothing, or if the clock was changed.
-   */
+  /** Extends all time limits if the machine has slept, as agents do nothing then, or if the clock was set. */
   function forgiveLeap(): void {
     const lateness = clock.now() - wakesAt
     if (-GRACE_MS <= lateness && lateness <= LONGEST_SLEEP_MS) return

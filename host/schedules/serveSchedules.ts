@@ -63,9 +63,7 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     throw new HostError(404, 'project_not_found', 'The project of this schedule no longer exists.')
   }
 
-  /**
-   * Marks the thread of a run as seen together with its result, unless the conversation has continued there.
-   */
+  /** Marks a run's thread as seen together with its result, unless the conversation has continued there. */
   function noteThreadSeen({ id, threadId }: StoredRun): void {
     const thread = threadId === undefined ? undefined : host.catalog.thread(threadId)
     if (thread?.status !== 'finished') return

@@ -71,9 +71,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     writeHostValue(host.store, USUAL_CONFIGS, others)
   }
 
-  /**
-   * Shows in the thread why the run was stopped. The user wasn't there, and the prompt may have no answer.
-   */
+  /** Shows in the thread why the run was stopped. The user wasn't there, and the prompt may be unanswered. */
   function sayWhyStopped(threadId: string, { status, error }: RunEnd): void {
     const message = status === 'cancelled' ? 'The scheduled run was stopped.' : error
     if (message) warn(threadId, message)

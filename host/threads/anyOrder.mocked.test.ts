@@ -80,9 +80,7 @@ async function walk(seed: number): Promise<string | undefined> {
   /** Sent while the agent worked, and not read yet. */
   let waiting: WaitingInput | undefined
   let isHeld = false
-  /**
-   * Delivers the message that the agent has accepted for its running turn. It reads it with its next step.
-   */
+  /** Delivers the message that the agent has accepted for its running turn, and reads with its next step. */
   let offered: (() => void) | undefined
   const heard: string[] = []
   const takenBack: string[] = []

@@ -143,7 +143,8 @@ export function withFirstMessages(
   }
 
   /**
-   * If the thread's worktree was deleted, ends the agent, which can't do anything there, and returns true.
+   * If the thread's worktree was deleted, ends its agent, which can't do anything there. Returns
+   * whether the worktree has to be restored.
    */
   function leaveLostWorktree(threadId: string): boolean {
     const thread = catalog.thread(threadId)

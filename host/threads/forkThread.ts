@@ -57,9 +57,7 @@ export function forkThread(
   histories.apply(threadId, unheard.adopt(threadId, copied))
 }
 
-/**
- * Skips errors at the end. They mean nothing in the new thread, and may have advised the user to create one.
- */
+/** Skips errors at the end. They mean nothing in the new thread, and may even have advised to fork. */
 function beforeFailures({ items }: Histories, threadId: string, last: PlacedItem): PlacedItem {
   for (const placed of items.backwards(threadId, last.position + 1))
     if (placed.item.type !== 'error') return placed

@@ -109,9 +109,7 @@ export function createOpenRequests(
     }
     const record = recordOf(status, payload.summary, questions)
     const { itemId: askedItem } = (isRecord(payload.details) ? payload.details : {}) as { itemId?: string }
-    /**
-     * Marks the tool call that waits for a permission. If the agent ends without an answer, the mark stays.
-     */
+    /** Marks the tool call that waits for a permission. If the agent ends unanswered, the mark stays. */
     const marked = (isUnanswered: boolean) =>
       askedItem
         ? [{ type: 'item.updated' as const, threadId, itemId: askedItem, payload: { isUnanswered } }]
@@ -251,9 +249,7 @@ export function createOpenRequests(
   }
 }
 
-/**
- * Returns how the timeline records a question and its answer. For choices and forms, the answer isn't kept.
- */
+/** Returns how the timeline records a question and its answer. Choices and forms only keep the question. */
 function recordOf(
   status: Waiting['status'],
   summary: string | undefined,

@@ -6,9 +6,7 @@ const OF_STATE: Record<string, ThreadNotice['outcome'] | undefined> = {
   blocked: 'needs_approval',
   error: 'error',
 }
-/**
- * Control sequences that may end with the bell character without ringing the bell. Most of them are links.
- */
+/** Control sequences that may end with the bell character without ringing it. Most of them are links. */
 const STRING = /\x1b[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)/g
 const UNFINISHED = /\x1b(?:[\]PX^_][^\x07\x1b]*\x1b?)?$/
 const MAX_CARRY = 65_536

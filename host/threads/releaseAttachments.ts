@@ -7,9 +7,7 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 export type AttachmentRelease = {
   /** Deletes the files of a thread that is being removed, unless another thread uses them, such as a fork. */
   ofThread(threadId: string): void
-  /**
-   * Deletes files that no thread has used for a long time, such as those of messages that were never sent.
-   */
+  /** Deletes files that no thread has used for a long time, such as those of messages that weren't sent. */
   ofNobody(): void
 }
 

@@ -52,9 +52,7 @@ export async function revertCheckpoint(
   })
 }
 
-/**
- * Removes everything after a position. The agent can't forget it, so the next message begins a new session.
- */
+/** Removes everything after a position. The agent can't forget it, so the next message starts a session. */
 export function truncateConversation(
   { host, histories, feed }: ThreadParts,
   threadId: string,

@@ -182,9 +182,7 @@ export function withTerminalThreads(
     })
   }
 
-  /**
-   * Stores the messages that the program hasn't read yet, in case the host crashes. They are in no history.
-   */
+  /** Stores the messages that the program hasn't read yet, as no history has them if the host crashes. */
   function keepUnread(threadId: string): void {
     const prompt = running.get(threadId)?.unread
     const config = host.catalog.thread(threadId)?.config

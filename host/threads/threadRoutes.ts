@@ -244,9 +244,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
   ]
 }
 
-/**
- * Passes on the answer that came with a message. If it is too late for the answer, the message is still sent.
- */
+/** Passes on the answer that came with a message. If the question is closed, the message is still sent. */
 function answerAlong({ threads }: ThreadParts, threadId: string, answer: MessageAnswer | undefined): void {
   if (!answer) return
   try {

@@ -102,17 +102,11 @@ type Options = {
    * agent that is stopped drops what it hasn't read.
    */
   onSteered(input: WaitingInput): void
-  /**
-   * Creates a checkpoint of the files before the agent gets a message, so that its changes can be reverted.
-   */
+  /** Creates a checkpoint of the files before the agent gets a message, so that the user can revert to it. */
   keepFiles(input: PromptInput): Promise<void>
-  /**
-   * Called right before the agent gets a message. `withTranscript`: together with the earlier conversation.
-   */
+  /** Called right before the agent gets a message. `withTranscript`: with the earlier conversation. */
   onHandedOver(withTranscript: boolean): void
-  /**
-   * `goesOn`: the agent continues by itself, towards its goal or as soon as the user answers its question.
-   */
+  /** `goesOn`: the agent continues by itself, towards its goal or once the user answers its question. */
   onTurnEnded(outcome: Outcome, goesOn: boolean): void
   onFailed(): void
   /** Called when the agent has named the conversation. */
@@ -417,9 +411,7 @@ export class ThreadSession {
     }
   }
 
-  /**
-   * Returns false if the agent can't take a message now. Until it has read a message, it may still drop it.
-   */
+  /** Returns false if the agent can't take a message now. It may still drop a message that it hasn't read. */
   async #offer({ phase }: Turn, blocks: ContentBlock[], onRead: () => void): Promise<boolean> {
     if (phase.at === 'awaiting helpers') {
       phase.tell({ blocks, onRead })
@@ -899,9 +891,7 @@ export class ThreadSession {
     this.#options.feed.record(this.#options.threadId, this.#mapper.endLastWords())
   }
 
-  /**
-   * Begins a turn that no message started. `id`: the turn that the agent continues, so that "Stop" ends both.
-   */
+  /** Begins a turn that no message started. `id`: the turn that it continues, so that "Stop" ends both. */
   #beginOwnWork(id?: string): void {
     if (this.isAtWork || this.isEnding) return
     const turn = this.#begin(new Turn(false, id))

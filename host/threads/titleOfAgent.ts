@@ -67,9 +67,7 @@ function toldText(part: MessageContentPart): string {
   return part.kind === 'skill' ? part.invocation : messageText([part])
 }
 
-/**
- * Letters and digits only, for comparing. Titles have no Markdown, and some have a link in place of a file.
- */
+/** Letters and digits only, for comparing. Titles lack Markdown, and some have links in place of files. */
 const wordsAlone = (text: string) =>
   plainWords(text)
     .replace(/\[?@\S+/g, '')

@@ -48,9 +48,7 @@ function itemText({ type, payload, streams }: HostRuntimeItem): string | undefin
   return `User: ${messageText(content.map(withPath))}`
 }
 
-/**
- * Replaces an attachment with its path, since the agent can't find a file outside of the project by its name.
- */
+/** Replaces an attachment with its path, as the agent can't find a file outside of the project by name. */
 function withPath(part: MessageContentPart): MessageContentPart {
   const isAttached = part.kind === 'image' || (part.kind === 'file' && part.source === 'attachment')
   return isAttached && part.path ? { kind: 'text', text: `@${part.path}\n` } : part

@@ -1,6 +1,4 @@
-/**
- * Measures how long an agent works, without the time that it waits for the user or that the computer sleeps.
- */
+/** Measures how long an agent works, without waits for the user and the time that the computer sleeps. */
 export class TurnClock {
   #startedAt = 0
   /**

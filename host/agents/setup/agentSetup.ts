@@ -60,9 +60,7 @@ export function chosenContextTokens({ config }: Chosen, rules: ContextWindowRule
   return parseContextWindow(config?.contextSize ?? '', rules)?.tokens
 }
 
-/**
- * Offers a single model, for a server that runs no other. The agent's own list has models that aren't there.
- */
+/** Offers only this model, for a server that runs no other. The agent's own list has more. */
 export function offerOnly(told: ProviderCapabilities, id: string, label = id): ProviderCapabilities {
   return { ...told, models: [{ id, label }] }
 }

@@ -65,9 +65,7 @@ export function locateSetUp(
   return { ...located, mark: `${located.mark} ${JSON.stringify(profile.config)} ${accountOf(setUp)}` }
 }
 
-/**
- * Whether the user has given the agent a key or another secret. The settings only have a mask in its place.
- */
+/** Whether the user has given the agent a key or another secret. The settings only contain a mask. */
 export function hasSecrets({ settings }: Host, { kind, profile }: AgentDefinition): boolean {
   const variables = Object.values(profile?.environment ?? {}).map(({ value }) => value)
   return [...Object.values(settings.read().agentSettings[kind] ?? {}), ...variables].includes(SECRET_MASK)

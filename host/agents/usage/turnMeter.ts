@@ -55,9 +55,7 @@ export function createTurnMeter({ sumsTokens }: Pick<AgentDefinition, 'sumsToken
   }
 }
 
-/**
- * Returns the tokens of one call to the model. Some agents only report these, together with an empty text.
- */
+/** Returns the tokens of one call to the model. Some agents only report these, with an empty text. */
 export function usageOfModelCall(update: SessionUpdate): Usage | undefined {
   const usage = update.sessionUpdate === 'agent_message_chunk' ? update._meta?.usage : undefined
   return typeof valueAtPath(usage, ['totalTokens']) === 'number' ? (usage as Usage) : undefined
