@@ -103,7 +103,7 @@ export class HostServices extends HostNotes {
     return (await this.ask({ ...request, record: BrowserAnswerSchema, label: 'browser state' })).state
   }
 
-  /** Returns undefined if there is no page on which the thread's agent has worked. */
+  /** Returns undefined if the thread's agent controls neither the computer nor a browser page. */
   agentVision(
     threadId: string,
     preview = true,
