@@ -45,9 +45,7 @@ export type RunAgents = {
   isSeen(threadId: string | undefined): boolean
 }
 
-/**
- * Makes one attempt: the agent's turn, then the check whether the schedule's goal is reached. Never fails.
- */
+/** Makes one attempt: the agent's turn, then the check whether the schedule reached its goal. Never fails. */
 export async function performRun(agents: RunAgents, request: RunRequest): Promise<RunEnd> {
   const end = await agents
     .work(request)
