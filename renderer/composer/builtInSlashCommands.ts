@@ -1,12 +1,12 @@
 import type { SlashCommandEntry } from '../contracts/records/agents/capabilities.ts'
 import { type Message, msg, t } from '../frame/text/t.ts'
 
-/** What the agent and its current model can do, as far as commands depend on it. */
+/** Capabilities of the agent and its model on which commands depend. */
 export type SlashCommandOffer = { hasEffort: boolean; supportsFast: boolean; canPlan?: boolean }
 
 export type ComposerControlTarget = 'model' | 'crew' | 'effort'
 
-/** What a command does in the composer, without reaching the agent. */
+/** A command that the composer handles itself, without sending it to the agent. */
 export type SlashCommandAction = { kind: 'open-control'; target: ComposerControlTarget } | ConfigChange
 export type ConfigChange = { kind: 'toggle-fast' } | { kind: 'set-mode'; mode: 'plan' | 'agent' }
 
@@ -43,7 +43,7 @@ const actions = new Map<string, SlashCommandAction>([
   ['/agent', { kind: 'set-mode', mode: 'agent' }],
 ])
 
-/** For a command alone; `resolveLeadingChange` knows those before a task. */
+/** For a command without any other text. `resolveLeadingChange` handles commands in front of a task. */
 export function resolveBuiltInSlashAction(text: string): SlashCommandAction | undefined {
   return actions.get(text.trim().toLowerCase())
 }

@@ -9,7 +9,7 @@ import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 import type { PresentationMode } from '../contracts/records/threads/threadConfig.ts'
 import { type Message, msg } from '../frame/text/t.ts'
 
-/* The tools of our own that a thread can be given when it is launched. */
+/* The app's own tools that a thread can get when it is launched. */
 
 export type BuiltinToolDescriptor = {
   icon: LucideIcon
@@ -40,7 +40,7 @@ const scopeOf =
       ? 'none'
       : 'launch'
 
-/** What steers the user's desktop can't be reached from inside a distribution. */
+/** For tools that control the user's desktop, which an agent inside WSL can't reach. */
 const desktopScopeOf =
   (serverId: BuiltInMcpServerId): ScopeRule =>
   (capabilities, mode, location) =>
@@ -89,7 +89,7 @@ export const COMPUTER_USE_DESCRIPTOR: BuiltinToolDescriptor = {
   disableLabel: msg('Turn off computer use'),
 }
 
-/** Such an agent keeps its MCP servers in its own settings, and a thread's switches don't reach it. */
+/** Whether the agent configures MCP servers in its own settings. A thread's switches have no effect then. */
 export function usesAgentSettingsMcpConfig(status: Pick<AgentStatus, 'capabilities'> | undefined): boolean {
   return status?.capabilities.mcpConfigSource === 'agentSettings'
 }

@@ -1,16 +1,16 @@
 import { createContext, use } from 'react'
 import type { ClientContext } from '../contracts/records/threads/threadInput.ts'
 
-/** Asked at each send; a rejection refuses the send. */
+/** Called for each message. If it rejects, the message isn't sent. */
 export type ClientContextCapture = () => Promise<ClientContext | undefined>
 
-/** Gives every composer inside it background that travels with its messages without being shown. */
+/** Adds hidden context to the messages of all composers inside this provider. */
 export const ClientContextCaptureProvider = createContext<ClientContextCapture | undefined>(undefined)
 
 export const useClientContextCapture = (): ClientContextCapture | undefined =>
   use(ClientContextCaptureProvider)
 
-/** The browsers that agents may be given from the composers inside it. */
+/** The browsers that agents can use when they are started from a composer inside this provider. */
 export const ComposerBrowserKindsProvider = createContext<readonly ('browser' | 'chrome')[]>([
   'browser',
   'chrome',

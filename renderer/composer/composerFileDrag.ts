@@ -8,10 +8,13 @@ import {
 import type { DraftAttachment } from '../state/drafts/draftContent.ts'
 import { joinLocationPath } from '../state/files/editorPaths.ts'
 
-/** A row dragged from a list of files carries `{ path, type }` as JSON under this type, and where the path begins. */
+/**
+ * The data type of a row that is dragged from a file list: JSON with `path`, `type` and the folder that the
+ * path is relative to.
+ */
 export const COMPOSER_FILE_DRAG_TYPE = 'application/quorvane-composer-file'
 
-/** A folder on one of the user's machines. */
+/** A folder on this machine or on a paired host. */
 export type FileRoot = { projectLocation: ProjectLocation; remoteServerId?: string | undefined }
 
 const DraggedFileSchema = lazy(() =>
@@ -32,8 +35,9 @@ export function composerFileDrag(
 }
 
 /**
- * None for a folder, and for whatever else claims the type. The same path names another file in another folder, so only
- * one that leads from `draftRoot` stays as it is: the agent may get a copy of that folder to work in.
+ * Returns the dragged file, or undefined for a folder or invalid data. A path inside `draftRoot` stays
+ * relative, because the agent may work in a copy of that folder. Other paths become absolute, since they
+ * could name another file there.
  */
 export function draggedFile(
   data: DataTransfer,

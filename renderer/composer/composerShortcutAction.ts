@@ -8,7 +8,10 @@ import {
 } from '../shell/keys/keyChords.ts'
 import type { ComposerAction } from './controls/runComposerControlAction.ts'
 
-/** Each is the command `composer.<action>`. Where two share a chord, the earlier one has it. */
+/**
+ * The actions with a keyboard shortcut. Each is the command `composer.<action>`. If two have the same
+ * shortcut, the first one wins.
+ */
 export const COMPOSER_SHORTCUT_ACTIONS: readonly ComposerAction[] = [
   'toggle-work-plan',
   'cycle-effort',
@@ -23,7 +26,7 @@ export function composerShortcutAction(
   bindings: readonly KeybindingEntry[],
   platform: string,
 ): ComposerAction | null {
-  // Who goes through the page by Tab goes on to do so.
+  // Keep Tab for navigation while the user moves through the page with it.
   if (typesText(event) || (event.key === 'Tab' && isPassingByTab())) return null
   const chord = keybindingFromEvent(event, platform)
   const isPressed = (binding: KeybindingEntry) =>

@@ -1,2 +1,5 @@
-/** Loaded before the first render: each file in `providers/` registers what its agent adds to the interface. */
+/**
+ * Loads all files in `providers/` before the first render. Each registers what its agent adds to the
+ * interface.
+ */
 import.meta.glob(['./providers/*.ts', '!**/*.test.ts'], { eager: true })

@@ -8,7 +8,7 @@ import type { SlashCommandAction, SlashCommandOffer } from './builtInSlashComman
 import type { ComposerControl, ComposerControlsContext } from './types.ts'
 
 /*
- * The composer knows no agent. What differs between them is registered here by their modules, once, at the start.
+ * The composer contains no code for specific agents. Their modules register what differs, once, at startup.
  * Their config resolvers are in `agents/providerConfigResolvers.ts`.
  */
 
@@ -34,7 +34,7 @@ export function getProviderComposerControls(kind: string): ComposerControlsBuild
 
 export type NpmPackageQuery = { name: string; minVersion?: string; maxExclusiveMajor?: number }
 
-/** One of the programs that run an agent, and the way by which its updates come. */
+/** A program that runs an agent, and where its updates come from. */
 export type ProviderRuntime = {
   id: string
   label: string
@@ -46,7 +46,10 @@ export type ProviderRuntime = {
         kind: 'npm-package'
         query: NpmPackageQuery
         commandForVersion?: ((project: Project, version: string) => string | undefined) | undefined
-        /** The answer releases it. None while something else is at work on it. */
+        /**
+         * Reserves the package and returns the function that releases it. Returns undefined if another
+         * operation is using the package.
+         */
         reservePackage?: ((hostId: string | undefined) => (() => void) | undefined) | undefined
       }
     | { kind: 'acp-registry'; agentId: string }
@@ -78,7 +81,7 @@ export function getProviderRuntimesBuilder(
 
 export type SlashCommandProvider = {
   buildCommands: (offer: SlashCommandOffer) => SlashCommandEntry[]
-  /** The commands of the agent's session are listed as well. */
+  /** Whether to list the commands of the agent's session as well. */
   includeSessionCommands?: boolean
   resolveLocalAction?: (text: string) => SlashCommandAction | undefined
 }

@@ -14,9 +14,9 @@ import type {
 import type { Message } from '../frame/text/t.ts'
 import type { CrewRoleTemplate } from './controls/crew/crewTemplates.ts'
 
-/* What a composer's host and the composer tell each other. */
+/* The types that are shared between the composer and its owners. */
 
-/** One control of the bar under the prompt. */
+/** A control in the bar below the prompt. */
 export type ComposerControl =
   | ProviderModelControl
   | EffortContextControl
@@ -30,17 +30,17 @@ export type ComposerOption = { id: string; label: string }
 
 type Collapsible = {
   hideLabelOnWrap?: boolean
-  /** 1 to 5: the label hides from this wrap level on. */
+  /** From 1 to 5: the wrap level at which the label is hidden. */
   tier?: number
 }
 type Usable = Collapsible & { isDisabled?: boolean }
 type Openable = Usable & {
-  /** Each new value opens the control's menu. */
+  /** A new value opens the control's menu. */
   openSignal?: number
 }
 type WithGlyph = {
   icon?: ReactNode
-  /** Also the control's role, for keys and analytics. */
+  /** Also identifies the control for keyboard shortcuts and analytics. */
   iconKind?: 'mode' | 'permission' | 'fast' | 'effort'
   iconOnly?: boolean
 }
@@ -65,13 +65,16 @@ export type CrewComposerControl = Openable & { kind: 'crew'; model: CrewRosterMo
 export type ToggleControl = Usable &
   WithGlyph & {
     kind: 'toggle'
-    /** English, and compared by code: "Plan", "Work", "Fast". Users see `displayLabel`, when there is one. */
+    /**
+     * Always English, because code compares it: "Plan", "Work", "Fast". Users see `displayLabel` if it is
+     * set.
+     */
     label: string
     displayLabel?: Message
     isSelected: boolean
     onChange?: (isSelected: boolean) => void
     disabledReason?: string
-    /** The label names the state that holds now, not an option to switch on. */
+    /** Whether the label describes the current state instead of an option that can be enabled. */
     isCurrentState?: boolean
     fillIconOnSelect?: boolean
     className?: string
@@ -96,7 +99,7 @@ export type MenuControl = Usable &
 export type ModelPick = Omit<ModelMenuChange, 'selectionIntent'> &
   Partial<Pick<ModelMenuChange, 'selectionIntent'>>
 
-/** What comes along when the pick is a crew's lead. */
+/** The settings that come with a model when a crew's lead is selected. */
 export type ModelPickOptions = Pick<AgentSelection, 'effort' | 'fast' | 'contextSize'> & {
   crew?: CrewBinding
 }
@@ -118,7 +121,7 @@ export type FamilySelect = {
   onChange: (id: string) => void
 }
 
-/** The models that work together as one family, a column for each. */
+/** A family of models that work together, with one column per model. */
 export type FamilySelection = {
   agentKind: string
   columns: readonly {
@@ -128,20 +131,20 @@ export type FamilySelection = {
     models: FamilySelect
     effort?: FamilySelect
   }[]
-  /** Whether the control's own effort is that of the first column or of all. */
+  /** Whether the effort in the control applies to the first column only or to all of them. */
   effortScope: 'primary' | 'shared'
 }
 
-/** Who can be given a crew's roles. */
+/** The agents and models that can have a role in a crew. */
 export type CrewHelperOptions = {
   providers: readonly ModelPickerProvider[]
   modelLabelOf: (selection: AgentSelection) => string
   selectionFor: (agentKind: string, model: string, intent?: 'family' | 'exact') => AgentSelection | undefined
-  /** A good helper for that lead. */
+  /** Returns a suitable helper for the lead. */
   defaultSelectionFor: (lead: AgentSelection) => AgentSelection | undefined
 }
 
-/** A crew as the roster shows and edits it. */
+/** A crew as the roster displays and edits it. */
 export type CrewRosterModel = {
   binding: CrewBinding
   lead: AgentSelection
@@ -152,13 +155,16 @@ export type CrewRosterModel = {
   defaultHelper?: AgentSelection
   summary: string
   isDraft: boolean
-  /** It is saved only once its roles have names of their own. Elsewhere a role without one would drop out at once. */
+  /**
+   * Whether roles may have an invalid name until the crew is saved. Elsewhere, such a role would be dropped
+   * immediately.
+   */
   isCheckedLater?: boolean
   isDisabled: boolean
   showFallbacks: boolean
   helperNote?: string
   leadFastControl?: ToggleControl
-  /** With a lead, when that changes in the same step. */
+  /** Also passes the lead if both change in the same step. */
   onBindingChange: (binding: CrewBinding, lead?: AgentSelection) => void
   onLeadChange: (selection: AgentSelection) => void
   onSaveToCrew: (crew: Crew, binding: CrewBinding) => void
@@ -167,28 +173,28 @@ export type CrewRosterModel = {
   onEditInSettings?: () => void
 }
 
-/** Something outside the editor that changed with an edit, and is undone and redone with it. */
+/** A change outside of the editor that belongs to an edit, and is undone and redone with it. */
 export type EditParticipant = {
   undo: () => void
   redo: () => void
-  /** Its step can no longer be reached. */
+  /** Called when the edit can no longer be undone or redone. */
   dispose?: () => void
 }
 
-/** The only way in which a host reads or changes its editor. */
+/** The only way for the composer's owner to read or change the editor. */
 export type ComposerInputHandle = {
   serializeSegments: () => PromptSegment[]
   serialize: () => string
-  /** Unless `undoable`, undo cannot go back past it. */
+  /** Undo can't go back beyond this, unless `undoable` is set. */
   restoreFromSegments: (
     segments: readonly PromptSegment[],
     options?: { undoable?: boolean | EditParticipant },
   ) => void
-  /** Whether the caret is on the first and on the last line as drawn. */
+  /** Whether the caret is on the first and on the last visible line. */
   caretLineEdges: () => { first: boolean; last: boolean }
   placeCaret: (edge: 'start' | 'end') => void
   focus: () => void
-  /** Does not call `onTextChange`. */
+  /** Doesn't call `onTextChange`. */
   clear: () => void
   insertText: (text: string) => void
   insertSegments: (segments: readonly PromptSegment[], options?: { atEnd?: boolean; focus?: boolean }) => void

@@ -16,22 +16,22 @@ import type { ComposerInputHandle } from './types.ts'
 export type ComposerDraft = ReturnType<typeof useComposerDraft>
 
 type Options = {
-  /** Its inboxes go by this. Two panes may show one draft, and then have the same. */
+  /** The key of the composer's inboxes. Two panes that show the same draft have the same key. */
   composerKey: string
   remoteServerId: string | undefined
-  /** Tells what is stored, at once and at each change. */
+  /** Calls the listener with the stored draft, now and after each change. */
   watch: (listener: (stored: DraftContent | undefined) => void) => () => void
   write: (content: DraftContent | undefined) => void
 }
 
 /**
- * Keeps a composer and its stored draft the same: each edit is saved, and what somebody else writes to the draft is
- * shown. That is how a failed send finds its way back, to whichever composer shows the draft by then.
+ * Syncs a composer with its stored draft in both directions: saves each edit, and shows changes from
+ * elsewhere. This is how the text of a failed message returns to whichever composer shows the draft by then.
  */
 export function useComposerDraft({ composerKey, remoteServerId, watch, write }: Options) {
   const editor = useRef<ComposerInputHandle>(null)
   const [hasText, setHasText] = useState(false)
-  /** The stored draft that this composer wrote or showed last. */
+  /** The version of the stored draft that this composer last wrote or displayed. */
   const known = useRef<DraftContent>(undefined)
   const isShowing = useRef(false)
   const attachments = useDraftAttachments({
@@ -51,14 +51,14 @@ export function useComposerDraft({ composerKey, remoteServerId, watch, write }: 
     const content = read()
     setHasText(hasWords(content.segments))
     const draft = isEmptyDraft(content) ? undefined : content
-    // A picture that has loaded changes nothing. If that were written, two composers of one draft would answer each
-    // other for ever.
+    // Ignore changes that aren't stored, such as a loaded image. Otherwise, two composers with the same draft
+    // would trigger each other forever.
     if (isSameData(draft, known.current)) return
     known.current = draft
     write(draft)
   }
 
-  /** Leaves the stored draft as it is. */
+  /** Shows a draft without saving it. */
   function show({ segments, attachments: files }: DraftContent, undoable = false): void {
     isShowing.current = true
     if (segments.length === 0) editor.current?.clear()
@@ -74,7 +74,7 @@ export function useComposerDraft({ composerKey, remoteServerId, watch, write }: 
     save()
   }
 
-  /** Puts a text before what is there, and the caret after both. */
+  /** Inserts a text before the current content, and puts the caret at the end. */
   function recover(content: DraftContent): void {
     show(mergeDraftContent(content, read()), true)
     save()
@@ -103,14 +103,14 @@ export function useComposerDraft({ composerKey, remoteServerId, watch, write }: 
   }
 }
 
-/** Takes in what other views have left under a key. */
+/** Inserts the content that other views have left for this composer. */
 export function useComposerInboxes(
   composerKey: string,
   editor: { readonly current: ComposerInputHandle | null },
   onPicked: Parameters<typeof useBrowserAttachInboxDrain>[1],
 ): void {
   const inbox = useComposerInputInboxStore((state) => state.itemsByComposer[composerKey])
-  // Before a focus that is asked for with it, which puts the caret at the end.
+  // A layout effect, to run before a requested focus, which puts the caret at the end.
   useLayoutEffect(() => {
     if (inbox && editor.current) drainComposerInputInbox(editor.current, [composerKey])
   }, [inbox, composerKey, editor])

@@ -9,7 +9,7 @@ type ComposerUiState = {
   clearComposerUi: (threadId: string) => void
 }
 
-/** How each thread's composer is shown, for views outside its pane that send something to it. */
+/** How each thread's composer is displayed, for other views that send content to it. */
 export const useComposerUiStore = create<ComposerUiState>()((set) => ({
   byThread: {},
   setComposerUi: (threadId, entry) =>

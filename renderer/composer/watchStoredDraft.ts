@@ -3,8 +3,8 @@ import { useAppStore } from '../state/app/store.ts'
 import type { DraftContent } from '../state/drafts/draftContent.ts'
 
 /**
- * Tells what a draft holds, at once and at each change, another window's included: a text that was sent over there
- * must not stay here to be sent again.
+ * Calls the listener with the stored draft, now and after each change, including changes in other windows.
+ * Otherwise, a text that was sent in another window could be sent again from this one.
  */
 export function watchStoredDraft(
   kind: DraftOwnerKind,

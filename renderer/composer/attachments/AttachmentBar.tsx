@@ -18,10 +18,10 @@ import { useKeptImageUrl } from './useKeptImageUrl.ts'
 export type AttachmentBarProps = {
   attachments: readonly DraftAttachment[]
   leading?: ReactNode
-  /** `inset` stands inside a composer. */
+  /** `inset` adds the padding that the bar needs inside a composer. */
   layout?: 'inset' | 'flush'
   hideImageNames?: boolean
-  /** Images are cards instead of chips. */
+  /** Shows images as large cards instead of chips. */
   imagesAsPreview?: boolean
   imageUrlForPath?: (path: string) => string | null | undefined
   remoteImageReadiness?: ImageReadiness
@@ -35,7 +35,7 @@ type ItemProps = { attachment: DraftAttachment; bar: AttachmentBarProps }
 export const ATTACHMENT_THUMBNAIL_CSS_PX = 32
 const CARD_CSS_PX = 64
 
-/** The files of a prompt, in a composer or under a sent message. */
+/** The attachments of a prompt, in a composer or below a sent message. */
 export function AttachmentBar(bar: AttachmentBarProps) {
   const { attachments, leading, layout = 'inset' } = bar
   if (attachments.length === 0 && !leading) return null
@@ -107,7 +107,7 @@ type OpenerProps = {
   children: ReactNode
 }
 
-/** A button where there is something to open. */
+/** Renders a button if the attachment can be opened. */
 function Opener({ attachment, onPreview, ...props }: OpenerProps) {
   if (!onPreview) return <span {...props} />
   return (
@@ -132,7 +132,7 @@ function ImageSlot({ attachment, bar, className, size }: ItemProps & { className
   const fallback = readiness ? '' : (keptUrl ?? getAttachmentPreviewUrl(attachment, host.imageUrlForPath))
   const url = useResolvedImagePath(path, readiness, fallback, priority, 'card', readRank)
   const { displaySrc, onLoad } = useImageThumbnailUrl(url, size)
-  // Browsers can't draw every picture, such as a TIFF.
+  // Browsers can't render every image format, for example TIFF.
   const [brokenUrl, setBrokenUrl] = useState<string>()
 
   return (

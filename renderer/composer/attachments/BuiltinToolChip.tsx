@@ -12,7 +12,7 @@ type Props = {
   onRemove?: () => void
 }
 
-/** Shows that a tool is switched on, in the look of an attachment. */
+/** A chip that shows an enabled tool. It looks like an attachment. */
 export function BuiltinToolChip({
   descriptor,
   variant = 'chip',

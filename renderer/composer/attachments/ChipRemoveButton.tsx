@@ -7,11 +7,11 @@ export function ChipRemoveButton({ label, onRemove }: { label: string; onRemove:
       type="button"
       aria-label={label}
       className="quorvane-attachment-chip__delete"
-      // The editor keeps the focus.
+      // Keep the focus in the editor.
       onMouseDown={(event) => event.preventDefault()}
       onClick={(event) => {
         event.stopPropagation()
-        // It would be lost with the chip.
+        // If the focus is inside the chip, move it to the prompt before the chip is unmounted.
         if (event.currentTarget.parentElement?.contains(document.activeElement))
           returnToPrompt(event.currentTarget)
         onRemove()

@@ -2,16 +2,16 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { stageFilesAsDraftAssets } from '../../remote/browserClient/files.ts'
 import type { ComposerDraft } from '../useComposerDraft.ts'
 
-/** A clipboard names no places, so even on this machine the files are copied. */
+/** Attaches files from the clipboard. They have no path, so they are always copied, even on this machine. */
 export function attachPastedFiles(
   addClipboardImage: ComposerDraft['attachments']['addClipboardImage'],
-  /** Called when the copies are there, and the composer may have gone. */
+  /** Called once the files are copied. The composer may be unmounted by then. */
   attach: (paths: readonly string[]) => void,
   files: readonly File[],
 ): void {
   const isImage = ({ type }: File) => type.startsWith('image/')
   for (const image of files.filter(isImage)) {
-    // Browsers call a picture so that was copied out of a page or a program, and not as a file.
+    // Browsers use this name for images that weren't copied as a file, but out of a page or a program.
     const isNameless = /^(image\.\w+)?$/i.test(image.name)
     void addClipboardImage(image, isNameless ? undefined : image.name).catch(showFailure)
   }

@@ -3,7 +3,7 @@ import type { PresentationMode } from '../../contracts/records/threads/threadCon
 import { selectedElementBlock, selectedElementCaption } from '../../frame/util/selectorBlocks.ts'
 import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
 
-/** Tells the agent which element of which page a picture shows. */
+/** Returns text that says which element of which page a screenshot shows. */
 export function pickedElementSegments(
   attachments: readonly DraftAttachment[],
   presentationMode: PresentationMode,

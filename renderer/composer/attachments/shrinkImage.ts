@@ -6,10 +6,13 @@ type Size = { width: number; height: number }
 export type ShrinkPlan = { area: Size & { x: number; y: number }; steps: Size[] }
 
 const NEVER_RASTERISED = /^data:image\/(?:svg|gif)|\.(?:svg|gif)(?:[?#]|$)/i
-/** Each job holds a whole picture in memory. */
+/** Limits how many run at once, because each holds a whole image in memory. */
 const inTurn = takingTurns(2)
 
-/** A blob address of the loaded image at the size it is shown in. None where that gains nothing, or fails. */
+/**
+ * Returns a blob URL of the loaded image, scaled to its displayed size. Undefined if that saves nothing or
+ * fails.
+ */
 export async function shrinkImage(
   image: HTMLImageElement,
   fit: ImageFit,
@@ -25,11 +28,11 @@ export async function shrinkImage(
     { width: whole(width * factor), height: whole(height * factor) },
     fit,
   )
-  // The source stays in view then, as with a picture from another origin, which can't be read.
+  // On failure the original image stays visible, for example if it can't be read because of its origin.
   return plan && inTurn(() => carryOut(image, plan)).catch(() => undefined)
 }
 
-/** Halving step by step keeps fine lines that one jump would lose. */
+/** Plans the scaling in steps of one half. A single step would lose fine lines. */
 export function planShrink(natural: Size, target: Size, fit: ImageFit): ShrinkPlan | undefined {
   const factor = Math.min(target.width / natural.width, target.height / natural.height, 1)
   const area = fit === 'cover' ? centredCrop(natural, target) : { x: 0, y: 0, ...natural }

@@ -2,7 +2,10 @@ import { type SyntheticEvent, useEffect, useState } from 'react'
 import { withThumbnailSize } from '../../timeline/media/withThumbnailSize.ts'
 import { type ImageFit, shrinkImage } from './shrinkImage.ts'
 
-/** Keeps no larger picture in memory than is shown: the host scales its own files, all others are shrunk once loaded. */
+/**
+ * Avoids keeping images in memory that are larger than displayed. The host scales its own files. All others
+ * are scaled here once they have loaded.
+ */
 export function useImageThumbnailUrl(
   source: string,
   cssSize: number,

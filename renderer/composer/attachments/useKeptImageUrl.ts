@@ -4,7 +4,10 @@ import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.t
 import { loadDraftAttachmentBlob } from '../../state/drafts/draftAttachments.ts'
 import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
 
-/** The picture of a message on its way, which no host has yet. Composers bring previews of their own. */
+/**
+ * Returns the image of a message that is still being sent, so that no host has it yet. Images in a composer
+ * have a preview URL instead.
+ */
 export function useKeptImageUrl({ path, name, previewUrl }: DraftAttachment): string | undefined {
   const [url, setUrl] = useState<string>()
   const isKept = !previewUrl && isClientDraftAssetPath(path)
@@ -16,7 +19,7 @@ export function useKeptImageUrl({ path, name, previewUrl }: DraftAttachment): st
       const { blob } = await loadDraftAttachmentBlob({ path, name })
       if (!isOver) setUrl((made = URL.createObjectURL(blob)))
     }
-    ignoreFailure(read()) // It is shown without a picture.
+    ignoreFailure(read()) // On failure, the attachment is shown without its image.
     return () => {
       isOver = true
       setUrl(undefined)

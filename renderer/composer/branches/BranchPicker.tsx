@@ -24,14 +24,14 @@ export type BranchPickerProps = {
   value: string
   isWorktree?: boolean
   baseBranch?: string | undefined
-  /** The next thread gets a new worktree, started from the chosen branch. */
+  /** Whether the next thread gets a new worktree that starts from the selected branch. */
   worktreeMode?: boolean
   onWorktreeModeChange?: (isOn: boolean) => void
   onSelect?: (selection: BranchSelection) => void
-  /** Checks a branch out. Answers whether git did; if not, it has told why. */
+  /** Checks out a branch. Returns whether git did. Shows the error itself if not. */
   onSwitchBranch?: (branch: string, createNew: boolean) => Promise<boolean>
   isDisabled?: boolean
-  /** A button of the kit. */
+  /** A `Button` or `IconButton` of the app. */
   trigger?: ReactElement<{ onPress?: () => void }>
   hideWorktreeToggle?: boolean
   showMoveBranchAction?: boolean
@@ -42,7 +42,7 @@ export type BranchPickerProps = {
   hideTriggerIcon?: boolean
   className?: string
   onOpenPrReview?: (branch: string, prNumber: number, worktreePath?: string) => void
-  /** Only chooses a ref: no pins, deletes, badges or footer. */
+  /** Only selects a branch: hides pins, deletion, badges and the footer. */
   selectionOnly?: boolean
   defaultWorktreeBranch?: string | undefined
   onDefaultWorktreeBranchChange?: (branch: string | undefined) => void
@@ -55,7 +55,7 @@ const DeferredPanel = createDeferredComponent<BranchPickerPanelProps>(
 export function BranchPicker(props: BranchPickerProps) {
   const { worktreeMode, collapseTier, forceHideLabel, trigger } = props
   const [isOpen, setOpen] = useState(false)
-  // These two outlive the panel.
+  // Kept here because these two operations outlast the panel.
   const [deletingBranch, setDeletingBranch] = useState<string>()
   const [isMoving, setMoving] = useState(false)
   const { mobile } = useResponsiveMenuMode()

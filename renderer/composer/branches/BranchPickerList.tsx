@@ -4,13 +4,13 @@ import { msg, t } from '../../frame/text/t.ts'
 import type { BranchPickerItem, PickerBranch } from './listPickerBranches.ts'
 
 const SECTIONS = { pinned: msg('Pinned'), local: msg('Local', 'branches'), remote: msg('Remote', 'branches') }
-/** More than any popover or sheet has room for. */
+/** More rows than fit into any popover or sheet. */
 const DRAWN_ROWS = 40
 const ROWS_ABOVE = 8
 
 type Props = {
   listboxId: string
-  /** Nobody has told yet which there are. */
+  /** Whether the branches haven't been loaded yet. */
   isLoading: boolean
   items: readonly BranchPickerItem[]
   selected: string
@@ -37,7 +37,8 @@ export function BranchPickerList({
   const [topRow, setTopRow] = useState(0)
   const reveal = useRef<string>(undefined)
 
-  // Only when another row becomes active: a pin moves the active row too, and the list must stay under the pointer.
+  // Scroll only when another row becomes active. Pinning also moves the active row, but the list must stay
+  // where it is below the pointer.
   useLayoutEffect(() => {
     const list = scroller.current
     if (!list || reveal.current === active) return
@@ -62,7 +63,8 @@ export function BranchPickerList({
       className="mb-1 min-h-0 overflow-y-auto px-1 outline-none"
       onScroll={({ currentTarget }) => setTopRow(Math.floor(currentTarget.scrollTop / rowHeight))}
     >
-      {/* It owns the options from afar: a screen reader is told of no button inside a list box. */}
+      {/* References the options with `aria-owns` instead of containing them, because screen readers don't
+          report buttons inside a list box. */}
       <div
         id={listboxId}
         role="listbox"
@@ -77,7 +79,7 @@ export function BranchPickerList({
               aria-hidden
               style={{ height: rowHeight }}
               className="flex items-center px-2 text-xs font-medium text-muted"
-              // The caret stays in the search field.
+              // Keep the focus in the search field.
               onMouseDown={(event) => event.preventDefault()}
             >
               {t(SECTIONS[item.section])}

@@ -28,7 +28,10 @@ export type BranchPickerPanelProps = BranchPickerProps & {
   onClose: () => void
 }
 
-/** Mounted anew at each opening. The focus stays in the search field, which steers the list. */
+/**
+ * Mounted each time the picker opens. The focus stays in the search field, which also handles the keys for
+ * the list.
+ */
 export function BranchPickerPanel(props: BranchPickerPanelProps) {
   const { projectId, currentBranch, worktreeMode, selectionOnly, onSelect, onClose } = props
   const { mobile } = useResponsiveMenuMode()
@@ -62,7 +65,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
   function handleSearchKey(event: KeyboardEvent): void {
     const { key, timeStamp } = event
     if (key !== 'Tab') event.stopPropagation()
-    // Some browsers repeat the Enter that ends a composition, with the same time.
+    // Some browsers repeat the Enter that ends a composition, with the same timestamp.
     if (isComposing(event) && key === 'Enter') composedEnterAt.current = timeStamp
     if (isComposing(event) || (key === 'Enter' && timeStamp === composedEnterAt.current)) return
     if (key === 'Escape') return onClose()
@@ -108,7 +111,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
           const { name } = branch
           const worktreePath = branch.isRemote ? undefined : worktreePaths.get(name)
           const own = threadsOnBranch(threads, name, worktreePaths)
-          // An experiment removes the worktrees of its candidates itself.
+          // An experiment removes its candidates' worktrees itself.
           const isOfExperiment = findExperimentByWorktree(projectId, worktreePath) !== undefined
           const canDelete = name !== currentBranch && !(mobile && worktreePath) && !isOfExperiment
           const isDefault = name === props.defaultWorktreeBranch
@@ -143,7 +146,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
         <BranchPickerFooter
           {...props}
           worktreePaths={worktreePaths}
-          // Whoever looked for a branch in vain need not write its name again.
+          // Use the search text as the name of a new branch if no branch matches.
           missingBranch={items.length > 0 ? '' : search.trim()}
           onLeave={() => field.current?.focus()}
         />
@@ -202,7 +205,7 @@ function BranchPickerFooter(
     setCreating(true)
     const isDone = await props.onSwitchBranch?.(branch, true)
     setCreating(false)
-    // The name waits to be mended.
+    // Keep the name, so that the user can correct it.
     if (isDone === false) return
     props.onWorktreeModeChange?.(false)
     onSelect?.({ branch, isWorktree: false })
@@ -246,7 +249,7 @@ function BranchPickerFooter(
           readOnly={isCreating}
           aria-busy={isCreating}
           onChange={(event) => setNewName(event.target.value)}
-          // Who looks something up for it comes back to it.
+          // Keep a typed name: the user may only have looked something up.
           onBlur={() => newName.trim() || setNewName(undefined)}
           onKeyDown={handleNameKey}
         />

@@ -18,9 +18,9 @@ import { deleteLocalBranch } from '../../threads/actions/worktrees/removeProject
 import { setUpNewWorktree } from '../../threads/actions/worktrees/worktreeSetup.ts'
 import type { PickerBranch } from './listPickerBranches.ts'
 
-/* The chores of the branch picker. Each says itself what failed. */
+/* The actions of the branch picker. Each shows its own errors. */
 
-/** With the worktrees and the status, which say where the branches are checked out. */
+/** Also reads worktrees and status, which say where the branches are checked out. */
 export async function refreshProjectBranches(projectId: string): Promise<void> {
   const projectLocation = getProject(projectId)?.location
   if (!projectLocation) return
@@ -48,7 +48,8 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
     })
     ignoreFailure(refreshProjectBranches(projectId))
     setUpNewWorktree(project, path)
-    // That took its time. Who writes elsewhere by now would go on writing here, and send the half of it.
+    // Moving takes a while. If the user is typing somewhere else by now, don't switch to the new thread: they
+    // would continue there, and send half of their text.
     const isWritingToThread = stopWatching() && view.kind === 'thread'
     if (useAppStore.getState().view === view && !isWritingToThread)
       openNewThreadInWorktree(projectId, path, branch)
@@ -63,12 +64,16 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
   }
 }
 
-/** Answers whether the user has written anything since, be it into a terminal. */
+/**
+ * Returns a function that ends the watch, and says whether the user has typed anything meanwhile, also in a
+ * terminal.
+ */
 function watchWriting(): () => boolean {
   let hasWritten = false
   const watching = new AbortController()
   const options = { capture: true, signal: watching.signal }
-  // Terminals take the keys for themselves, and phones don't tell which these are.
+  // Both events are needed: terminals consume the keys before there is input, and phones don't report which
+  // key it was.
   addEventListener('keydown', ({ key }) => void (hasWritten ||= key.length === 1), options)
   addEventListener('beforeinput', () => void (hasWritten = true), options)
   return () => {
@@ -79,7 +84,7 @@ function watchWriting(): () => boolean {
 
 type Deletion = { branch: PickerBranch; worktreePath: string | undefined; threads: readonly Thread[] }
 
-/** Asks first. A worktree takes its threads along. */
+/** Asks for confirmation first. Deleting a worktree also deletes its threads. */
 export async function deleteBranchOrWorktree(
   projectId: string,
   { branch, worktreePath, threads }: Deletion,
@@ -99,11 +104,11 @@ export async function deleteBranchOrWorktree(
   if (!isConfirmed) return
   onStart()
   if (!isRemote) {
-    // Which commits would be lost is a question of its own.
+    // If commits would be lost, this asks again.
     await deleteLocalBranch(project, { branch: name, force: false })
     return
   }
   const request = { projectLocation: project.location, branch: name, force: true, remote }
   await callHost('gitDeleteBranch', request).catch(showFailure)
-  await refreshProjectBranches(projectId).catch(() => undefined) // The old list stays.
+  await refreshProjectBranches(projectId).catch(() => undefined) // On failure, keep the old list.
 }

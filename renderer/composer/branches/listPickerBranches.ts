@@ -7,7 +7,10 @@ export type BranchPickerItem =
   | { type: 'header'; id: string; section: BranchSection }
   | { type: 'branch'; id: string; branch: PickerBranch }
 
-/** Pinned, local, then remote branches, each name once. The checked-out and the default branch lead their section. */
+/**
+ * Lists pinned, local and remote branches, each name once. In its section, the current branch comes first,
+ * followed by the default branch.
+ */
 export function listPickerBranches(
   list: BranchList | undefined,
   pinned: readonly string[],
@@ -52,7 +55,10 @@ export function listPickerBranches(
   ]
 }
 
-/** Archived ones too. A worktree may have been switched since: where that is known, a thread's own branch is old. */
+/**
+ * Returns the threads on a branch, including archived ones. Prefers the worktree's current branch, because
+ * the one that is stored with the thread may be outdated.
+ */
 export function threadsOnBranch(
   threads: readonly Thread[],
   branch: string,

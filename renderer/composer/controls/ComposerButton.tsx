@@ -9,32 +9,32 @@ import { toast } from '../../frame/toast/toast.ts'
 
 export type ComposerButtonProps = {
   submitLabel: string
-  /** With `onStop`, this turns the button into Stop. */
+  /** If `onStop` is set, a disabled Send becomes Stop. */
   submitDisabled: boolean
-  /** Why a Send that is disabled can't work, where the user could not tell. */
+  /** Why Send is disabled, if that isn't obvious. */
   submitDisabledReason?: string
   submitPending?: boolean
   submitContent?: ReactNode
   submitVariant?: ButtonProps['variant']
-  /** The host's own, in the place of Send. */
+  /** Replaces the Send button with a custom control. */
   submitControl?: ReactNode
   promptDisabled?: boolean
   hideSubmitButton?: boolean
   resume?: { label: string; onPress: () => void }
   stopPending?: boolean
-  /** Enter calls it even while Send is disabled. */
+  /** Enter also calls this while Send is disabled. */
   onSubmit: () => void
   onStop?: () => void
 }
 
-/** Stop, Resume or Send. */
+/** The Stop, Resume or Send button. */
 export function ComposerButton(props: ComposerButtonProps) {
   const { onStop, resume, stopPending } = props
   const common = {
     tooltipDelay: 0,
     tooltipPlacement: 'top',
     'data-composer-send': '',
-    // Where Send was a moment ago, and some press that twice.
+    // Stop takes the place of Send, so ignore the second click of a double click.
     className: 'takes-no-hasty-press',
   } as const
   if (props.hideSubmitButton) return null
@@ -76,7 +76,7 @@ function SendButton({
     (submitContent ?? <ArrowUp className="stroke-2" />)
   )
   if (isDisabled && submitDisabledReason) {
-    // A button that is really disabled hears neither pointer nor keys, and could not tell its reason.
+    // A button that is really disabled gets no pointer or keyboard events, so it couldn't show the reason.
     return (
       <Tooltip content={submitDisabledReason} delay={0}>
         <button
@@ -84,9 +84,9 @@ function SendButton({
           aria-disabled
           aria-label={submitLabel}
           aria-description={submitDisabledReason}
-          // As for Send itself, the keyboard of a phone stays up.
+          // Like Send, don't take the focus: a phone would close its keyboard.
           onMouseDown={(event) => event.preventDefault()}
-          // A finger opens no tooltip.
+          // Touch doesn't open tooltips.
           onPointerUp={({ pointerType }) => pointerType === 'touch' && toast.info(submitDisabledReason)}
           className={`button quorvane-composer-send pointer-events-auto outline-focus focus-visible:outline-2 ${submitContent ? '' : 'button--icon-only'}`}
         >
@@ -101,7 +101,7 @@ function SendButton({
       variant={props.submitVariant ?? 'primary'}
       isIconOnly={!submitContent}
       isDisabled={isDisabled || submitPending}
-      // The keyboard of a phone stays up, and the caret where it is.
+      // Keeps a phone's keyboard open, and the caret where it is.
       preventFocusOnPress
       className="quorvane-composer-send"
       onPress={() => props.onSubmit()}

@@ -42,7 +42,7 @@ export function ComposerControlView({
       return <StaticLabel control={control} />
     case 'toggle':
       if (!isModeToggleControl(control)) return <Toggle control={control} onPointed={onReturnFocus} />
-      // Working is the usual state, and needs no sign.
+      // Only show plan mode: working is the default, and needs no indicator.
       return control.isSelected && <ModeChip control={control} onLeft={onReturnFocus} />
     case 'menu':
     case undefined:
@@ -103,7 +103,7 @@ function Toggle({ control, onPointed }: { control: ToggleControl; onPointed?: ()
   const label = shownLabel(control)
   return withTooltip(
     disabledReason ?? (mayHideLabel(control) && label),
-    // With a reason it stays focusable, or the reason could not be read.
+    // With a reason, don't disable the button: it must be focusable to show its tooltip.
     <ToggleButton
       variant="ghost"
       aria-label={label}
@@ -115,7 +115,7 @@ function Toggle({ control, onPointed }: { control: ToggleControl; onPointed?: ()
       data-current-state={control.isCurrentState ? '' : undefined}
       className={`quorvane-composer-toggle ${className}`}
       onChange={(isSelected) => !disabledReason && control.onChange?.(isSelected)}
-      // Who goes through the bar by keys goes on there.
+      // Return the focus only after a click, so that keyboard users can continue in the bar.
       onPress={({ pointerType }) => isPointed(pointerType) && onPointed?.()}
     >
       {composerControlIcon(control)}
@@ -124,7 +124,7 @@ function Toggle({ control, onPointed }: { control: ToggleControl; onPointed?: ()
   )
 }
 
-/** A screen reader presses by neither. */
+/** False for the keyboard and for screen readers. */
 const isPointed = (pointerType: PressEvent['pointerType']) =>
   pointerType !== 'keyboard' && pointerType !== 'virtual'
 

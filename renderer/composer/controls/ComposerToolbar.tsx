@@ -1,7 +1,7 @@
 import type { ComposerControl } from '../types.ts'
 import { ThreadComposer } from './ThreadComposer.tsx'
 
-/** The composer's controls alone, for choosing an agent where nothing is written. */
+/** The controls of a composer without its prompt, for settings that select an agent. */
 export function ComposerToolbar({ controls }: { controls: ComposerControl[] }) {
   return (
     <ThreadComposer

@@ -11,7 +11,10 @@ import { ReturnFocusContext } from './focusPrompt.ts'
 import { useWrapLevel } from './useWrapLevel.ts'
 import { composerLayoutKey } from './wrapLevel.ts'
 
-/** Drawn once, for level 0. Labels that may go carry `quorvane-composer-label-hideable` and `data-collapse-tier`. */
+/**
+ * Extra controls from the composer's owner. A function is called once, with level 0. Labels that may be
+ * hidden need `quorvane-composer-label-hideable` and `data-collapse-tier`.
+ */
 type HostControls = ReactNode | ((wrapLevel: number) => ReactNode)
 
 export type ControlBarProps = {
@@ -19,15 +22,15 @@ export type ControlBarProps = {
   compact?: boolean
   leadingControls?: HostControls
   afterControls?: HostControls
-  /** Changes when the host's own controls change their width. */
+  /** Change this when the width of the extra controls changes. */
   toolbarLayoutKey?: string
   button: ReactNode
   onReturnFocus: () => void
 }
 
 /**
- * The row under the prompt. As it narrows, labels give way tier by tier. Once not even the icons fit, it takes two lines: a
- * control that is cut off could be the one for permissions.
+ * The row of controls below the prompt. When it gets narrower, labels are hidden tier by tier. If not even
+ * the icons fit, the controls wrap onto two lines: cutting one off could hide the permissions.
  */
 export function ControlBar({
   controls,
@@ -98,7 +101,10 @@ function OverflowControls({ controls }: { controls: readonly ComposerControl[] }
   )
 }
 
-/** By role, so that an open menu stays open while a control before it comes or goes. */
+/**
+ * Uses the control's role as its key, so that an open menu stays open when a control before it appears or
+ * disappears.
+ */
 function keyed(controls: readonly ComposerControl[]): [string, ComposerControl][] {
   const roles = controls.map((control) => `${control.kind} ${'iconKind' in control ? control.iconKind : ''}`)
   return controls.map((control, index) => {

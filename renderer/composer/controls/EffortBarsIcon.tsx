@@ -1,4 +1,4 @@
-/** Left edge and top end of each bar, by the number of bars. */
+/** The left edge and the top of each bar, by the number of bars. */
 const BARS: readonly (readonly (readonly [x: number, top: number])[])[] = [
   [[12, 8]],
   [

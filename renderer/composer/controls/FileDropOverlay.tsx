@@ -7,19 +7,19 @@ import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
 import { COMPOSER_FILE_DRAG_TYPE, draggedFile, type FileRoot } from '../composerFileDrag.ts'
 
 export type FileDropProps = {
-  /** Paths on the host, or on the machine that `source` names. */
+  /** Gets paths on the composer's host, or on the machine in `source`. */
   onAttachFiles?: (paths: string[], source?: DraftAttachment['source']) => void
-  /** The folder that the agent will work in, or in a copy of it. */
+  /** The folder that the agent will work in, or that is copied for it. */
   draftRoot?: FileRoot | undefined
-  /** When given, files from outside the window come here instead. */
+  /** If set, gets the files that are dropped from outside the window. */
   onImportFiles?: (files: File[]) => void
-  /** Gets those that lie in no folder, such as a picture out of a web page. */
+  /** Gets files without a path, such as an image from a web page. */
   onPasteFiles?: (files: readonly File[]) => void
-  /** `panel` takes drops anywhere on the enclosing `data-quorvane-attachment-drop-target`. */
+  /** `panel` accepts drops anywhere in the enclosing `data-quorvane-attachment-drop-target`. */
   attachmentDropScope?: 'composer' | 'panel'
 }
 
-/** Takes the files that are dropped on a composer, and says so while they are dragged over it. */
+/** Accepts files that are dropped on a composer. Shows a hint while files are dragged over it. */
 export function FileDropOverlay({
   shell,
   attachmentDropScope,
@@ -58,7 +58,7 @@ export function FileDropOverlay({
   useEffect(() => {
     const listening = new AbortController()
     const { signal } = listening
-    // Each child that the pointer crosses sends an enter and a leave of its own.
+    // Entering and leaving any child also fires these events, so count them.
     let depth = 0
     const setDepth = (next: number) => setIsOver((depth = Math.max(next, 0)) > 0)
     const onAccepted = (type: 'dragenter' | 'dragover' | 'drop', then?: (data: DataTransfer) => void) => {

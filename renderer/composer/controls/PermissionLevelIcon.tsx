@@ -4,7 +4,7 @@ const SHIELD = 'M12 2.75 4.5 5.75v6.5c0 4.5 3 7.5 7.5 9 4.5-1.5 7.5-4.5 7.5-9v-6
 const TOP = 2.75
 const HEIGHT = 18.5
 
-/** A shield that fills from below, the further down the list of policies the chosen one stands. */
+/** A shield that is filled according to the position of the selected policy in its list. */
 export function PermissionLevelIcon({ position, count }: { position: number; count: number }) {
   const clipId = useId()
   const share = count > 1 ? position / (count - 1) : 0

@@ -14,21 +14,24 @@ export type ThreadComposerProps = ComposerButtonProps &
   FileDropProps &
   Omit<ControlBarProps, 'button' | 'onReturnFocus'> & {
     variant?: 'active' | 'draft'
-    /** Only the control bar, as on a settings page. */
+    /** Shows only the controls, for example on a settings page. */
     toolbarOnly?: boolean
     fixedContent?: ReactNode
     attachmentBar?: ReactNode
-    /** Takes the place of the plain text area, to which the next four belong. */
+    /** Replaces the plain text area. The next four props are for that text area only. */
     inputContent?: ReactNode
     prompt?: string
     placeholder?: string
     autoFocus?: boolean
     onPromptChange?: (prompt: string) => void
-    /** Controls that are disabled for a moment only don't flicker. */
+    /** Avoids flicker when controls are disabled for a moment. */
     preserveDisabledControlStyle?: boolean
   }
 
-/** The frame of every prompt box. It owns no data: its host decides what a send, a stop or a drop means. */
+/**
+ * The frame of every prompt field. It has no data of its own: its owner handles sending, stopping and dropped
+ * files.
+ */
 export function ThreadComposer(props: ThreadComposerProps) {
   const { variant = 'active', compact } = props
   const [shell, keepShell] = useKeptElement()

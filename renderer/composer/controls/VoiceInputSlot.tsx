@@ -12,13 +12,16 @@ type Props = {
   show: boolean
   isDisabled?: boolean
   unavailableHint?: string
-  /** Of the composer that gets what is written down, or can't be, only when this one is gone. Asked for then. */
+  /**
+   * Returns the key of the composer that inherits the transcript, or a recording that failed, when this one
+   * is unmounted. Only called when needed.
+   */
   heirKey: () => string
   mentionRef: RefObject<ComposerInputHandle | null>
   voiceInputRef?: Ref<VoiceInputHandle>
 }
 
-/** The dictation button's place in the bar. Transcripts go to whichever editor is there when they arrive. */
+/** The dictation button in the bar. Transcripts go to the editor that is mounted when they arrive. */
 export function VoiceInputSlot({ show, heirKey, mentionRef, voiceInputRef, ...props }: Props) {
   if (!show) return null
   return (

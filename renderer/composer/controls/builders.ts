@@ -11,7 +11,7 @@ import type {
   ToggleControl,
 } from '../types.ts'
 
-/* The controls for mode and permissions, of which agents' modules make their own. */
+/* Builds the controls for mode and permissions, which the agents' modules customize. */
 
 type Switchable = { isDisabled?: boolean; onChange: (isOn: boolean) => void }
 
@@ -85,7 +85,7 @@ export function buildPermissionMenu({
   }
 }
 
-/** For agents with two modes, whatever they call the one that isn't `agent`. */
+/** For agents with two modes: every mode except `agent` counts as plan mode. */
 export function buildModeAndPermissionControls(context: ComposerControlsContext): ComposerControl[] {
   const { capabilities, config } = context
   const isPlanMode = config.mode !== undefined && config.mode !== 'agent'
@@ -103,7 +103,10 @@ export function buildDefaultComposerControls(context: ComposerControlsContext): 
   return canTakePolicy(capabilities, 'never') ? [...planMode, autoApproveToggle(context)] : planMode
 }
 
-/** An agent that offers no policies may still name the one that asks for nothing. Any other would be dropped. */
+/**
+ * Whether the agent accepts a policy. An agent without a list of policies may still name the one that
+ * bypasses all permissions. It would ignore any other.
+ */
 export function canTakePolicy(
   { approvalPolicies, bypassPermissions }: ProviderCapabilities,
   policy: string,

@@ -1,10 +1,10 @@
 import type { ComposerControl, FamilySelection, MenuControl, ToggleControl } from '../types.ts'
 
-/* What a control's record says about it, for all who lay out, press or report controls. */
+/* Facts about a control, for layout, keyboard shortcuts and analytics. */
 
 export const DEFAULT_COLLAPSE_TIER = 1
 
-/** None for a control that always shows its label. */
+/** Undefined for a control that always shows its label. */
 export function controlCollapseTier({ tier, hideLabelOnWrap }: ComposerControl): number | undefined {
   return tier ?? (hideLabelOnWrap ? DEFAULT_COLLAPSE_TIER : undefined)
 }
@@ -33,7 +33,7 @@ export function optionIds(options: Options = []): string[] {
   return options.map((option) => (typeof option === 'string' ? option : option.id))
 }
 
-/** The id itself when no option has it. */
+/** Falls back to the id. */
 export function optionLabel(options: Options | undefined, id = ''): string {
   const option = options?.[optionIds(options).indexOf(id)]
   return typeof option === 'object' ? option.label : id

@@ -8,18 +8,21 @@ const PROMPT_SELECTOR =
   '[data-composer-input-anchor] :is(textarea, [contenteditable="true"], input:not([type="hidden"]))'
 
 /**
- * For whatever stands in a composer's bar: gives the focus back to its prompt. With a control that was pressed, the text
- * typed next would be lost, and its first blank would press that control again.
+ * Returns the focus to the prompt, for controls in a composer's bar. If the control kept the focus, the next
+ * typed text would be lost, and a space would press the control again.
  */
 export const ReturnFocusContext = createContext<() => void>(() => undefined)
 
-/** The prompt over the bar in which the element stands. */
+/** Returns the prompt of the composer whose bar contains the element. */
 export function promptOverBar(element: Element): HTMLElement | null {
   const composer = element.closest('.quorvane-composer-toolbar')?.closest('[data-quorvane-composer]')
   return composer?.querySelector<HTMLElement>(PROMPT_SELECTOR) ?? null
 }
 
-/** Gives the focus to the prompt of a composer, in which the element is. On a phone that would bring up the keyboard. */
+/**
+ * Focuses the prompt of the composer that contains the element. Does nothing on phones, where the keyboard
+ * would open.
+ */
 function focusPrompt(within: Element | null, isWanted = () => true): void {
   const composer = within?.closest('[data-quorvane-composer]')
   if (isCompactBrowserClient()) return
@@ -29,8 +32,8 @@ function focusPrompt(within: Element | null, isWanted = () => true): void {
 }
 
 /**
- * The same after a press on what stands in the composer, unless a field that was pressed beside its menu has the focus by
- * then. Fingers get no keyboard unasked.
+ * Returns the focus to the prompt after a click in the composer, unless the user has focused another field
+ * meanwhile. Does nothing on devices with an on-screen keyboard.
  */
 export function returnToPrompt(within: Element | null): void {
   if (hasKeyboardOnGlass()) return
@@ -39,11 +42,11 @@ export function returnToPrompt(within: Element | null): void {
     const { activeElement, body } = document
     return activeElement === left || activeElement === body || within?.contains(activeElement) === true
   }
-  // In a narrow window and on a tablet with a keyboard, menus are sheets.
+  // Menus are sheets in a narrow window, and on tablets with a keyboard. Wait until they are closed.
   whenUncovered(within, () => focusPrompt(within, isWanted))
 }
 
-/** Gives the focus to the composer that goes by a key, if the user can see it, and tells whether they can. */
+/** Focuses the composer with this key if it is visible. Returns whether it is. */
 export function focusComposerInSight(composerKey: string): boolean {
   const composer = composerInSight(composerKey)
   if (!composer) return false
@@ -60,7 +63,10 @@ function composerInSight(composerKey: string): Element | undefined {
   return composer && isComposerInSight(composer) ? composer : undefined
 }
 
-/** An editor, a floating panel or a phone's page may lie over it: what is typed there would be sent unseen. */
+/**
+ * Whether the composer is visible. An editor, a floating panel or a phone's page may cover it, and the user
+ * would send text without seeing it.
+ */
 export function isComposerInSight(composer: Element): boolean {
   const { x, y, width, height } = composer.getBoundingClientRect()
   const stack = document.elementsFromPoint(x + width / 2, y + height / 2)

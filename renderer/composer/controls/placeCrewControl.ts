@@ -2,7 +2,10 @@ import type { CrewMenuSection } from '../../agents/menu/modelMenuItem.ts'
 import type { ComposerControl, CrewComposerControl, CrewRosterModel } from '../types.ts'
 import { isFastToggleControl } from './controlFacts.ts'
 
-/** With a roster, effort and fast mode are its lead's: the crew's control takes their place. */
+/**
+ * Adds the crew's control. With a roster, it replaces the controls for effort and fast mode, which belong to
+ * the lead.
+ */
 export function placeCrewControl(
   controls: readonly ComposerControl[],
   {

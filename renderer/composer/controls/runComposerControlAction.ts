@@ -27,7 +27,10 @@ export type ComposerActionContext = {
   onStartDictation?: () => boolean
 }
 
-/** What the composer's keys do. False when the action doesn't apply: the key then goes on. */
+/**
+ * Runs the action of a keyboard shortcut. Returns false if it doesn't apply, so that the key keeps its usual
+ * effect.
+ */
 export function runComposerControlAction(action: ComposerAction, context: ComposerActionContext): boolean {
   const { controls } = context
   switch (action) {
@@ -62,7 +65,7 @@ function toggle(control: ToggleControl | undefined): boolean {
   const { label, displayLabel, isSelected } = control
   control.onChange?.(!isSelected)
   const isOn = isSelected ? t('Off') : t('On')
-  // Both labels of the plan switch stand for the same mode.
+  // The plan switch has two labels, but both mean the same mode.
   const name = isModeToggleControl(control) ? t('Plan') : displayLabel ? t(displayLabel) : label
   announce(`${name}: ${isOn}`)
   return true
@@ -91,8 +94,8 @@ function nextOption({ options, value }: Options): string | undefined {
 }
 
 /**
- * People press this key to print or to open a file. So it may take full access away, but never gives it: an agent at work
- * would go on at once with what it had to ask for.
+ * Switches the permission, but never to full access, only away from it. Users may press this key to print or
+ * to open a file, and a running agent would immediately do what it had to ask for.
  */
 function changePermission(control: ComposerControl | undefined): boolean {
   if (control?.kind === 'toggle') {
@@ -109,7 +112,7 @@ function sayWhereToAllowAll(): true {
   return true
 }
 
-/** With a crew, the switch is its lead's. */
+/** With a crew, switches the fast mode of its lead. */
 function toggleFast(controls: readonly ComposerControl[]): boolean {
   const inBar = controls.find(isFastToggleControl)
   if (inBar) return toggle(inBar)

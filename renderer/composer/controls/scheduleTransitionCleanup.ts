@@ -1,8 +1,8 @@
 let isPending = false
 
 /**
- * The kit holds some work back until running transitions have ended, and never hears the end of one whose element is
- * gone. A made-up transition makes it look again.
+ * The UI library delays some work until running transitions have ended, but misses the end if the element is
+ * removed. A synthetic transition makes it check again.
  */
 export function scheduleTransitionCleanup(): void {
   if (isPending) return

@@ -174,7 +174,7 @@ it('says why Send is disabled', async () => {
   send.element().dispatchEvent(new PointerEvent('pointerup', { pointerType: 'touch', bubbles: true }))
   const content = expect.objectContaining({ title: 'Choose a model first.' })
   expect(add).toHaveBeenCalledWith(expect.objectContaining({ content }))
-  // Without the focus, a phone's composer would fold up.
+  // Without the focus, the composer would collapse on a phone.
   const prompt = page.getByRole('textbox')
   await prompt.click()
   await send.click({ force: true })

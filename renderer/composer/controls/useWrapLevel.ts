@@ -1,7 +1,10 @@
 import { useLayoutEffect, useRef } from 'react'
 import { COMPOSER_WRAP_LEVELS, nextWrapState, type WrapState } from './wrapLevel.ts'
 
-/** Keeps `data-wrap-level` of the toolbar at the lowest level at which its row fits, without a render. */
+/**
+ * Sets `data-wrap-level` of the toolbar to the lowest level at which its row fits, without rendering React
+ * again.
+ */
 export function useWrapLevel(layoutKey: string) {
   const toolbarRef = useRef<HTMLDivElement>(null)
   const rowRef = useRef<HTMLDivElement>(null)
@@ -10,12 +13,12 @@ export function useWrapLevel(layoutKey: string) {
     const toolbar = toolbarRef.current
     const row = rowRef.current
     if (!toolbar || !row) return undefined
-    // What was learnt about other labels says nothing about these.
+    // Start again for new labels, because the previous measurements don't apply to them.
     let state: WrapState = { level: 0 }
     const measure = () => void (state = measureWrapLevel(toolbar, row, state))
     measure()
 
-    // Measuring resizes what is observed, which a browser refuses within the same frame.
+    // Measuring resizes the observed elements, which browsers don't allow in the same frame.
     let frame = 0
     const observer = new ResizeObserver(() => {
       cancelAnimationFrame(frame)
@@ -32,8 +35,8 @@ export function useWrapLevel(layoutKey: string) {
 }
 
 /**
- * Tries the levels on the bar itself, between two paints. Hidden copies would mount each of the host's controls
- * seven times, with their effects and refs.
+ * Tries each level on the toolbar itself, before the next paint. Hidden copies would mount every control
+ * several times, with its effects and refs.
  */
 function measureWrapLevel(toolbar: HTMLElement, row: HTMLElement, state: WrapState): WrapState {
   const fitsAt = (level: number) => {
@@ -45,7 +48,7 @@ function measureWrapLevel(toolbar: HTMLElement, row: HTMLElement, state: WrapSta
   toolbar.dataset.wrapLevel = String(next.level)
   toolbar.toggleAttribute('data-width-decreasing', next.isDecreasing === true)
   row.classList.toggle('is-wrapping', next.level > 0)
-  // Among three panes not even the icons fit, and the last of them says what the agent may do.
+  // If not even the icons fit, use two lines: the last control shows the agent's permissions.
   toolbar.toggleAttribute('data-two-rows', row.scrollWidth > row.clientWidth)
   return next
 }

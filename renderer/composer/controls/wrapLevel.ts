@@ -1,18 +1,18 @@
 import type { ComposerControl } from '../types.ts'
 import { familySelectionSummary } from './controlFacts.ts'
 
-/** At 0 every label shows. At each further level, those of that tier go. */
+/** Level 0 shows all labels. Each further level hides the labels of one more tier. */
 export const COMPOSER_WRAP_LEVELS = [0, 1, 2, 3, 4, 5] as const
 
 export type WrapState = {
   level: number
   width?: number
   isDecreasing?: boolean
-  /** The width at which the level was last raised. */
+  /** The toolbar's width when the level was last raised. */
   raisedAt?: number
 }
 
-/** Labels come back only when the bar has grown past the width at which they went, so that it never flickers. */
+/** Shows labels again only once the toolbar is wider than when they were hidden, to avoid flicker. */
 export function nextWrapState(state: WrapState, fittingLevel: number, width: number): WrapState {
   if (width <= 0) return state
   const isDecreasing = width === state.width ? state.isDecreasing : width < (state.width ?? 0)
@@ -22,7 +22,7 @@ export function nextWrapState(state: WrapState, fittingLevel: number, width: num
   return { ...kept, level: fittingLevel, raisedAt: undefined }
 }
 
-/** Changes when the controls' widths may have, and never while the user types. */
+/** Changes whenever the width of a control may have changed, but never while the user types. */
 export function composerLayoutKey(controls: readonly ComposerControl[], hostKey = ''): string {
   return JSON.stringify([
     controls.map((control) => [control.hideLabelOnWrap, control.tier, shownBy(control)]),

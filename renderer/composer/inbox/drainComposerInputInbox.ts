@@ -1,7 +1,7 @@
 import type { ComposerInputHandle } from '../types.ts'
 import { useComposerInputInboxStore } from './useComposerInputInboxStore.ts'
 
-/** What waited lands at the end, after a blank line, and leaves focus and caret where they are. */
+/** Appends the waiting content after a blank line. Doesn't change the focus or the caret. */
 export function drainComposerInputInbox(editor: ComposerInputHandle, composerKeys: readonly string[]): void {
   for (const batch of composerKeys.flatMap((key) => useComposerInputInboxStore.getState().drain(key))) {
     const isEmpty = editor.serializeSegments().length === 0

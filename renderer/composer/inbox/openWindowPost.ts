@@ -4,8 +4,8 @@ import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 const hasOwnWindow = (threadId: string) => useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)
 
 /**
- * A thread in a window of its own has its composer there: in this window's inbox, what is meant for it would wait unseen
- * while its message goes out. Answers a function that hands an item over, or tells that the thread is here.
+ * Returns a function that passes an item to the window of its thread. It returns false if the thread has no
+ * window of its own. An item in this window's inbox would never reach a composer that is in another one.
  */
 export function openWindowPost<Item>(
   name: string,

@@ -5,11 +5,11 @@ import { openWindowPost } from './openWindowPost.ts'
 
 export const BROWSER_ATTACH_INBOX_CAP = 50
 
-/** An element picked in the embedded browser, with its picture. */
+/** An element that was selected in the embedded browser, with a screenshot of it. */
 export type BrowserAttachItem = {
   id: string
   createdAt: number
-  /** Also a new thread's composer, or the pane that it is in. */
+  /** Can also be the key of a new thread's composer or of its pane. */
   threadId: string
   attachmentPath: string
   attachmentName: string

@@ -7,13 +7,13 @@ import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
 interface ComposerInputInbox {
   itemsByComposer: Readonly<Record<string, PromptSegment[][]>>
-  /** For a composer, or for the one in a pane. */
+  /** Accepts the key of a composer or the id of its pane. */
   enqueue: (composerOrPaneId: string, segments: readonly PromptSegment[]) => void
-  /** Takes the batches out, the oldest first. */
+  /** Removes and returns the batches, oldest first. */
   drain: (composerKey: string) => PromptSegment[][]
 }
 
-/** What other views have for a composer that may not be on screen. */
+/** Content from other views for a composer that may not be mounted. */
 export const useComposerInputInboxStore = create<ComposerInputInbox>()((set, get) => ({
   itemsByComposer: {},
   enqueue(composerOrPaneId, segments) {
@@ -34,7 +34,8 @@ const postToWindow = openWindowPost<readonly PromptSegment[]>('input', (threadId
   useComposerInputInboxStore.getState().enqueue(threadId, segments),
 )
 
-// On a phone, comments on a diff are written on a page of their own, and the system may throw it out at any time.
+// Stored, because phones may close the page at any time, and comments on a diff are written on another page
+// than the prompt.
 keepTyped(
   useComposerInputInboxStore,
   'quorvane-composer-inbox',

@@ -13,7 +13,7 @@ import { returnToPrompt } from '../controls/focusPrompt.ts'
 import { selectRange } from './caret.ts'
 import { SLOT_SELECTOR } from './createComposerUndoHistory.ts'
 
-/** Draws what plain markup can't into the editor's chips. Undo makes all of them anew, so they are watched. */
+/** Renders React content into the editor's chips. Observes the editor, because undo replaces all chips. */
 export function ChipSlots({ root }: { root: HTMLElement }) {
   const [slots, setSlots] = useState<HTMLElement[]>([])
 
@@ -22,7 +22,7 @@ export function ChipSlots({ root }: { root: HTMLElement }) {
     const findSlots = () => {
       const found = [...root.querySelectorAll<HTMLElement>(SLOT_SELECTOR)]
       if (shallow(found, known)) return
-      // A chip that was dragged is a copy, with a dead picture of what we drew.
+      // A dragged chip is a copy that still contains the rendered markup. Remove that first.
       for (const slot of found) if (!known.includes(slot)) slot.replaceChildren()
       known = found
       setSlots(found)
@@ -56,7 +56,10 @@ function writeBehind(chip: HTMLElement | null, root: HTMLElement): void {
   selectRange(place)
 }
 
-/** With the button, which only shows the text, the keys that come next would be lost. */
+/**
+ * Shows the quoted text on hover or click. A click returns the focus to the editor, so that typing continues
+ * there.
+ */
 function SelectionPreview({
   text,
   onLeave,

@@ -36,25 +36,25 @@ export type ComposerInputProps = MentionCandidates & {
   placeholder?: string
   ariaLabel?: string
   ariaDescribedBy?: string
-  /** Where "@" looks for files. */
+  /** The folder in which "@" searches for files. */
   projectLocation?: ProjectLocation
   projectId?: string
   submitOnEnter?: boolean
-  /** These are a message even without text. */
+  /** Attachments can be sent without any text. */
   hasAttachments?: boolean
   slashCommands?: readonly SlashCommandEntry[]
-  /** The host shows the list of commands; these tie it to the editor. */
+  /** The ids of the command list and its active row, for screen readers. The owner renders that list. */
   commandListId?: string
   commandActiveDescendant?: string
   popoverPortalContainer?: Element | null
   onTextChange: (text: string) => void
-  /** The editor does not clear itself. */
+  /** Must clear the editor itself if the message is sent. */
   onSubmit: (segments: PromptSegment[]) => void
   onPasteFiles?: (files: readonly File[]) => void
-  /** A mention needs this MCP server switched on. */
+  /** Called when a mention needs an MCP server that isn't enabled yet. */
   onMcpMentionSelect?: (serverId: string) => void
   onSlashCommandChange?: (query: string | undefined) => void
-  /** True when the host has handled the key. */
+  /** Returns true if the key was handled. */
   onInterceptKey?: (event: KeyboardEvent) => boolean
 }
 
@@ -68,9 +68,9 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
   const isListShown = isMentioning && list.results.length > 0
   const isPopoverShown = isListShown || (isMentioning && list.error !== undefined)
   const listId = useId()
-  /** Its first result was chosen before it was there. */
+  /** The query for which the user pressed Enter before its results arrived. */
   const awaitedQuery = useRef<string>(undefined)
-  /** Some browsers send the Enter that ends a composition a second time, as a plain one. */
+  /** Some browsers send the Enter that ends a composition again, as a normal key press. */
   const composingEnterAt = useRef<number>(undefined)
 
   useImperativeHandle(ref, () => editorRef.current?.handle as ComposerInputHandle, [editorRef])
@@ -93,7 +93,10 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
     if (!list.isPending) chooseAwaited()
   }, [list.isPending])
 
-  /** Until a search is answered, its list still shows what a file may take the place of: not what a fast typist means. */
+  /**
+   * Chooses the active result. During a file search, the first row may still be an old result or a less
+   * relevant thread, so waits for the new results then.
+   */
   function chooseByKey(active: MentionResult): void {
     const query = mention?.query ?? ''
     const isFile = active.type === 'file' || active.type === 'directory' || asksForFile(query)
@@ -134,7 +137,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
     if (hostComesFirst && props.onInterceptKey?.(event)) return
     if (isPopoverShown && handleMentionKey(event)) {
       event.preventDefault()
-      // Escape has gone its one step back.
+      // Escape must close only the list.
       return event.stopPropagation()
     }
     if (!hostComesFirst && props.onInterceptKey?.(event)) return
@@ -194,7 +197,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
 
 function useComposerEditor(props: Omit<ComposerInputProps, 'ref'>) {
   const rootRef = useRef<HTMLDivElement>(null)
-  // Hosts restore their draft in their first effects, before the state below has come round.
+  // Available before `editor` is set, because owners restore their draft in their first effects.
   const editorRef = useRef<ComposerEditor>(undefined)
   const [editor, setEditor] = useState<ComposerEditor>()
   const [mention, setMention] = useState<TriggerMatch>()

@@ -4,7 +4,7 @@ export type Suggestion = { key: string; section: string; content: ReactNode }
 
 type Props = {
   className?: string
-  /** Rows have this id, followed by "-option-" and their index. */
+  /** The id of each row is this id, followed by "-option-" and the row's index. */
   id: string
   label: string
   rows: readonly Suggestion[]
@@ -14,7 +14,7 @@ type Props = {
   onActiveIndexChange?: (index: number) => void
 }
 
-/** A list that is steered from the editor and never takes its focus. */
+/** A list that is controlled with the keyboard from the editor. It never takes the focus. */
 export function SuggestionList({
   id,
   label,
@@ -67,7 +67,8 @@ export function SuggestionList({
               aria-selected={index === activeIndex}
               data-index={index}
               className={`quorvane-mention-popover__item ${index === activeIndex ? 'quorvane-mention-popover__item--active' : ''}`}
-              // Not on entering: rows that scroll under a resting pointer would take the keys' place.
+              // Not `onMouseEnter`: when the list scrolls under a resting pointer, the keyboard selection
+              // must stay.
               onMouseMove={() => index !== activeIndex && onActiveIndexChange?.(index)}
               onClick={() => onSelect(index)}
             >

@@ -2,24 +2,24 @@ import { CHIP_SELECTOR, isChip } from './chips.ts'
 import { isLineHolder, isVoicePreview, VOICE_PREVIEW_SELECTOR } from './dom.ts'
 import { isSheet } from './sheets.ts'
 
-/* Where the caret is, in an editor whose chips count as one character each. */
+/* Reads and sets the caret as an offset into the editor's text. Each chip counts as one character. */
 
-/** Stands for a chip in `editorText`. */
+/** Represents a chip in `editorText`. */
 export const CHIP_CHARACTER = '\uFFFC'
 
 export type SelectionOffsets = { start: number; end: number }
 
-/** The document's selection, when all of it lies in the editor. */
+/** Returns the document's selection if it is entirely inside the editor. */
 export function editorRange(root: HTMLElement): Range | undefined {
   const selection = getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
   return range && root.contains(range.commonAncestorContainer) ? range : undefined
 }
 
-/** A press on a chip puts the caret into it, where nothing can be written and all that is typed would be lost. */
+/** Moves the caret out of a chip. A click can put it there, and typed text would be lost. */
 export function leaveChips(root: HTMLElement): void {
   const range = editorRange(root)?.cloneRange()
-  // A quote's own button may have the keys.
+  // The button of a quote may have the focus.
   if (!range || document.activeElement !== root) return
   const first = pieceAround(range.startContainer)
   const last = pieceAround(range.endContainer)
@@ -38,7 +38,7 @@ export function leaveChips(root: HTMLElement): void {
   selectRange(range)
 }
 
-/** The chip, or the like, that this is a part of. */
+/** Returns the chip or dictation preview that contains the node. */
 const pieceAround = (node: Node) =>
   (node instanceof Element ? node : node.parentElement)?.closest(
     `${CHIP_SELECTOR}, ${VOICE_PREVIEW_SELECTOR}`,
@@ -55,7 +55,7 @@ export function selectRange({ startContainer, startOffset, endContainer, endOffs
   getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
 }
 
-/** One character for each position that the caret can pass. */
+/** Returns one character for each position that the caret can pass. */
 export function editorText(node: Node): string {
   if (node instanceof Text) return node.data
   if (isChip(node)) return CHIP_CHARACTER
@@ -107,7 +107,7 @@ function pointAt(parent: Node, offset: number): [Node, number] {
   let rest = offset
   for (const [index, child] of parent.childNodes.entries()) {
     const length = editorLength(child)
-    // The place behind a sheet's last line feed is drawn only where the next one begins.
+    // The position after a sheet's last line feed is only visible at the start of the next sheet.
     const isSheetEnd = isSheet(child) || isSheet(child.nextSibling)
     if (isSheetEnd && rest >= length && child.nextSibling) {
       rest -= length
@@ -124,11 +124,14 @@ function pointAt(parent: Node, offset: number): [Node, number] {
 
 export type TriggerMatch = {
   query: string
-  /** From the trigger character to the caret. */
+  /** The range from the trigger character to the caret. */
   range: Range
 }
 
-/** "@" and "$" count at the start of a word, "/" only at the start of the prompt. */
+/**
+ * Returns the trigger before the caret. "@" and "$" only count at the start of a word, "/" only at the start
+ * of the prompt.
+ */
 export function findTriggerAtCaret(root: HTMLElement, trigger: '@' | '$' | '/'): TriggerMatch | undefined {
   const caret = editorRange(root)
   const node = caret?.startContainer
@@ -145,12 +148,13 @@ export function findTriggerAtCaret(root: HTMLElement, trigger: '@' | '$' | '/'):
   return { query: word.slice(1), range }
 }
 
-/** Lines as drawn: a long line that wraps is several. */
+/** Whether the caret is on the first or last visible line. A long line that wraps counts as several. */
 export function caretLineEdges(root: HTMLElement): { first: boolean; last: boolean } {
   const selection = getSelection()
   const caret = editorRange(root)?.cloneRange()
   if (!selection || !caret?.collapsed) return { first: false, last: false }
-  // Not by a whole line: from the start of the second line that would reach the editor's start as well.
+  // Don't move by a whole line: from the start of the second line, that would also reach the start of the
+  // editor.
   const aroundLineEnd = (direction: 'backward' | 'forward') => {
     selection.modify('move', direction, 'lineboundary')
     const around = textAround(root, editorRange(root) ?? caret)
@@ -160,13 +164,13 @@ export function caretLineEdges(root: HTMLElement): { first: boolean; last: boole
   return { first: aroundLineEnd('backward').before === '', last: aroundLineEnd('forward').after === '' }
 }
 
-/** Browsers follow the caret only through their own edits. */
+/** Scrolls to the caret. Browsers only do that for their own edits. */
 export function revealCaret(root: HTMLElement): void {
   const caret = editorRange(root)?.cloneRange()
   if (!caret || root.scrollHeight <= root.clientHeight) return
   if (textAround(root, caret).after === '') return root.scrollTo({ top: root.scrollHeight })
 
-  // A caret on an empty line has no box of its own, but the character after it has.
+  // A caret on an empty line has no bounding box, so use the next character.
   caret.setEnd(...pointAt(root, rangeOffsets(root, caret).end + 1))
   const line = caret.getBoundingClientRect()
   const view = root.getBoundingClientRect()

@@ -9,7 +9,10 @@ import {
   threadMentionLabel,
 } from '../../runtime/values/segments.ts'
 
-/* A chip carries all its data on its root element. What is inside is for the eye only, and never read. */
+/*
+ * Builds chips. A chip has all its data in attributes of its root element. Its content is only for display,
+ * and is never read.
+ */
 
 export const CHIP_SELECTOR =
   '[data-mention-path], [data-slash-command], [data-diff-comment-path], [data-mcp-id], [data-thread-mention-id], [data-selection-text]'
@@ -23,7 +26,7 @@ export function createFileMentionChip(path: string, name: string, isFolder = fal
   Object.assign(icon, { className: 'quorvane-mention-chip__icon', alt: '', draggable: false })
   const showIcon = () => void (icon.src = fileOrFolderIconUrl(name, isFolder))
   showIcon()
-  // A draft is restored before the icons' theme has loaded.
+  // Update the icon later: drafts are restored before the icon theme has loaded.
   ignoreFailure(loadFileIconTheme().then(showIcon))
   const children = [
     icon,
@@ -161,7 +164,10 @@ function span(className: string, ...children: (Node | string)[]): HTMLElement {
   return element
 }
 
-/** Chips are made outside React and copied as markup, so their icons are plain paths in a box of 16. */
+/**
+ * Icons as SVG paths in a 16 by 16 box. They can't be React components, because chips are created outside of
+ * React and copied as markup.
+ */
 const GLYPHS = {
   cross: 'M4.5 4.5l7 7m0-7l-7 7',
   comment: 'M2 3h12v8H6l-4 3z',

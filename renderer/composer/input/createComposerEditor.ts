@@ -26,7 +26,7 @@ export type ComposerEditorListeners = {
 
 export type ComposerEditor = ReturnType<typeof createComposerEditor>
 
-/** Everything that changes the editor's content. React draws the element and never touches what is in it. */
+/** Makes all changes to the editor's content. React renders the element, but never touches its content. */
 export function createComposerEditor(root: HTMLElement, listeners: ComposerEditorListeners) {
   const history = createComposerUndoHistory(root, () => {
     revealCaret(root)
@@ -47,7 +47,9 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
     reportSlashQuery(skill ? `$${skill.query}` : findTriggerAtCaret(root, '/')?.query)
   }
 
-  /** Hosts may edit again when told, so this comes after the history has its step. */
+  /**
+   * Reports the new content. Call it after the history has stored the edit, because listeners may edit again.
+   */
   function announce(): void {
     syncTriggers()
     reportText()
@@ -66,7 +68,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
     revealCaret(root)
   }
 
-  /** One step of the history. */
+  /** Makes a change as one step of the undo history. */
   function edit(change: () => void): void {
     history.edit(tidily(change))
     announce()
@@ -74,7 +76,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
 
   const focus = () => root.focus({ preventScroll: true })
 
-  /** Asked before the editor is focused, since that alone would put the caret at the start. */
+  /** Call this before focusing the editor, which would move the caret to the start. */
   function insertionPoint(atEnd = false): { range: Range; gap: string } {
     const range = (atEnd ? undefined : editorRange(root)?.cloneRange()) ?? rangeAtEdge(root, 'end')
     return { range, gap: /\S/.test(textAround(root, range).before.slice(-1)) ? ' ' : '' }
@@ -96,7 +98,10 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
     insertAt(range, takesFocus, gap + text)
   }
 
-  /** What was said is written down late. By then the user may type elsewhere, and would send the rest of it from here. */
+  /**
+   * Whether the editor may take the focus. A transcript arrives late, and the user may be typing somewhere
+   * else by then.
+   */
   function isFocusFree(): boolean {
     const focused = document.activeElement
     return focused === null || focused === root || !(isTextField(focused) || isFrame(focused))
@@ -108,7 +113,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
     revealCaret(root)
   }
 
-  /** In an editor that has the focus, the caret comes after it. */
+  /** Replaces the content. If the editor has the focus, moves the caret to the end. */
   function showContent(segments: readonly PromptSegment[]): void {
     root.replaceChildren(segmentsFragment(segments))
     if (document.activeElement === root) selectRange(rangeAtEdge(root, 'end'))
@@ -136,7 +141,8 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
         tidily(replace)()
         history.reset()
       }
-      // A recalled prompt may end in a query; its list would take the arrow keys from the user who is recalling.
+      // A restored prompt may end in a query. Its list would handle the arrow keys with which the user
+      // browses earlier prompts.
       closeTriggers()
       reportText()
     },
@@ -177,7 +183,8 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
         history.beginEdit()
         preview = document.createElement('span')
         Object.assign(preview.dataset, { voiceTranscriptPreview: 'true', voicePrefix: gap })
-        // What the user types meanwhile stands beside it, or the next words would take its place.
+        // Not editable, so that text which the user types meanwhile stays outside of the preview. The next
+        // update would replace it.
         preview.contentEditable = 'false'
         insertAt(range, takesFocus, preview)
         normalizeComposerDom(root)
@@ -194,7 +201,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
         tidily(() => {
           const preview = voicePreview()
           if (!preview) return insertTextAtCaret(text, isFocusFree())
-          // In this order the caret stays where it is, be it right behind the preview or where the user has gone.
+          // Insert the text before removing the preview. In this order, the browser keeps the caret in place.
           preview.before(`${preview.dataset.voicePrefix}${text}`)
           preview.remove()
         }),
@@ -208,7 +215,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
       const skill = findTriggerAtCaret(root, '$')
       const range = (skill ?? findTriggerAtCaret(root, '/'))?.range
       if (!range) return
-      // Only empty lines can stand before a command, and agents want it first.
+      // Agents expect the command at the very start, so also remove the empty lines before it.
       if (!skill) range.setStart(root, 0)
       edit(() => replaceRange(withBlankBehind(range), createSlashChip(command), ' '))
     },
@@ -217,7 +224,10 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
   return { root, handle, history, edit, announce, syncTriggers }
 }
 
-/** Leaves the caret after the new content, inside text where there is some: triggers are found only there. */
+/**
+ * Replaces the range and puts the caret after the new content. Keeps it inside a text node if possible,
+ * because triggers are only found there.
+ */
 export function replaceRange(range: Range, ...content: (Node | string)[]): void {
   const fragment = new DocumentFragment()
   const end = new Text()
@@ -230,7 +240,7 @@ export function replaceRange(range: Range, ...content: (Node | string)[]): void 
   getSelection()?.collapse(last, last.length)
 }
 
-/** What takes a word's place brings a blank along, and in the middle of a text there is one already. */
+/** Extends the range by a following space, because the content that replaces the word brings its own. */
 export function withBlankBehind(word: Range): Range {
   const range = word.cloneRange()
   const { endContainer, endOffset } = range

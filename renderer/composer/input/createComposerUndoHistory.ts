@@ -4,7 +4,7 @@ import { createEditHistory } from './createEditHistory.ts'
 import { VOICE_PREVIEW_SELECTOR } from './dom.ts'
 import { forgetCaret } from './sheets.ts'
 
-/** Nodes and not markup: copies share their texts, however long these are. */
+/** A state of the editor. Stores nodes instead of markup, because cloned nodes share their text in memory. */
 export type ComposerEditSnapshot = {
   content: DocumentFragment
   selection?: SelectionOffsets
@@ -12,7 +12,7 @@ export type ComposerEditSnapshot = {
 }
 export type HistoryDirection = 'undo' | 'redo'
 
-/** Elements into which React draws. */
+/** Matches the elements into which React renders. */
 export const SLOT_SELECTOR = '[data-plugin-icon], [data-selection-preview]'
 
 const MERGE_KEYS = new Map([
@@ -21,10 +21,10 @@ const MERGE_KEYS = new Map([
   ['deleteContentForward', 'deleting'],
 ])
 
-/** Undo for the editor. The browser's own can't follow markup that code has changed. */
+/** The undo history of the editor. The browser's own history can't handle changes that are made by code. */
 export function createComposerUndoHistory(root: HTMLElement, afterApply: () => void) {
   const history = createEditHistory({ initial: takeSnapshot(root), onDiscard: disposeUnreachable })
-  /** The content before an edit of several steps. */
+  /** The content before an edit with several steps. */
   let pending: ComposerEditSnapshot | undefined
   let wasDraggedOut = false
 
@@ -38,7 +38,7 @@ export function createComposerUndoHistory(root: HTMLElement, afterApply: () => v
     return before
   }
 
-  /** Lets the current entry know where the caret was before an edit: undo puts it back there. */
+  /** Stores the caret's position before an edit in the current entry, so that undo restores it. */
   function sync(force = false): void {
     if (takePending()) return recordAfter()
     const snapshot = takeSnapshot(root)
@@ -77,7 +77,7 @@ export function createComposerUndoHistory(root: HTMLElement, afterApply: () => v
     beginEdit(): void {
       pending ??= takeSnapshot(root)
     },
-    /** All since `beginEdit` becomes one step. */
+    /** Combines all changes since `beginEdit` into one undo step. */
     finishEdit(change: () => void): void {
       if (!takePending()) sync()
       change()
@@ -92,7 +92,7 @@ export function createComposerUndoHistory(root: HTMLElement, afterApply: () => v
       const direction = historyDirectionOf(inputType)
       const isMove = inputType === 'deleteByDrag' || inputType === 'insertFromDrop'
       if (!direction) return recordAfter(isMove ? 'moving' : MERGE_KEYS.get(inputType))
-      // The browser has had its way with the markup already.
+      // The browser has already changed the markup itself, so restore the current entry first.
       pending = undefined
       writeBack(history.current())
       apply(direction)

@@ -10,7 +10,7 @@ export function createEditHistory<Entry>({
 }: {
   initial: Entry
   now?: () => number
-  /** Told of each entry that can no longer be reached, with those that still can. */
+  /** Called for each entry that can no longer be reached, with the entries that still can. */
   onDiscard?: (entry: Entry, remaining: readonly Entry[]) => void
 }) {
   let past: Entry[] = []
@@ -34,7 +34,7 @@ export function createEditHistory<Entry>({
 
   return {
     current: () => present,
-    /** A run of edits with one merge key is one step, for as long as no pause comes between them. */
+    /** Adds an entry. Edits with the same merge key become one step, unless there is a pause between them. */
     record(entry: Entry, mergeKey?: string): void {
       const at = now()
       const merges =

@@ -13,11 +13,12 @@ import {
 import { isSheet } from './sheets.ts'
 
 /*
- * The editor's markup is flat: text with real line feeds, and chips. Browsers draw no line after a last line feed, so
- * a BR that is no content holds it open. Blocks and other BRs are what browsers add by themselves.
+ * Converts between the editor's markup and prompt segments. The markup is flat: text with line feeds, and
+ * chips. Browsers don't render an empty last line, so a BR that isn't content keeps it open. Blocks and all
+ * other BRs come from the browser's own edits.
  */
 
-/** What has been understood so far of a dictation. It is no content: the whole transcript comes in its place. */
+/** The preview of a running dictation. It isn't content, because the final transcript replaces it. */
 export const VOICE_PREVIEW_SELECTOR = '[data-voice-transcript-preview]'
 
 export function parseComposerDom(root: Node): PromptSegment[] {
@@ -44,7 +45,7 @@ export function parseComposerDom(root: Node): PromptSegment[] {
   return segments
 }
 
-/** Appends to what the container holds. */
+/** Appends the segments to the container's content. */
 export function restoreComposerDom(container: ParentNode, segments: readonly PromptSegment[]): void {
   for (const segment of segments) container.append(segmentMarkup(segment))
 }

@@ -1,4 +1,4 @@
-/** What was copied or dragged from another program, as text. Some offer it only as a piece of a web page. */
+/** Returns text that was copied or dragged from another program. Some programs only provide it as HTML. */
 export function foreignText(data: DataTransfer | null): string {
   return data?.getData('text/plain') || textOfHtml(data?.getData('text/html') ?? '')
 }
@@ -7,7 +7,7 @@ const LINES = 'address,article,blockquote,dd,div,dt,figure,footer,h1,h2,h3,h4,h5
 const PARAGRAPHS = 'ol,p,table,ul'
 
 function textOfHtml(html: string): string {
-  // Nothing of such a document is loaded or run.
+  // A parsed document doesn't load resources or run scripts.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const unseen of body.querySelectorAll('script, style, template')) unseen.remove()
   const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT)
@@ -30,7 +30,7 @@ function textOfHtml(html: string): string {
   return (
     (body.textContent ?? '')
       .replaceAll('\u00a0', ' ')
-      // Where blocks meet, there is one line end, or an empty line.
+      // Between two blocks, keep one line break or one empty line.
       .replace(/ *[\v\f][ \v\f]*/g, (ends) => (ends.includes('\f') ? '\n\n' : '\n'))
       .replace(/^\s*\n|\s+$/g, '')
   )

@@ -9,13 +9,16 @@ import { normalizeComposerDom } from './normalizeComposerDom.ts'
 import { copyFromEditor } from './pasteIntoEditor.ts'
 
 export type EditorIntake = {
-  /** Text from outside, to take the place of the selection. */
+  /** Replaces the selection with text from outside of the editor. */
   insertForeignText: (text: string) => void
-  /** False when the host takes no files. */
+  /** Returns false if the composer doesn't accept files. */
   takeFiles: (files: readonly File[]) => boolean
 }
 
-/** Follows the browser's own editing. React's events won't do: its `onBeforeInput` is not the browser's. */
+/**
+ * Handles the browser's own edits. Uses native events, because React's `onBeforeInput` isn't the browser's
+ * event.
+ */
 export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, signal: AbortSignal): void {
   const { root, history } = editor
   const on = <Type extends keyof HTMLElementEventMap>(
@@ -28,7 +31,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     const { inputType } = event
     const direction = historyDirectionOf(inputType)
     const range = editorRange(root)
-    // On-screen keyboards tell no key, and Android's browsers delete nothing that can't be edited.
+    // Handle this here and not on key press: on-screen keyboards don't report keys, and browsers on Android
+    // don't delete elements that can't be edited.
     const chip = /^delete.*Backward$/.test(inputType) ? chipBeforeCaret(root) : undefined
     if (direction) {
       event.preventDefault()
@@ -36,7 +40,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     } else if (inputType.startsWith('format')) {
       event.preventDefault()
     } else if (inputType === 'insertFromDrop' && !isOwnDrag) {
-      // A piece of a web page could bring chips along, with text that nobody sees and the agent would obey.
+      // Insert only text. Dropped HTML could contain chips with hidden text, which the agent would follow.
       event.preventDefault()
       const [target] = event.getTargetRanges()
       if (target) selectRange(target)
@@ -46,7 +50,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
       editor.edit(() => replaceRange(range, '\n'))
     } else if (chip) {
       event.preventDefault()
-      // Amid a word the browser can't be stopped. What it does then leaves the chip where it is, or takes it along.
+      // During a composition, the event can't be cancelled. Remove the chip afterwards, unless the browser
+      // has done that.
       if (event.cancelable) editor.edit(() => chip.remove())
       else setTimeout(() => chip.isConnected && editor.edit(() => chip.remove()))
     } else if (range && spansSheets(range) && /^(?:delete(?!ByDrag)|insertText$)/.test(inputType)) {
@@ -65,7 +70,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
 
   on('input', (event) => {
     const { isComposing, inputType } = event as InputEvent
-    // An input method loses its place when the nodes under it change, and so does a drag before its drop.
+    // Don't change nodes during a composition or a drag, because the browser would lose its position.
     if (!isComposing && inputType !== 'deleteByDrag') normalizeComposerDom(root)
     if (!isComposing) history.commitInput(inputType)
     editor.announce()
@@ -75,13 +80,13 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
   on('compositionend', () => {
     normalizeComposerDom(root)
     history.compositionEnd()
-    // Of a word that was taken back, the last input told the BR that the browser had put in its place.
+    // The last input event of a cancelled composition still reported the BR that the browser had inserted.
     editor.announce()
   })
 
   on('dragstart', () => (isOwnDrag = true))
   on('dragend', () => (isOwnDrag = false))
-  // A node that its own drag has moved tells nobody of the drag's end.
+  // A dragged node that was moved by its own drop gets no `dragend` event.
   on('drop', () => setTimeout(() => (isOwnDrag = false)))
 
   on('paste', (event) => {
@@ -92,7 +97,10 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     if (files.length === 0 || !intake.takeFiles(files)) intake.insertForeignText(foreignText(clipboardData))
   })
 
-  /** As the text of which a paste makes chips again. The browser would copy what they show, and lose what they name. */
+  /**
+   * Copies text that becomes chips again when it is pasted. The browser would copy only the visible text of a
+   * chip.
+   */
   function copy(event: ClipboardEvent): Range | undefined {
     const range = editorRange(root)
     if (!range || range.collapsed || !event.clipboardData) return undefined
@@ -123,7 +131,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
   on('keyup', ({ key }) => /^(?:ArrowLeft|ArrowRight|Home|End)$/.test(key) && editor.syncTriggers())
 }
 
-/** What Backspace would meet, when that is a chip. */
+/** Returns the chip directly before the caret, if there is one. */
 export function chipBeforeCaret(root: HTMLElement): HTMLElement | undefined {
   const caret = editorRange(root)
   if (!caret?.collapsed) return undefined

@@ -3,7 +3,7 @@ import { isChip } from './chips.ts'
 import { isBlock, isVoicePreview } from './dom.ts'
 import { endLinesOfSheets, sheetRepairs } from './sheets.ts'
 
-/** Brings what the browser made of an edit back to the flat form, keeping the caret. */
+/** Restores the flat markup after an edit by the browser, and keeps the caret in place. */
 export function normalizeComposerDom(root: HTMLElement): void {
   if ([...root.children].some(isBlock)) flattenBlocks(root)
   root.normalize()
@@ -33,7 +33,7 @@ function flattenBlocks(root: HTMLElement): void {
   let [node, offset] = [selection?.focusNode, selection?.focusOffset ?? 0]
   const hadCaret = root.contains(node ?? null)
   for (const block of [...root.children].filter(isBlock)) {
-    // The BR of an empty line only gives the block its height.
+    // The BR in an empty block only gives it its height.
     if (block.lastChild instanceof HTMLBRElement) block.lastChild.remove()
     const lineFeed = new Text(block.previousSibling ? '\n' : '')
     if (node === block) [node, offset] = [lineFeed, lineFeed.length]

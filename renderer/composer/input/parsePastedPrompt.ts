@@ -21,13 +21,14 @@ export type PastePiece =
   | { kind: 'mcp'; server: McpMention }
   | { kind: 'thread'; thread: ThreadMention }
 
-/** Without a piece, the label is known and stays text. */
+/** A known name. Without a `piece`, it stays text. */
 type Label = { label: string; piece?: PastePiece }
 type Found = { end: number; piece?: PastePiece }
 
 /**
- * Finds in pasted text what the user could have chosen from the lists. Code is left alone, and so is a name in other
- * letters: the agent would read what nobody wrote. Paths stay text, as only their host knows which are there.
+ * Turns names in pasted text into chips, if the user could have selected them from a list. Ignores code and
+ * names with different capitalization, so that the agent gets the text exactly as it was pasted. Paths stay
+ * text, because only the host knows which files exist.
  */
 export function parsePastedPrompt(
   text: string,
@@ -94,7 +95,7 @@ export function buildMentionLabelIndex(candidates: MentionCandidates): Label[] {
   ])
 }
 
-/** Labels of one length keep their order. */
+/** Sorts by length, longest first. Labels of the same length keep their order. */
 function longestFirst(labels: readonly Label[]): Label[] {
   return labels
     .map(({ label, piece }) => ({ label: label.trim(), piece }))
@@ -102,7 +103,7 @@ function longestFirst(labels: readonly Label[]): Label[] {
     .toSorted((a, b) => b.label.length - a.label.length)
 }
 
-/** Punctuation ends a name only where it ends the word: "@git." mentions git, "@git.txt" a file. */
+/** Punctuation only ends a name at the end of a word: "@git." mentions git, but "@git.txt" is a file. */
 const TOKEN_END = /[.,;:!?)\]"']*(?:\s|$)/y
 
 function findLabel(text: string, index: number, labels: readonly Label[]): Found | undefined {
@@ -127,7 +128,9 @@ export function parseLeadingSlashCommand(
   return command && { end: 1 + typed.length, piece: { kind: 'slash_command', command } }
 }
 
-/** The index after the block that opens at `index`; none when no line closes it. */
+/**
+ * Returns the index after the code block that starts at `index`, or undefined if the block is never closed.
+ */
 export function fencedCodeBlockEnd(text: string, index: number): number | undefined {
   if (index > 0 && text[index - 1] !== '\n') return undefined
   const opening = /(`{3,}|~{3,}).*\n/y
@@ -139,7 +142,10 @@ export function fencedCodeBlockEnd(text: string, index: number): number | undefi
   return closing.test(text) ? closing.lastIndex : undefined
 }
 
-/** A run of backticks is closed by one of the same length on the same line. */
+/**
+ * Returns the index after an inline code span. It ends with as many backticks as it starts with, on the same
+ * line.
+ */
 function inlineCodeEnd(text: string, index: number): number | undefined {
   const span = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)/y
   span.lastIndex = index

@@ -9,8 +9,8 @@ import type { MentionCandidates } from './mentions/buildMentionResults.ts'
 import { parsePastedPrompt, type PasteContext, type PastePiece } from './parsePastedPrompt.ts'
 
 /**
- * What was copied last, with the chips that its text alone can't bring back: a name may hold blanks. Kept here and not
- * on the clipboard, where a page could put a chip with a text that nobody sees.
+ * What was last copied from the editor, with its chips: not all of them can be restored from text, since
+ * names may contain spaces. Not stored on the clipboard, where a web page could add a chip with hidden text.
  */
 let copied: { text: string; segments: PromptSegment[] } | undefined
 
@@ -21,7 +21,7 @@ export function copyFromEditor(range: Range): string {
   return text
 }
 
-/** Puts plain text in the place of the selection. Returns the MCP servers that it needs switched on. */
+/** Replaces the selection with pasted text. Returns the MCP servers that have to be enabled for it. */
 export function pasteIntoEditor(
   editor: ComposerEditor,
   text: string,

@@ -1,7 +1,8 @@
 /*
- * Browsers lay out a block of text anew at each key, all of it: with a pasted log that takes half a second. So the lines
- * of a long text stand in blocks of some pages each, called sheets. They change nothing of the text: each ends with its
- * own line feed, and every reader passes through them. The last line is never in one, as the caret must get behind it.
+ * Browsers lay out a block of text again on each key press. With a long pasted log, that takes half a second.
+ * The lines of a long text are therefore split into blocks of a few pages, called sheets. The text stays the
+ * same: each sheet ends with its own line feed, and all code that reads the editor looks inside sheets. The
+ * last line is never in a sheet, because the caret must be able to get behind it.
  */
 
 const SHEET_LENGTH = 8000
@@ -10,14 +11,17 @@ const LONGEST_RUN = 30_000
 export const isSheet = (node: Node | null | undefined): node is HTMLElement =>
   node instanceof HTMLElement && 'sheet' in node.dataset
 
-/** Joins the sheets between which code deletes. */
+/**
+ * Runs an edit that deletes content. If it spans two sheets, removes these sheets, so that their lines are
+ * joined.
+ */
 export function deleteAcrossSheets(range: Range, edit: () => void): void {
   const sheets = [range.startContainer, range.endContainer].map(sheetAround)
   edit()
   if (sheets[0] !== sheets[1]) for (const sheet of sheets) if (sheet) unwrap(sheet)
 }
 
-/** Browsers lose line feeds when they delete between sheets. */
+/** Whether a range spans several sheets. Browsers lose line feeds when they delete such a range. */
 export const spansSheets = ({ startContainer, endContainer }: Range): boolean =>
   sheetAround(startContainer) !== sheetAround(endContainer)
 
@@ -29,8 +33,8 @@ function sheetAround(node: Node): HTMLElement | undefined {
 const NEAR = '[data-sheet=near]'
 
 /**
- * Sheets out of view aren't drawn, and keys pass over what isn't drawn: Backspace would take the whole of it. Called
- * before each key, so that those around the caret are there.
+ * Renders the sheets around the caret. Call it before each key press: browsers don't render sheets out of
+ * view, and Backspace would delete such a sheet as a whole.
  */
 export function drawSheetsAround(root: HTMLElement, { startContainer, startOffset }: Range): void {
   let child = startContainer === root ? (root.childNodes[startOffset] ?? root.lastChild) : startContainer
@@ -41,17 +45,20 @@ export function drawSheetsAround(root: HTMLElement, { startContainer, startOffse
   for (const sheet of around) if (isSheet(sheet)) sheet.dataset.sheet = 'near'
 }
 
-/** Makes copies alike that differ only in where the caret was. */
+/** Resets which sheets are near the caret, so that copies can be compared by content. */
 export function forgetCaret(copy: DocumentFragment): void {
   for (const sheet of copy.querySelectorAll<HTMLElement>(NEAR)) sheet.dataset.sheet = ''
 }
 
-/** Where a browser joins or parts sheets, their border stands for the line feed. */
+/** Adds the missing line feed where the browser has joined or split sheets. */
 export function endLinesOfSheets(root: HTMLElement): void {
   for (const child of root.childNodes) if (isOpenAtBorder(child)) endLine(child)
 }
 
-/** What else has to be done after an edit: nothing with a text of usual length. The caller keeps the caret. */
+/**
+ * Returns a function that updates the sheets after an edit, or undefined if nothing has to change, as with
+ * most texts. The caller must restore the caret.
+ */
 export function sheetRepairs(root: HTMLElement): (() => void) | undefined {
   const children = [...root.childNodes]
   const sheets = children.filter(isSheet)
@@ -73,7 +80,7 @@ function textLength(node: Node): number {
   return length
 }
 
-/** A line that is longer by itself stays as it is. */
+/** Whether the sheet has become too long. A sheet with a single long line can't be split. */
 function isOutgrown(sheet: HTMLElement): boolean {
   if (textLength(sheet) <= LONGEST_RUN) return false
   const text = sheet.textContent
@@ -101,7 +108,10 @@ function isSplittable(node: Node): node is Text {
   return start < end
 }
 
-/** Without the first line, when something stands before the text on it, and without the last. */
+/**
+ * Returns the range of complete lines. Leaves out a first line that begins before this text node, and the
+ * last line.
+ */
 function wholeLines({ data, previousSibling }: Text): { start: number; end: number } {
   const start = previousSibling && !isSheet(previousSibling) ? data.indexOf('\n') + 1 : 0
   return { start, end: data.lastIndexOf('\n', data.length - 2) + 1 }

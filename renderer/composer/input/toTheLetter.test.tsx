@@ -13,7 +13,7 @@ import { ComposerInput } from './ComposerInput.tsx'
 import { prepareSlashSegments } from './slash/prepareSlashSegments.ts'
 
 const TEXTS = 2000
-/** Typing takes a step for each line. */
+/** The maximum length of typed text, because typing is slow. */
 const LONGEST_TYPED = 300
 
 vi.mock('../../runtime/bridge.ts', async (load) => ({

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 
 /**
- * The current row of a list that is steered from the editor: the first, until the user has gone to another. That one is
- * held by its key, since a late answer moves rows.
+ * The active row of a list that is controlled from the editor. This is the first row, until the user moves to
+ * another one. That one is stored by key, because late results can move rows.
  */
 export function useActiveIndex(query: string | undefined, keys: readonly string[]) {
   const [chosen, setChosen] = useState<{ query: string | undefined; key: string | undefined }>()

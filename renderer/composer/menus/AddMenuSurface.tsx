@@ -10,7 +10,7 @@ import { t } from '../../frame/text/t.ts'
 import { ReturnFocusContext } from '../controls/focusPrompt.ts'
 import { MenuPage, MenuSurfaceContext, RowContent } from './menuRows.tsx'
 
-/** A submenu, or a further page of the sheet. Its content is mounted only while it is open. */
+/** A submenu, or a page of the phone's sheet. Its content is only mounted while it is open. */
 export type AddMenuPage = { id: string; icon: ReactNode; label: string; value?: string; content: ReactNode }
 
 type Props = { rows: ReactNode; hasRows: boolean; pages: readonly AddMenuPage[] }
@@ -22,7 +22,9 @@ export function AddMenuSurface({ rows, hasRows, pages }: Props) {
   const label = t('Add to the message')
   const returnFocus = use(ReturnFocusContext)
   const close = () => setIsOpen(false)
-  /** What an action of the menu opens takes the focus itself. */
+  /**
+   * Returns the focus only when the menu is dismissed. Otherwise, whatever the action opens takes the focus.
+   */
   function followMenu(opens: boolean): void {
     setIsOpen(opens)
     if (!opens) returnFocus()

@@ -41,19 +41,19 @@ export type ComposerAddMenuProps = {
   sessionActions?: readonly SessionAction[]
   /** The built-in tools. */
   mcpServers?: readonly BuiltInToolToggle[]
-  /** By tool, the name that its plugin gives it. */
+  /** The names that plugins give to these tools, by tool id. */
   pluginLabels?: Readonly<Record<string, string>>
   computerUse?: Switchable & { visible: boolean }
   customMcpServers?: readonly McpServerToggle[]
-  /** Tools and servers are shown, and can't be switched. */
+  /** Shows tools and servers, but doesn't let the user change them. */
   readOnly?: boolean
   readOnlyCaption?: string
   threadId?: string
-  /** Where the agent runs. */
+  /** Identifies the machine on which the agent runs. */
   machineKey: string
 }
 
-/** What the user adds to the next message, or switches for it. */
+/** The menu with everything that the user can add to the next message, or enable for it. */
 export function ComposerAddMenu(props: ComposerAddMenuProps) {
   const {
     planControl: plan,

@@ -1,4 +1,4 @@
-/** The picture of a switch. The row around it is what is pressed, and tells its state. */
+/** The image of a switch. The row around it handles clicks and describes the state to screen readers. */
 export function ComposerSwitch({ checked, readOnly = false }: { checked: boolean; readOnly?: boolean }) {
   const motion = readOnly ? '' : 'transition-[background-color,translate]'
   return (

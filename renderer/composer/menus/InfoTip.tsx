@@ -4,7 +4,7 @@ import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 
 const keep = (event: SyntheticEvent) => event.stopPropagation()
 
-/** A word of explanation inside a row, whose press is not one on the row. */
+/** An info icon with a tooltip, for use inside a row. Clicking it doesn't activate the row. */
 export function InfoTip({ text }: { text: string }) {
   return (
     <Tooltip content={text} delay={300} className="max-w-60">

@@ -15,13 +15,16 @@ export type McpServerToggle = {
   id: string
   name: string
   enabled: boolean
-  /** Only where the list can be edited. */
+  /** Undefined if the user can't edit the list. */
   onToggle?: (isOn: boolean) => void
-  /** Only for servers of this window's own host. Others are signed in to on their settings page. */
+  /** Only set for servers on this window's own host. For others, users sign in on the settings page. */
   oauth?: { server: McpServerConfig; projectLocation?: ProjectLocation }
 }
 
-/** A switch changes the server itself, in the list it comes from. */
+/**
+ * Builds the switches for MCP servers. A switch changes the server in the list that it comes from, for all
+ * threads.
+ */
 export function buildMcpServerToggles(input: {
   servers: readonly McpServerConfig[]
   projectServers: readonly { id: string }[]

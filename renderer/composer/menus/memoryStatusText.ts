@@ -1,7 +1,7 @@
 import type { MemoryStatus } from '../../contracts/records/extensions/memory.ts'
 import { t } from '../../frame/text/t.ts'
 
-/** The one thing most worth knowing about what memory is doing. */
+/** Returns the most relevant fact about the memory's state. */
 export function memoryStatusText(status: MemoryStatus | undefined, isEnabled: boolean): string {
   if (!isEnabled) return t('Off')
   if (!status) return t('On')
@@ -9,7 +9,7 @@ export function memoryStatusText(status: MemoryStatus | undefined, isEnabled: bo
   if (pendingCandidates > 0)
     return t('{count, plural, one {# note waiting} other {# notes waiting}}', { count: pendingCandidates })
 
-  // A run that changed nothing gives way to what there is.
+  // If the last run changed nothing, show the number of memories instead.
   const changedNothing = counts
     ? counts.promoted + counts.suggested + counts.retired === 0
     : summary?.startsWith('Promoted 0. Suggested 0')

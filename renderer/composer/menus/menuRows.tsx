@@ -5,7 +5,7 @@ import { createContext, type ReactNode, use } from 'react'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { ComposerSwitch } from './ComposerSwitch.tsx'
 
-/* The add menu's pages are written once, from rows that know both their forms: in a menu, and in a phone's sheet. */
+/* Rows for the pages of the add menu. They render as menu items or, on a phone, as rows of a sheet. */
 
 export const MenuSurfaceContext = createContext<{ isSheet: boolean; close: () => void }>({
   isSheet: false,
@@ -72,7 +72,7 @@ export function ActionRow({
   )
 }
 
-/** Without `onToggle` it only shows a state. */
+/** Without `onToggle`, only shows the state. */
 export function SwitchRow({
   isOn,
   onToggle,

@@ -5,7 +5,7 @@ import type { McpServerToggle } from './buildMcpServerToggles.ts'
 
 export type McpSignInEntry = { id: string; name: string; busy: boolean; signIn: () => void }
 
-/** The listed servers that wait for a sign-in. */
+/** Returns the servers that require a sign-in. */
 export function useMcpSignInEntries(toggles: readonly McpServerToggle[]): McpSignInEntry[] {
   const location = toggles.find(({ oauth }) => oauth?.projectLocation)?.oauth?.projectLocation
   const ofUser = useScope(toggles.filter(({ oauth }) => !oauth?.projectLocation))
@@ -28,7 +28,7 @@ export function useMcpSignInEntries(toggles: readonly McpServerToggle[]): McpSig
 }
 
 function useScope(toggles: readonly McpServerToggle[], location?: ProjectLocation) {
-  // A server that is a program has no sign-in, and probing it would start it.
+  // Leave out local servers: they have no sign-in, and a probe would start their program.
   const servers = toggles.flatMap(({ oauth }) =>
     oauth && mcpServerOauthUrl(oauth.server) ? oauth.server : [],
   )

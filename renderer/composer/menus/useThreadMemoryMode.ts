@@ -11,8 +11,8 @@ import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { memoryStatusText } from './memoryStatusText.ts'
 
 /**
- * Reads the status when it mounts, which for a menu is each time it opens. `hostKey` names the paired host whose agent
- * the menu is about; what that one notes of a single thread is decided there.
+ * The memory settings for a thread. Reads the status when the menu opens. `hostKey` identifies the paired
+ * host on which the agent runs. Settings for a single thread can only be changed on that host.
  */
 export function useThreadMemoryMode(threadId: string | undefined, hostKey: string | undefined) {
   const { enabled, learning } = useHostSetting(hostKey, 'memory')

@@ -11,10 +11,12 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { ThreadDock, ThreadDockBody } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
 
-/** A program from the registry without which an agent can't run. Its texts may use `{label}`, the agent's name. */
+/**
+ * A program from the registry that an agent requires. Its texts may contain `{label}` for the agent's name.
+ */
 export type AgentRequirement = { registryAgentId: string; installLabel: Message; description: Message }
 
-/** What the host says the agent lacks, if anything. */
+/** Returns the program that the agent lacks according to the host. */
 export function agentRequirementOf(status: AgentStatus | undefined): AgentRequirement | undefined {
   const registryAgentId = status?.requiredRegistryAgentId
   if (!registryAgentId) return undefined
@@ -30,14 +32,14 @@ type Props = {
   agentStatus: AgentStatus
   project?: Project
   multilineDescription?: boolean
-  /** Another notice tells it. */
+  /** Set if another notice already shows the error. */
   hidesFailure?: boolean
 }
 
 export function AgentRequirementNotice(props: Props) {
   const { requirement, agentStatus, project, multilineDescription, hidesFailure } = props
   const [isAsked, setIsAsked] = useState(false)
-  // The host goes on when this notice is gone, and may do it for another window.
+  // The host continues to install after this notice is unmounted, and another window may have started it.
   const isInstalling = isAsked || agentStatus.isInstalling === true
 
   function handleInstall(): void {

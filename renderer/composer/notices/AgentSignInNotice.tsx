@@ -32,7 +32,8 @@ export function AgentSignInNotice(props: Props) {
   })
   const [pending, setPending] = useState<'login' | 'refresh'>()
 
-  // Nobody hears of a sign-in that was left in the browser. Checking again ends the wait for it.
+  // An abandoned sign-in in the browser never ends. Checking again replaces it, so only the newest operation
+  // counts.
   const newest = useRef(0)
   function run(operation: 'login' | 'refresh', work: () => Promise<void>): void {
     const own = (newest.current += 1)

@@ -12,7 +12,7 @@ registerAdapterRuntime('claude')
 registerUtilityTaskDefaults('claude', { label: 'Claude' })
 registerStandardComposer('claude')
 
-// The newest of each line come first; the versions that they replaced follow under a header.
+// Shows the newest model of each line first, and older versions below a header.
 registerProviderPrimaryModels('claude', ({ models }) => {
   const versions = models.map(({ id }) => ({
     id,
@@ -27,7 +27,9 @@ registerProviderPrimaryModels('claude', ({ models }) => {
   return newest.length < models.length ? newest.map(({ id }) => id) : []
 })
 
-/** Of an id or a label; 0.0 where it names none. As two numbers, since 4.10 is later than 4.9. */
+/**
+ * Parses the version in an id or a label, or returns 0.0. Uses two numbers, because 4.10 is newer than 4.9.
+ */
 function parseClaudeModelVersion(text: string): { major: number; minor: number } {
   // Eight digits after the version are a date.
   const [, major = 0, minor = 0] =

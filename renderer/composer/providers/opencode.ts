@@ -16,7 +16,7 @@ registerUtilityTaskDefaults('opencode', {
 registerStandardComposer('opencode', (context) => [
   ...planModeControls(context),
   ...fullAccessControls(context, 'yolo').map((control) =>
-    // What it calls its modes are agents, each with rights of its own.
+    // What OpenCode calls modes are agents, each with its own permissions.
     isMenuControl(control) ? { ...control, icon: createElement(Bot), placeholder: t('Agent') } : control,
   ),
 ])

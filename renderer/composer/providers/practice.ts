@@ -3,7 +3,7 @@ import { t } from '../../frame/text/t.ts'
 import { relabelPolicies } from './shared/permissionControls.ts'
 import { registerStandardComposer } from './shared/registerStandardComposer.ts'
 
-// Other agents' modes keep the names that their makers gave them.
+// Only the practice agent has translated names. Other agents' modes keep their original names.
 registerStandardComposer('acp-generic:practice', (context) => {
   const labels = { ask: t('Ask first'), bypass: t('Full access') }
   return buildDefaultComposerControls({

@@ -1,5 +1,5 @@
 import { registerGlyph } from './shared/registerGlyph.ts'
 
-// No agent: a provider whose usage is shown.
+// Not an agent, only a provider whose usage is shown.
 
 registerGlyph('zai', 'M3 21v-6h6V9h6V3h6v18z')

@@ -69,7 +69,7 @@ function QuickComposerPanel() {
   const { phase, pending } = useStore(quick.store)
   const [selectedId, setSelectedId] = useState<string>()
   const hasHomeScope = useSharedSettingsStore((settings) => settings.homeScopeEnabled)
-  /** Stays while the main window is in no project, or in one that its record doesn't name. */
+  /** Used while the main window shows no project, or one that isn't in the stored state. */
   const [lastShownId, setLastShownId] = useState<string>()
   const picked = useAppStore((state) =>
     pickQuickComposerProject(state, selectedId, hasHomeScope, lastShownId),
@@ -81,7 +81,7 @@ function QuickComposerPanel() {
     const projectId = whereTextWaits(lastShownId)
     setSelectedId(projectId)
     if (!projectId || pending) return
-    // The main window may have chosen another model or place for the text since.
+    // Another model or place may have been selected for this draft in the main window.
     readDraftChoicesAnew(projectId)
     setTextVisit((count) => count + 1)
   })
@@ -120,7 +120,10 @@ function QuickComposerPanel() {
   )
 }
 
-/** What was picked for one thread says nothing about the next, but nobody loses sight of a half-written one. */
+/**
+ * Returns the project if it has an unsent draft, so that the user finds it again. Otherwise, the project that
+ * was selected for the last thread doesn't matter.
+ */
 function whereTextWaits(projectId: string | undefined): string | undefined {
   const draft = useAppStore.getState().draftContents[projectId ?? '']
   return draft && !isEmptyDraft(draft) ? projectId : undefined
@@ -135,7 +138,7 @@ function followShell(quick: QuickComposer, chooseProject: () => void): () => voi
     ignoreFailure(useKeybindingStore.getState().load())
   }
   appear()
-  // Menus and suggestions take their own Escape first.
+  // Menus and suggestions handle Escape first.
   const dismissOnEscape = ({ key, defaultPrevented, isComposing }: KeyboardEvent) => {
     if (key === 'Escape' && !defaultPrevented && !isComposing) quick.dismiss()
   }
@@ -153,7 +156,7 @@ function followShell(quick: QuickComposer, chooseProject: () => void): () => voi
   return () => stops.forEach((stop) => stop?.())
 }
 
-/** The stored state tells which project the main window shows by now. */
+/** Also loads the stored state, which says what project the main window shows. */
 async function refreshQuickComposerAgents(): Promise<void> {
   await useAppStore.persist.rehydrate()
   await readAgentStatuses(listProjectWslDistros())

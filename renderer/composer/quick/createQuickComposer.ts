@@ -13,17 +13,20 @@ import type { SubmissionOutcome } from '../../threads/actions/launch/submission.
 
 const OPENING_MS = 220
 const CLOSING_MS = 180
-/** Making the worktree and starting the thread may each take a host's whole patience. */
+/** Creating the worktree and starting the thread may each take as long as the host allows. */
 export const WORKTREE_LAUNCH_SUBMISSION_WAIT_MS = 2 * 600_000 + 60_000
 
 export type QuickComposerState = {
   phase: 'opening' | 'idle' | 'sending' | 'closing'
-  /** The view keeps its project and agents while it sends. */
+  /** The project and agents that stay visible while sending. */
   pending?: { project: Project; agentStatuses: AgentStatus[] } | undefined
   sendCount: number
 }
 
-/** The window is hidden and shown again, never closed. Nothing that began in one showing acts on a later one. */
+/**
+ * The state of the quick composer's window, which is hidden and shown again, but never closed. An operation
+ * that was started before the window was hidden must not affect it when it is shown again.
+ */
 export function createQuickComposer() {
   const store = createStore<QuickComposerState>()(() => ({ phase: 'opening', sendCount: 0 }))
   let showing = 0
@@ -57,12 +60,12 @@ export function createQuickComposer() {
       if (phase === 'closing' || phase === 'sending') return
       const startedIn = showing
       const leave = async () => {
-        if (focusMainWindow) await callHost('focusWindow').catch(() => undefined) // It is hidden all the same.
+        if (focusMainWindow) await callHost('focusWindow').catch(() => undefined) // Hide it anyway.
         hide(startedIn)
       }
       enter('closing', { afterMs: CLOSING_MS, run: () => void leave() })
     },
-    /** The main window starts the thread; this one waits for the record that both share. */
+    /** The main window starts the thread. This window waits for a record that both can read. */
     async send(
       pending: NonNullable<QuickComposerState['pending']>,
       input: DraftLaunchRequest,
@@ -79,7 +82,7 @@ export function createQuickComposer() {
             id,
             worktreeBranch && !existingWorktreePath ? WORKTREE_LAUNCH_SUBMISSION_WAIT_MS : undefined,
           )
-          const sent = await readClientSubmission(id).catch(() => undefined) // It was sent all the same.
+          const sent = await readClientSubmission(id).catch(() => undefined) // It was sent anyway.
           await retireAcceptedClientSubmission(id, () => useAppStore.getState().clearDraftContent(projectId))
           if (sent) keepAddition(projectId, sent.content.checkpoint.content)
         }
@@ -95,7 +98,7 @@ export function createQuickComposer() {
   }
 }
 
-/** Who writes on while the message is about to leave begins the next one, and must not find the first there again. */
+/** Keeps text that was typed while the message was being sent, without the part that was sent. */
 function keepAddition(projectId: string, sent: DraftContent): void {
   const { draftContents, saveDraftContent, clearDraftContent } = useAppStore.getState()
   const draft = draftContents[projectId]

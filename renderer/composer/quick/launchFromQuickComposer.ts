@@ -9,9 +9,9 @@ import { getProject } from '../../state/selectors/records.ts'
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
-/** The main window's part: it starts the thread, and settles the record on which the quick composer waits. */
+/** Starts the thread in the main window, and updates the record that the quick composer waits for. */
 export async function launchFromQuickComposer({ projectId, input }: QuickComposerLaunch): Promise<void> {
-  // Written by our own other window; the host checks what reaches it.
+  // Comes from our own window. The host validates what is sent to it.
   const request = input as DraftLaunchRequest
   const project = getProject(projectId)
   if (!project) {
@@ -19,6 +19,6 @@ export async function launchFromQuickComposer({ projectId, input }: QuickCompose
     return ignoreFailure(settleClientSubmission(request.clientSubmissionId, 'failed'))
   }
   await launchClientSubmission(project, request, { preserveActiveGroup: false }).catch(reportCommandFailure)
-  // This window may have shown the text, too, and would call it unsent.
+  // If this window shows the same draft, remove the text that was sent.
   catchUpProjectDraft(projectId)
 }

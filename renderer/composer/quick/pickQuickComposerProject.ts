@@ -2,7 +2,7 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import type { AppState } from '../../state/app/types.ts'
 import { selectActiveProjectId } from '../../state/selectors/panes.ts'
 
-/** The project that the user most likely means. */
+/** Returns the project that the user most likely wants. */
 export function pickQuickComposerProject(
   state: Pick<AppState, 'projects' | 'threads' | 'view'>,
   selectedId: string | undefined,

@@ -7,7 +7,10 @@ import { threadVoiceSession, useThreadVoiceStore } from './threadVoiceSession.ts
 
 type ButtonProps = { scopeId: string; isDisabled?: boolean; isQuiet?: boolean; onStart?: () => void }
 
-/** Stands in the place of Send. A conversation can always be ended. */
+/**
+ * Starts a spoken conversation. Takes the place of Send. A running conversation can always be ended, even if
+ * the button is disabled.
+ */
 export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart }: ButtonProps) {
   const phase = useThreadVoiceStore((voice) =>
     [voice.threadId, voice.scopeId].includes(scopeId) ? voice.phase : 'idle',
@@ -23,7 +26,8 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
       {...(!isQuiet && { variant: 'primary', className: 'quorvane-composer-send', 'data-composer-send': '' })}
       label={label}
       tooltipDelay={0}
-      // Who begins to talk wants to see the conversation, of which a keyboard on the screen covers half.
+      // Don't return to the prompt on devices with an on-screen keyboard, which would cover half of the
+      // conversation.
       preventFocusOnPress={phase !== 'idle' || !hasKeyboardOnGlass}
       isDisabled={phase === 'idle' && isDisabled}
       onPress={() => (phase === 'idle' ? onStart?.() : threadVoiceSession.stopScope(scopeId))}
@@ -33,10 +37,12 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
   )
 }
 
-/** With something written, Send keeps its place and its colour. */
+/**
+ * The controls of a spoken conversation. While there is text in the prompt, Send keeps its place and colour.
+ */
 export function VoiceConversationBar({ threadId, hasDraft }: { threadId: string; hasDraft: boolean }) {
   const { phase, muted, speakerMuted } = useThreadVoiceStore()
-  // With the focus, the next blank that is written would switch the microphone on again.
+  // Don't take the focus, or the next space that the user types would toggle the button again.
   const toggle = { tooltipDelay: 300, tooltipPlacement: 'top', preventFocusOnPress: true } as const
   return (
     <div data-live-voice="" className="flex items-center gap-0.5">

@@ -18,7 +18,7 @@ import {
 } from './createDictation.ts'
 
 export type VoiceInputHandle = {
-  /** Starts or stops dictation. False when the button can do neither now. */
+  /** Starts or stops dictation. Returns false if neither is possible now. */
   toggle: () => boolean
 }
 
@@ -30,7 +30,7 @@ export type VoiceInputButtonProps = TranscriptListener & {
 
 const WARN_FROM_SECONDS = HOST_RECORDING_LIMIT_SECONDS - 15
 
-/** Writes what the user says into the composer. It never sends. */
+/** Dictates text into the composer. Never sends it. */
 export function VoiceInputButton({ ref, isDisabled, unavailableHint, ...listener }: VoiceInputButtonProps) {
   const dictation = useDictation(listener)
   const state = useStore(dictation.store)

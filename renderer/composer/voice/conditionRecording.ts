@@ -4,7 +4,7 @@ const WINDOW_SECONDS = 0.02
 const MARGIN_SECONDS = 0.15
 const VOICED_RMS = 0.003
 
-/** What was recorded, as speech models take it. Empty when nothing usable was heard. */
+/** Converts a recording to the format of speech models. Returns an empty array if it has no usable speech. */
 export function conditionRecording(chunks: readonly Float32Array[], rate: number): Float32Array {
   const samples = trimSilence(concatenateChunks(chunks), rate)
   if (!hasUsableSpeech(samples, rate)) return new Float32Array()

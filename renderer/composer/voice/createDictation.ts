@@ -22,7 +22,10 @@ const RETRY_KEPT_MS = 120_000
 export type DictationFailure = { message: string; canRetry: boolean }
 export type DictationState = {
   status: 'idle' | 'starting' | 'recording' | 'transcribing'
-  /** Of the last dictation. Only the host's engine has a limit, and can be stopped at work. */
+  /**
+   * Whether the last dictation used the host's speech engine. Only that one has a time limit and can be
+   * cancelled.
+   */
   usesHost: boolean
   elapsedSeconds: number
   failure?: DictationFailure | undefined
@@ -34,18 +37,23 @@ export type TranscriptListener = {
   onTranscript: (text: string) => void
   onTranscriptPreview: (text: string) => void
   onTranscriptCancel: () => void
-  /** In place of the others once the user has gone elsewhere. Without it, leaving ends the dictation. */
+  /**
+   * Called instead of the others after the button was unmounted. Without it, unmounting ends the dictation.
+   */
   onLateTranscript?: (text: string) => void
-  /** The composer that is heir to this one. Its button offers what this one could not transcribe. */
+  /**
+   * Returns the key of the composer that takes over when this one is unmounted. Its button then offers to
+   * retry a failed recording.
+   */
   heirKey?: () => string
 }
 
-/** The settings as they were at the start. */
+/** The settings when the dictation was started. */
 type DictationOptions = { local: TranscriptionOptions; hexModel: string; host: HexVoiceClient | undefined }
 
 type KeptRecording = { samples: Float32Array; options: DictationOptions; message: string }
 
-/** Of buttons that are gone, by the composer that is heir to theirs. */
+/** Failed recordings of unmounted buttons, by the key of the composer that takes them over. */
 const leftRecordings = createStore<Record<string, KeptRecording>>()(() => ({}))
 
 function leaveRecording(key: string, recording: KeptRecording): void {
@@ -61,7 +69,7 @@ function takeRecording(key: string): KeptRecording | undefined {
   return recording
 }
 
-/** One button's dictations, one at a time. */
+/** The dictation of one button. Only one recording runs at a time. */
 export function createDictation(listener: TranscriptListener) {
   const store = createStore<DictationState>()(() => ({ status: 'idle', usesHost: false, elapsedSeconds: 0 }))
   const set = (state: Partial<DictationState>) => store.setState(state)
@@ -69,7 +77,7 @@ export function createDictation(listener: TranscriptListener) {
   let options: DictationOptions | undefined
   let recording: DictationRecording | undefined
   let kept: KeptRecording | undefined
-  /** Counts the seconds of a recording, or ends the time for a retry. */
+  /** Counts the seconds of a recording, or removes a failed recording after some time. */
   let timer: ReturnType<typeof setInterval> | undefined
   let isLeft = false
 
@@ -144,7 +152,7 @@ export function createDictation(listener: TranscriptListener) {
             onProgress: (job) => set({ job }),
           })
         : transcribeWithWorker(
-            // A worker takes what it is given for good, and the recording must outlive a model that doesn't load.
+            // Pass a copy: the worker takes ownership of its buffer, and the recording is needed for a retry.
             samples.slice(),
             local,
             (text) => signal.aborted || isLeft || listener.onTranscriptPreview(text),
@@ -200,7 +208,10 @@ export function createDictation(listener: TranscriptListener) {
     set({ status: 'idle' })
   }
 
-  /** What was said is written down all the same. */
+  /**
+   * Call when the button is unmounted. A running dictation is still transcribed if there is an
+   * `onLateTranscript`.
+   */
   function leave(): void {
     const { status } = store.getState()
     const isHeard = status === 'recording' || status === 'transcribing'
@@ -231,7 +242,7 @@ export function createDictation(listener: TranscriptListener) {
       options = failed.options
       void transcribe(failed.samples, failed.options)
     },
-    /** Answers what to do when the button goes. */
+    /** Returns the cleanup function. */
     mount(): () => void {
       const unsubscribe = subscribeTranscriptionProgress((report) => {
         const isOwn = report.language === options?.local.language && report.model === options.local.model

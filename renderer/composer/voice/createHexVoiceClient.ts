@@ -26,9 +26,9 @@ type JobOptions = {
   onProgress?: (job: HexVoiceJob) => void
 }
 
-/** The host's speech engine. Every failure is a `HexVoiceError`. */
+/** Transcribes with the host's speech engine. All errors are a `HexVoiceError`. */
 export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
-  /** Begun before the recording, so that the engine loads its model meanwhile. */
+  /** A job that was started before the recording, so that the engine loads its model meanwhile. */
   let pending: { id: string; model: string; language: string } | undefined
 
   async function call<Kind extends HexVoiceResult['kind']>(kind: Kind, request: HexVoiceRequest) {
@@ -58,13 +58,13 @@ export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
     const own = (pending = { id: crypto.randomUUID(), model, language })
     const start = async () => {
       const job = await callJob({ action: 'begin', ...own })
-      // An answer that comes late leaves a job that nobody knows of.
+      // If the job was cancelled meanwhile, nobody will use it, so cancel it on the host, too.
       if (pending === own) return job
       cancelJob(own.id)
       throw new HexVoiceError('cancelled')
     }
     try {
-      // Such an engine can't hold a job open while the user speaks.
+      // This version of the engine can't keep a job open while the user speaks.
       if (!(await within(start)).supportsWait) cancel()
     } catch (error) {
       if (pending === own) cancel()
@@ -130,7 +130,10 @@ export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
   }
 }
 
-/** Answers what runs a step unless the caller has given up or the time is over, and stops waiting for it then. */
+/**
+ * Returns a function that runs a step. It rejects when the caller aborts or the time is over, also while a
+ * step is running.
+ */
 function limit(caller: AbortSignal, ms: number) {
   const signal = AbortSignal.any([caller, AbortSignal.timeout(ms)])
   return <Result>(step: () => Promise<Result>) =>

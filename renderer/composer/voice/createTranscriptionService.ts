@@ -33,10 +33,10 @@ export type LoadModel = (
   onReport: (report: { status: string; progress?: number }) => void,
 ) => Promise<Transcriber>
 
-/** 29 seconds: the model hears 30 at once. */
+/** 29 seconds, because the model processes 30 at a time. */
 const ONE_WINDOW_SAMPLES = 464_000
 
-/** What the worker does with a message. Answers never reject. */
+/** Handles the messages of the transcription worker. Never rejects. */
 export function createTranscriptionService(loadModel: LoadModel, post: (reply: TranscriptionReply) => void) {
   const loads = new Map<string, Promise<Transcriber>>()
   const failedOnGpu = new Set<string>()
@@ -69,7 +69,7 @@ export function createTranscriptionService(loadModel: LoadModel, post: (reply: T
   }
 
   return async (request: TranscriptionRequest): Promise<void> => {
-    // A load that fails now is tried again, and reported, when there is something to transcribe.
+    // Ignore errors here: the model is loaded again for the first transcription, which reports them.
     if (request.type === 'warmup') return ignoreFailure(loadTranscriber(request.options))
     const { id, samples, options, stream } = request
     let soFar = ''
@@ -88,7 +88,7 @@ export function createTranscriptionService(loadModel: LoadModel, post: (reply: T
       )
       post({ type: 'result', id, text })
     } catch (error) {
-      // What browsers throw when a server can't be reached. Each says it in other words.
+      // Browsers throw a TypeError if a server can't be reached. Its message differs between browsers.
       const isOffline = !isLoaded && error instanceof TypeError
       post({ type: 'error', id, error: error instanceof Error ? error.message : String(error), isOffline })
     }

@@ -29,7 +29,7 @@ const isMicrophonePermissionError = (error: unknown) => isNamed(error, 'NotAllow
 
 export function microphoneErrorMessage(error: unknown): string {
   if (isMicrophonePermissionError(error)) return t('Access to the microphone was denied.')
-  // It has no message of its own.
+  // This error has no message of its own.
   if (isNamed(error, 'OverconstrainedError'))
     return t("The microphone that is chosen in the settings isn't connected.")
   return isNamed(error, 'NotFoundError', 'DevicesNotFoundError')
@@ -37,7 +37,7 @@ export function microphoneErrorMessage(error: unknown): string {
     : translateErrorMessage(error)
 }
 
-/** The subject of what is told of it. */
+/** The key of the microphone's error messages, so that a new one replaces the last. */
 export const MICROPHONE = 'microphone'
 
 export function showMicrophoneError(error: unknown): void {

@@ -7,13 +7,13 @@ const SPEECH_RMS = 0.01
 const PAUSE_MS = 1400
 
 export type DictationRecording = {
-  /** Closes the microphone, and answers what is worth transcribing. */
+  /** Closes the microphone, and returns the audio to transcribe. */
   release: () => Float32Array
 }
 
 /**
- * `onEnd` is called once: at a pause after speech, at the limit, or when a call or another program takes the microphone
- * away. Silence before any speech ends nothing.
+ * Starts a recording. Calls `onEnd` once: after a pause in speech, at the time limit, or when a call or
+ * another program takes over the microphone. Silence before the first word doesn't end the recording.
  */
 export async function startCapture(maxSeconds: number, onEnd: () => void): Promise<DictationRecording> {
   if (typeof AudioContext === 'undefined') throw new Error('Voice input requires audio support.')
@@ -42,9 +42,9 @@ export async function startCapture(maxSeconds: number, onEnd: () => void): Promi
       if (frames.add(inputBuffer.getChannelData(0), performance.now()) === 'done') end()
     }
     for (const track of stream.getTracks()) track.onended = end
-    // Phones stop all sound of a page for a call, and don't always end the track.
+    // During a call, phones stop all audio of a page, but don't always end the track.
     context.onstatechange = () => context.state !== 'running' && end()
-    // Only a node that leads to the output runs. Its own output stays silent.
+    // A node only runs if it is connected to the output. This one's output is silent.
     source.connect(processor).connect(context.destination)
     return {
       release() {
@@ -67,7 +67,7 @@ export function createFrameCollector(rate: number, maxSeconds: number) {
   let room = Math.floor(rate * maxSeconds)
   let lastSpeechAt: number | undefined
   function add(frame: Float32Array, now: number): 'more' | 'done' {
-    chunks.push(frame.slice(0, room)) // A copy: the browser fills its buffer again.
+    chunks.push(frame.slice(0, room)) // Copy the frame, because the browser reuses its buffer.
     room -= frame.length
     if (rms(frame) >= SPEECH_RMS) lastSpeechAt = now
     return room <= 0 || (lastSpeechAt !== undefined && now - lastSpeechAt >= PAUSE_MS) ? 'done' : 'more'

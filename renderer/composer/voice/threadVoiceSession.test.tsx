@@ -14,7 +14,7 @@ afterEach(async () => {
 
 const phase = () => useThreadVoiceStore.getState().phase
 
-/** Real peers on both ends. The host answers when `gate` lets it. */
+/** Creates real peer connections on both ends. The host answers once `gate` resolves. */
 function stage(gate: Promise<unknown> = Promise.resolve()) {
   const microphone = new AudioContext().createMediaStreamDestination().stream
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(microphone)

@@ -15,7 +15,7 @@ const GATHERING_LIMIT_MS = 8000
 
 type VoiceState = {
   threadId?: string
-  /** Who shows the conversation: its thread, or the draft that is about to become it. */
+  /** Where the conversation is shown: its thread, or the draft that will become it. */
   scopeId?: string
   phase: 'idle' | 'connecting' | 'connected'
   muted: boolean
@@ -28,7 +28,7 @@ export type VoiceStartRequest = {
   threadId: string
   scopeId?: string
   capability: { dataChannel: string }
-  /** Runs once the microphone is open. It may create the thread. */
+  /** Called once the microphone is open. May create the thread. */
   prepare?: () => Promise<unknown>
 }
 
@@ -36,16 +36,16 @@ type Conversation = {
   ended: AbortController
   microphone?: MediaStream
   speaker?: HTMLAudioElement
-  /** Once the host has been asked to connect. */
+  /** Set once the host was asked to connect. */
   disconnect?: () => Promise<unknown>
 }
 
 let current: Conversation | undefined
 let releases: Promise<unknown> = Promise.resolve()
 
-/** A window holds one spoken conversation at a time. */
+/** Manages the spoken conversation of this window. There is only one at a time. */
 export const threadVoiceSession = {
-  /** Says itself what failed. */
+  /** Shows its own errors. */
   async start(request: VoiceStartRequest): Promise<void> {
     const earlier = stop()
     const conversation: Conversation = (current = { ended: new AbortController() })
@@ -100,7 +100,10 @@ function onEnd({ ended: { signal } }: Conversation, release: () => void): void {
   else signal.addEventListener('abort', release)
 }
 
-/** Nobody talks to a thread that they don't see. One that isn't there yet has time until the view changes. */
+/**
+ * Ends the conversation when its thread is no longer visible. If the thread doesn't exist yet, ends it when
+ * the view changes.
+ */
 function watchView(threadId: string, end: () => void): () => void {
   const startView = useAppStore.getState().view
   return useAppStore.subscribe(({ view, threads }, before) => {
@@ -154,7 +157,8 @@ async function converse(
     offerSdp,
     config: thread.config,
   })
-  // The host may have heard of the end before it had connected.
+  // The conversation ended while the host was connecting. Disconnect again, in case the host got the first
+  // request too early.
   if (signal.aborted) return ignoreFailure(conversation.disconnect())
   await peer.setRemoteDescription({ type: 'answer', sdp: answerSdp })
 }
@@ -196,7 +200,7 @@ function openPeer(
   return peer
 }
 
-/** The offer goes to the host in one piece, with all its candidates. */
+/** Waits for all ICE candidates, because the offer is sent to the host as a whole. */
 function waitForIceGathering(peer: RTCPeerConnection, ended: AbortSignal): Promise<void> {
   const signal = AbortSignal.any([ended, AbortSignal.timeout(GATHERING_LIMIT_MS)])
   return new Promise((resolve, reject) => {

@@ -17,7 +17,7 @@ const progressListeners = new Set<(progress: TranscriptionProgress) => void>()
 let worker: Worker | undefined
 let nextId = 0
 
-/** The samples are handed over, and unusable here afterwards. */
+/** Transfers the samples to the worker, so the caller can't use them afterwards. */
 export function transcribeWithWorker(
   samples: Float32Array,
   options: TranscriptionOptions,
@@ -37,12 +37,12 @@ export function transcribeWithWorker(
   }).finally(() => pending.delete(id))
 }
 
-/** Lets the model load while the user speaks. */
+/** Loads the model in advance, while the user speaks. */
 export function warmUpTranscription(options: TranscriptionOptions): void {
   try {
     getTranscriptionWorker().postMessage({ type: 'warmup', options } satisfies TranscriptionRequest)
   } catch {
-    // The transcription will fail in the same way, and say so.
+    // The transcription will fail for the same reason, and show the error.
   }
 }
 

@@ -7,12 +7,13 @@ import {
   type TranscriptionRequest,
 } from './createTranscriptionService.ts'
 
-// Unless told, the library runs code from a public CDN. Its cache would run ours from a blob, which the page forbids.
+// Use our own copy of the runtime: by default, the library loads it from a public CDN. Disable its cache,
+// which would run our copy from a blob URL, as the page's security policy forbids that.
 if (env.backends.onnx.wasm) env.backends.onnx.wasm.wasmPaths = { wasm, mjs }
 env.useWasmCache = false
 
 const loadModel: LoadModel = async (modelId, device, onReport) => {
-  // The library queues its sessions, and after one that failed it makes no other: so ask first.
+  // Check for a GPU first. The library queues its sessions, and can't create any others after one has failed.
   if (device && !(await hasGpu())) throw new Error('No GPU adapter.')
   const transcriber = await pipeline('automatic-speech-recognition', modelId, {
     dtype: 'fp32',

@@ -16,7 +16,7 @@ type Props = CollapsibleLabelProps & {
   onOpenChange?: (isOpen: boolean) => void
 }
 
-/** In the composer's bar: who works in the crew, and the way to its roster. */
+/** The composer's button for the crew, which opens the roster. */
 export function CrewControl({ model, isDisabled = model.isDisabled, ...props }: Props) {
   const { mobile } = useResponsiveMenuMode()
   const { isOpen, setOpen } = usePickerOpenState({ ...props, isDisabled })

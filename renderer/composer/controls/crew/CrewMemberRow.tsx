@@ -27,13 +27,13 @@ import {
 type Props = {
   model: CrewRosterModel
   selection: AgentSelection
-  /** None: the lead. */
+  /** Undefined for the lead. */
   role?: CrewRole
   isEdited: boolean
-  /** The role's editor, while it is open. */
+  /** The editor of the role, while it is open. */
   editor?: ReactNode
   onSelectionChange: (selection: AgentSelection) => void
-  /** Opens or closes a role's editor; hands the lead's thread to another agent. */
+  /** Opens or closes the editor of a role. For the lead, hands the thread over to another agent. */
   onAction?: (() => void) | undefined
 }
 
@@ -156,7 +156,7 @@ function MemberFast({ model, selection, role, name, provider, onPick }: Member) 
     : own?.fastAvailable === true
   const reason = control?.disabledReason ?? own?.fastDisabledReason ?? t('This model has no fast mode.')
   return (
-    // With a reason it stays focusable, or the reason could not be read.
+    // Don't disable the button, because it must be focusable to show the reason.
     <IconButton
       size="sm"
       label={t('Fast mode of {member}', { member: name })}

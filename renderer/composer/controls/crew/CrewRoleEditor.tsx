@@ -24,7 +24,9 @@ export function CrewRoleEditor({ onRemoveRole, ...props }: Props & { onRemoveRol
     ({ id, label }) => !others.some((other) => other.id === id) && !findRoleByLabel(others, label),
   )
 
-  /** A role without a name of its own would drop out of the crew while the user types. */
+  /**
+   * Checks the name, because a role without a unique one would be dropped from the crew while the user types.
+   */
   function faultOfName(label: string): string | undefined {
     if (!label.trim()) return t('A role needs a name.')
     return findRoleByLabel(others, label) && t('Another role has this name.')
@@ -106,12 +108,15 @@ type FieldProps = {
   value: string
   maxLength: number
   faultOf?: (text: string) => string | undefined
-  /** Hands a text with a fault on as well: it can't be saved before that is mended. */
+  /** Also passes invalid text on. The crew can't be saved until that is fixed. */
   keepsFaults?: boolean
   onChange: (text: string) => void
 }
 
-/** Shows what was typed until the focus leaves: the role has it without its spaces, or, in a running crew, not at all. */
+/**
+ * Shows the typed text until the field loses the focus. The stored value may differ: it is trimmed, and a
+ * running crew doesn't get invalid text.
+ */
 function RoleField({ label, value, maxLength, faultOf, keepsFaults, onChange }: FieldProps) {
   const [typed, setTyped] = useState<string>()
   const fault = faultOf?.(typed ?? value)

@@ -22,7 +22,7 @@ import { crewPolicyLabel } from './crewTexts.ts'
 type Props = {
   model: CrewRosterModel
   onClose?: (() => void) | undefined
-  /** All roles were exchanged for others. */
+  /** Called when all roles were replaced. */
   onReplaced: () => void
 }
 
@@ -47,7 +47,7 @@ export function CrewRosterHeader({ model, onClose, onReplaced }: Props) {
   }
 
   function handleRevert(crew: Crew): void {
-    // A running thread cannot take another agent for its lead.
+    // A running thread can't switch to another agent as its lead.
     const takesLead = model.isDraft || crew.lead.agentKind === lead.agentKind
     onBindingChange(crewBindingFromSavedCrew(crew), takesLead ? crew.lead : undefined)
     onReplaced()
@@ -72,7 +72,7 @@ export function CrewRosterHeader({ model, onClose, onReplaced }: Props) {
   }
 
   function handleNamed(name: string | undefined): void {
-    // The field goes; keys should still reach the roster.
+    // The name field is about to be unmounted, so move the focus to the header.
     header.current?.focus()
     setProposedName(undefined)
     if (name === undefined) return
@@ -169,7 +169,7 @@ function CrewNameField({
 
   function handleKey(event: KeyboardEvent): void {
     if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return
-    // Escape goes one step back, not out of the roster.
+    // Escape closes only the name field, not the roster.
     event.preventDefault()
     event.stopPropagation()
     if (event.key === 'Escape') onDone(undefined)

@@ -17,13 +17,13 @@ import { CrewRoleEditor } from './CrewRoleEditor.tsx'
 
 type Props = {
   model: CrewRosterModel
-  /** The role whose editor is open. */
+  /** The id of the role whose editor is open. */
   editedId: string | undefined
   onEditedIdChange: (id: string | undefined) => void
   onHandOff?: (() => void) | undefined
 }
 
-/** The lead, the roles, and the way to add one. */
+/** The lead and the roles, with a button to add one. */
 export function CrewRosterMembers({ model, editedId, onEditedIdChange, onHandOff }: Props) {
   const { binding, lead, savedCrew, helperOptions, onBindingChange } = model
 
@@ -51,7 +51,7 @@ export function CrewRosterMembers({ model, editedId, onEditedIdChange, onHandOff
       />
       <hr className="mx-2 my-1 shrink-0 border-separator" />
       {binding.roles.map((role, position) => (
-        // By position: a role that takes another template gets another id, and its editor keeps the focus.
+        // Use the position as key: a new template changes the role's id, but its editor must keep the focus.
         <CrewMemberRow
           key={position}
           model={model}

@@ -3,7 +3,7 @@ import type { CrewRosterModel } from '../../types.ts'
 import { CrewRosterHeader } from './CrewRosterHeader.tsx'
 import { CrewRosterMembers } from './CrewRosterMembers.tsx'
 
-/** A crew's lead and roles. It keeps nothing: every change goes to the model's owner. */
+/** Shows a crew's lead and roles. All changes are passed to the owner of the model. */
 export function CrewRosterPanel({ model, onClose }: { model: CrewRosterModel; onClose?: () => void }) {
   const { onHandOff } = model
   const [editedId, setEditedId] = useState<string>()

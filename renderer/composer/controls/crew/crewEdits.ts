@@ -8,7 +8,7 @@ import type {
 } from '../../../contracts/records/threads/threadConfig.ts'
 import { type CrewPreset, type CrewRoleTemplate, crewRoleTone } from './crewTemplates.ts'
 
-/* Building and editing a crew. What changes nothing answers the binding it was given. */
+/* Functions that build and edit a crew. An edit that changes nothing returns the same binding. */
 
 export const MAX_CREW_ROLES = 6
 export const MAX_CREW_ROLE_FALLBACKS = 3
@@ -21,7 +21,7 @@ export function toAgentSelection(
   return compactAgentSelection({ agentKind, model, effort, fast, contextSize })
 }
 
-/** Without what is empty or off: a saved crew takes no empty effort. */
+/** Removes empty and disabled settings. A saved crew must not have an empty effort. */
 export function compactAgentSelection({
   agentKind,
   model,
@@ -42,7 +42,10 @@ export function singleRoleCrewBinding(selection: AgentSelection, template: CrewR
   return { version: 1, policy: 'crew-only', roles: [crewRoleFromTemplate(template, selection)] }
 }
 
-/** Roles that only read may get another agent, which sees what the first overlooks. */
+/**
+ * Creates the roles of a preset. Roles that only read can use another agent, `reader`, which may notice what
+ * the first one misses.
+ */
 export function crewRolesFromPreset(
   preset: CrewPreset,
   templates: readonly CrewRoleTemplate[],
@@ -55,7 +58,10 @@ export function crewRolesFromPreset(
   })
 }
 
-/** The next role that the crew lacks, and no second one that builds; then numbered helpers. */
+/**
+ * Adds the first template that the crew doesn't have yet, but never a second builder. After that, adds
+ * numbered helpers.
+ */
 export function addCrewRole(
   binding: CrewBinding,
   templates: readonly CrewRoleTemplate[],
@@ -84,7 +90,7 @@ export function addCrewRole(
   }
 }
 
-/** What the patch sets to nothing is removed. */
+/** Updates a role. Fields that are undefined in the patch are removed. */
 export function updateCrewRole(binding: CrewBinding, roleId: string, patch: Partial<CrewRole>): CrewBinding {
   const patched = (role: CrewRole) =>
     Object.fromEntries(
@@ -99,7 +105,7 @@ export function removeCrewRole(binding: CrewBinding, roleId: string): CrewBindin
     : binding
 }
 
-/** Labels are the same whatever their case and their spaces. */
+/** Ignores case and extra spaces. */
 export function findRoleByLabel(roles: readonly CrewRole[], label: string | undefined): CrewRole | undefined {
   const key = (text: string) => text.trim().replace(/\s+/g, ' ').toLowerCase()
   return label === undefined ? undefined : roles.find((role) => key(role.label) === key(label))
@@ -124,7 +130,7 @@ export function crewRoleChanged(role: CrewRole, saved: Crew | undefined): boolea
   return saved !== undefined && !saved.roles.some((other) => crewRolesEqual(role, other))
 }
 
-/** Its name and the order of its roles don't count. */
+/** Whether the crew differs from its saved version. Ignores the name and the order of the roles. */
 export function crewBindingChanged(
   { policy, roles }: CrewBinding,
   lead: AgentSelection,
@@ -139,7 +145,7 @@ export function crewBindingChanged(
   )
 }
 
-/** A crew to save: a new one, or under the id of one that it replaces. */
+/** Creates a crew to save. Pass an id to replace an existing one. */
 export function makeCrew(
   name: string,
   { roles, policy }: CrewBinding,

@@ -15,7 +15,7 @@ const TONES: Record<CrewTone, string> = {
   custom: 'bg-default-soft text-foreground',
 }
 
-/** No role: the lead. */
+/** Without a role, shows the lead. */
 export function CrewRoleBadge({ role, wide = true }: { role?: CrewRole; wide?: boolean }) {
   const label = role ? crewRoleLabel(role) : t('Lead')
   return (
@@ -28,7 +28,7 @@ export function CrewRoleBadge({ role, wide = true }: { role?: CrewRole; wide?: b
   )
 }
 
-/** Keeps its room while the member is as it was saved. */
+/** A dot for members that differ from the saved crew. Otherwise, keeps the space empty. */
 export function CrewEditedMark({ isEdited }: { isEdited: boolean }) {
   const label = t('Differs from the saved crew')
   if (!isEdited) return <span className="size-1.5 shrink-0" />

@@ -15,7 +15,7 @@ import type {
 import type { AgentSelection } from '../../../contracts/records/threads/threadConfig.ts'
 import { compactAgentSelection } from './crewEdits.ts'
 
-/* What a pick makes of one member's model, effort, speed and context, and what its pickers offer. */
+/* Applies changes to one member's model, effort, speed and context size, and lists the options for them. */
 
 export type SelectionIntent = 'family' | 'exact'
 export type CrewMemberPick =
@@ -23,7 +23,10 @@ export type CrewMemberPick =
   | { kind: 'effort'; value: string }
   | { kind: 'fast'; value: boolean }
 
-/** A model that nobody had before, with its own default effort. None when it is not offered. */
+/**
+ * Returns the selection for a newly added model, with its default effort. Undefined if the agent doesn't
+ * offer the model.
+ */
 export function resolveComposerModelSelection(
   capabilities: ProviderCapabilities,
   agentKind: string,
@@ -37,7 +40,7 @@ export function resolveComposerModelSelection(
   )
 }
 
-/** None when the pick is refused; the selection itself when it changes nothing. */
+/** Returns undefined if the change isn't possible, and the same selection if nothing changes. */
 export function applyCrewMemberPick(
   capabilities: ProviderCapabilities,
   selection: AgentSelection,
@@ -65,7 +68,7 @@ export function applyCrewMemberPick(
   )
 }
 
-/** Another model keeps of the old one's settings what it has too. */
+/** Applies the change. A new model keeps the previous settings that it supports. */
 function applyCrewMemberPatch(
   capabilities: ProviderCapabilities,
   old: AgentSelection,
@@ -98,7 +101,7 @@ export function crewMemberEffortState(capabilities: ProviderCapabilities, select
   }
 }
 
-/** None where there is nothing to choose. */
+/** Returns an empty list if there is only one size. */
 export function crewMemberContextSizes(
   capabilities: ProviderCapabilities,
   model: string,

@@ -3,12 +3,12 @@ import { type Message, msg, t } from '../../../frame/text/t.ts'
 
 export type CrewTone = 'lead' | 'builder' | 'reviewer' | 'scout' | 'custom'
 
-/** With its texts in the user's language: a role keeps them as its own. */
+/** A template in the user's language. A role copies its texts. */
 export type CrewRoleTemplate = Pick<CrewRole, 'id' | 'label' | 'brief' | 'noEdits'>
 
 type Template = { id: string; tone: CrewTone; label: Message; brief: Message; noEdits?: true }
 
-/** In the order in which roles are added. */
+/** Roles are added in this order. */
 const CREW_ROLE_TEMPLATES: readonly Template[] = [
   {
     id: 'builder',
@@ -75,7 +75,7 @@ export function crewRoleTemplates(): CrewRoleTemplate[] {
   }))
 }
 
-/** No role: the lead. */
+/** Undefined stands for the lead. */
 export function crewRoleTone(role: Pick<CrewRole, 'id'> | undefined): CrewTone {
   return role ? (CREW_ROLE_TEMPLATES.find(({ id }) => id === role.id)?.tone ?? 'custom') : 'lead'
 }
@@ -85,7 +85,7 @@ export type CrewPreset = {
   name: Message
   description: Message
   policy: CrewPolicy
-  /** By template, how many tasks it may work on at once. */
+  /** By template: how many tasks the role may run in parallel. */
   roles: Readonly<Record<string, number>>
 }
 

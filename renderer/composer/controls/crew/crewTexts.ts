@@ -12,7 +12,7 @@ import { t } from '../../../frame/text/t.ts'
 
 type LabelOf = (selection: AgentSelection) => string
 
-/** A saved crew as the model menu lists it. */
+/** Describes a saved crew for the model menu. */
 export function summarizeCrew({ id, name, lead, roles }: Crew, labelOf: LabelOf): CrewMenuEntry {
   const describe = (selection: AgentSelection) =>
     [labelOf(selection), selection.effort && effortLabel(selection.effort), selection.contextSize]

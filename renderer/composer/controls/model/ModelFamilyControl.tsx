@@ -11,7 +11,7 @@ import { familySelectionSummary } from '../controlFacts.ts'
 
 type PanelProps = EffortContextControl & { familySelection: FamilySelection }
 
-/** Takes the place of the effort control when the model is a family of several. */
+/** Replaces the effort control if the model is a family of several models. */
 export function ModelFamilyControl(
   props: PanelProps & CollapsibleLabelProps & { onOpenChange?: (isOpen: boolean) => void },
 ) {

@@ -35,7 +35,7 @@ export type ModelPickerOptions = ModelConfig &
     onConfigPatch: ConfigPatchHandler
   }
 
-/** The model menu, and the controls for effort and fast mode where the model has a choice. */
+/** Builds the model menu, and the controls for effort and fast mode if the model supports them. */
 export function buildModelPickerControls(options: ModelPickerOptions): ComposerControl[] {
   const {
     providers,
@@ -76,7 +76,7 @@ function effortControl(options: ModelPickerOptions): EffortContextControl | unde
     kind: 'effort-context',
     efforts: efforts.map((id) => ({ id, label: effortLabel(id) })),
     ...(efforts.length > 0 && { effortValue: effort || undefined }),
-    // In a narrow bar it is all that can be seen of the control.
+    // In a narrow bar, only this icon of the control is visible.
     icon:
       efforts.length > 0 ? <EffortBarsIcon effort={effort ?? ''} efforts={efforts} /> : <SlidersHorizontal />,
     onEffortChange: (value) => change(options, { kind: 'effort', value }),
@@ -125,7 +125,7 @@ function fastToggle(options: ModelPickerOptions): ToggleControl | undefined {
   }
 }
 
-/** Within a family, another effort or speed may mean another model. */
+/** Within a model family, another effort or speed may select another model. */
 function change(
   options: ModelPickerOptions,
   edit: { kind: 'effort'; value: string } | { kind: 'fast'; value: boolean },
@@ -137,5 +137,5 @@ function change(
   else onConfigPatch(patch)
 }
 
-/** One option is no choice. */
+/** A single option isn't worth a control. */
 const asChoice = <Option,>(options: Option[]): Option[] => (options.length > 1 ? options : [])

@@ -21,10 +21,10 @@ import { mergeProviderComposerControls } from './mergeProviderComposerControls.t
 
 export type ModelPreference = Pick<ModelConfig, 'effort' | 'fast'>
 
-/** Null takes the crew away; absent leaves it. */
+/** Null removes the crew, undefined keeps it. */
 type CrewChange = CrewBinding | null | undefined
 
-/** The thread's own ways of changing its configuration, for the crew's controls. */
+/** Lets the crew's controls change the configuration of the thread. */
 export type ThreadCrewHandlers = {
   changeLead: (pick: ModelPick, options?: ModelPickOptions) => void
   patch: (patch: Partial<ThreadConfig>, crew?: CrewChange) => void
@@ -34,7 +34,7 @@ export type ThreadModelControlsInput = {
   thread: Thread
   agentStatus: AgentStatus | undefined
   hiddenModelIds?: readonly string[]
-  /** What was last used with each of the agent's models. */
+  /** The last used settings by model. */
   modelPreferences?: Readonly<Record<string, ModelPreference | undefined>>
   machineKey?: string
   onConfigChange: (config: ThreadConfig) => void
@@ -42,7 +42,10 @@ export type ThreadModelControlsInput = {
   receiveCrewHandlers?: (handlers: ThreadCrewHandlers) => void
 }
 
-/** All controls of a thread's composer. None in a terminal, where the agent has its own. */
+/**
+ * Builds all controls of a thread's composer. Empty in terminal mode, because the agent has its own controls
+ * there.
+ */
 export function buildThreadModelControls(input: ThreadModelControlsInput): ComposerControl[] {
   const { thread, agentStatus } = input
   const { agentKind, agentInstanceId, config, presentationMode } = thread
@@ -91,7 +94,7 @@ export function buildThreadModelControls(input: ThreadModelControlsInput): Compo
       return
     }
 
-    // Fast mode that only the model's id told of would be forgotten with it.
+    // Store the previous model's fast mode if only its id implied it. Otherwise it would be lost.
     if (current.model !== model && current.fast && !config.fast)
       remember(current.model, { effort: config.effort, fast: true })
     const remembered = input.modelPreferences?.[model]

@@ -20,9 +20,12 @@ import {
 import { isFastAvailable } from '../../../agents/threadConfig/threadConfigFields.ts'
 import type { ConfigEditOrigin } from '../../types.ts'
 
-/* From a pick in the controls to the next configuration. */
+/* Turns a selection in the controls into the next configuration. */
 
-/** What a freshly picked model starts with: the preferences where it offers them, else its own defaults. */
+/**
+ * The initial settings of a newly selected model: the preferred ones if the model supports them, otherwise
+ * its defaults.
+ */
 export function defaultModelConfig(
   capabilities: ProviderCapabilities,
   model: string,
@@ -42,7 +45,7 @@ export function defaultModelConfig(
   }
 }
 
-/** None, with a word to the user, when the family has no such member. */
+/** Returns undefined and shows a toast if the family has no model for this combination. */
 export function resolveFamilySelection(
   capabilities: ProviderCapabilities,
   config: ModelConfig,
@@ -72,7 +75,7 @@ export function classifyConfigEdit(
 
 export function applyConfigPatch(edit: {
   previous: ThreadConfig
-  /** The previous configuration as the controls showed it. */
+  /** The previous configuration as the controls displayed it. */
   effective: Partial<ThreadConfig>
   patch: Partial<ThreadConfig>
   origin?: ConfigEditOrigin
@@ -96,7 +99,10 @@ function refusesFast(capabilities: ProviderCapabilities, model: string): boolean
   return gatesFast && !isBound && !getModelControlOptions(capabilities, model).fast.available
 }
 
-/** A stored configuration in the terms of the models listed now. One agent used to write options into the id. */
+/**
+ * Maps a stored configuration to the current list of models. Cursor used to include options in the model's
+ * id.
+ */
 export function resolveThreadModelConfig(
   kind: string,
   config: ThreadConfig | undefined,

@@ -2,7 +2,7 @@ import { getProviderComposerControls } from '../../registries.ts'
 import type { ComposerControl, ComposerControlsContext, EffortContextControl } from '../../types.ts'
 import { isModeToggleControl, isPermissionControl } from '../controlFacts.ts'
 
-/** Adds the agent's own controls. One for a model family takes the place of the effort control. */
+/** Adds the controls of the agent's module. A control for a model family replaces the effort control. */
 export function mergeProviderComposerControls(
   controls: readonly ComposerControl[],
   {
@@ -30,7 +30,7 @@ export function withDefaultControlTiers(control: ComposerControl): ComposerContr
   return isModeToggleControl(control) ? { ...control, tier: 2 } : control
 }
 
-/** The family knows models and efforts; context size and the switches stay the composer's. */
+/** Takes models and efforts from the family's control, and context size and switches from the composer's. */
 function mergeEffortControls(
   plain: EffortContextControl,
   family: EffortContextControl,

@@ -12,7 +12,7 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
 import type { PresentationMode } from '../../../contracts/records/threads/threadConfig.ts'
 
-/* The entries under which the model menu lists agents. */
+/* Builds the entries for agents in the model menu. */
 
 export function providerEntryForMode(
   status: AgentStatus,
@@ -37,7 +37,7 @@ export function providerEntryForMode(
   }
 }
 
-/** As few entries as tell the agent's lists of models apart. */
+/** Returns one entry for each different list of models that the agent has. */
 export function providerEntriesForAgent(status: AgentStatus): ModelPickerProvider[] {
   const { capabilities } = status
   const modes = capabilities.presentationModes ?? [capabilities.presentationMode]
@@ -58,7 +58,7 @@ export function providerEntriesForAgent(status: AgentStatus): ModelPickerProvide
     .filter(hasSelectableModel)
 }
 
-/** One entry for each agent, without the models that the user hid. */
+/** Returns one entry per agent, without the models that the user has hidden. */
 export function providerEntriesForPicker(
   statuses: readonly AgentStatus[],
   options: {

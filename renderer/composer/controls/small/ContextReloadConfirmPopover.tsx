@@ -16,7 +16,7 @@ type Props = {
   onCancel: () => void
 }
 
-/** Asks before another context size restarts the agent's session. */
+/** Asks for confirmation, because changing the context size restarts the agent's session. */
 export function ContextReloadConfirmPopover({
   anchorPosition,
   contextLabel,

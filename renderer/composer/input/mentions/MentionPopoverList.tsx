@@ -13,7 +13,7 @@ import { type MentionPopoverPlacement, mentionPopoverPlacement } from './mention
 type Props = {
   listId: string
   results: readonly MentionResult[]
-  /** Why there are no files among them. */
+  /** Why the file search failed. */
   error: unknown
   activeIndex: number
   editorElement: HTMLElement
@@ -57,7 +57,7 @@ export function MentionPopoverList({
   }))
   return createPortal(
     <div
-      // An open dialog makes everything outside it inert, except what carries this mark.
+      // An open dialog makes everything outside of it inert, except for elements with this attribute.
       data-react-aria-top-layer
       className="quorvane-mention-popover fixed z-(--z-index-overlay) flex w-120 max-w-[calc(100vw-16px)] flex-col"
       style={{

@@ -16,7 +16,7 @@ export type ThreadMention = {
   worktreeName?: string
 }
 
-/** What "@" offers besides files. */
+/** Everything that "@" offers besides files. */
 export type MentionCandidates = {
   pluginMentions?: readonly PluginMention[]
   mcpMentions?: readonly McpMention[]
@@ -47,7 +47,8 @@ export function buildMentionResults(
     detail: file.path.replace(/[/\\]?[^/\\]+[/\\]?$/, ''),
   }))
   const threads = matchingThreads(threadMentions, query).map(threadResult)
-  // Whoever types how a file's name begins means that, and not a thread that has the word somewhere in its title.
+  // If the query matches the start of a file name, that file comes before threads that only contain the word
+  // in their title.
   const isFileName = files.some(({ name }) => begins(name))
   const isBelowFiles = ({ name }: MentionResult) => asksForFile(typed) || (isFileName && !begins(name))
   const isNamed = ({ name, searchAliases = [] }: Named) => begins(name) || searchAliases.some(begins)
@@ -67,7 +68,7 @@ export function buildMentionResults(
   ]
 }
 
-/** "@cart.ts" means the file, whatever threads are called. */
+/** Whether the query can only be a file, such as "@cart.ts". */
 export const asksForFile = (query: string): boolean => /[./\\]/.test(query)
 
 function matchingThreads(threads: readonly ThreadMention[], query: string): ThreadMention[] {
@@ -80,7 +81,10 @@ function matchingThreads(threads: readonly ThreadMention[], query: string): Thre
     .map(({ thread }) => thread)
 }
 
-/** Threads stand above files, so they match only at the start of a word: else they would answer to every letter. */
+/**
+ * Ranks a thread. Only matches the start of a word: threads come before files, and would otherwise match
+ * almost any letter.
+ */
 function threadRank({ title, threadId, worktreeName = '' }: ThreadMention, query: string): number {
   const name = title.toLowerCase()
   const id = threadId.toLowerCase()

@@ -4,7 +4,7 @@ import { createFileMentionChip, createMcpChip, createSlashChip, createThreadMent
 import { type ComposerEditor, replaceRange, withBlankBehind } from '../createComposerEditor.ts'
 import type { MentionResult } from './buildMentionResults.ts'
 
-/** Replaces the "@" query at the caret. Returns the MCP servers that the choice needs switched on. */
+/** Replaces the "@" query at the caret. Returns the MCP servers that have to be enabled for the result. */
 export function insertMentionResult(editor: ComposerEditor, result: MentionResult): readonly string[] {
   const range = findTriggerAtCaret(editor.root, '@')?.range
   if (!range || (result.type === 'plugin' && !skillSegmentFromFields(result.command))) return []

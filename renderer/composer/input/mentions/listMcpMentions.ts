@@ -2,7 +2,7 @@ import { t } from '../../../frame/text/t.ts'
 import type { McpServerToggle } from '../../menus/buildMcpServerToggles.ts'
 import type { McpMention } from './buildMentionResults.ts'
 
-/** The servers that the agent has, or gets once they are chosen. */
+/** Returns the servers that are enabled, or that can be enabled by mentioning them. */
 export function listMcpMentions(servers: readonly McpServerToggle[]): McpMention[] {
   return servers
     .filter(({ enabled, onToggle }) => enabled || onToggle)

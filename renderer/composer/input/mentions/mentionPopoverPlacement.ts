@@ -8,7 +8,7 @@ export type MentionPopoverPlacement = {
 const MARGIN = 8
 const GAP = 6
 
-/** `top` is the edge that faces the typed text. */
+/** `top` is the edge of the popover that is next to the typed text. */
 export function mentionPopoverPlacement(
   trigger: { left: number; top: number; bottom: number },
   viewport: { width: number; height: number },

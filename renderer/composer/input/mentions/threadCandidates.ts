@@ -24,7 +24,7 @@ let last: { threads: readonly Thread[]; mentionable: readonly MentionableThread[
   mentionable: [],
 }
 
-/** The same list for as long as nothing changes that a mention shows. */
+/** Returns the same list until something changes that a mention displays. */
 export function selectMentionableThreads(threads: readonly Thread[]): readonly MentionableThread[] {
   if (threads === last.threads) return last.mentionable
   const next = threads
@@ -50,14 +50,17 @@ export function selectMentionableThreads(threads: readonly Thread[]): readonly M
 
 export type MentionSurroundings = {
   projects: ReadonlyMap<string, Project>
-  /** The composer's project, on all machines. */
+  /** The ids of the composer's project on all machines. */
   ownProjectIds: ReadonlySet<string>
   worktreePath?: string
   hostLabel: (hostId: string) => string | undefined
   isReachable: (hostId: string) => boolean
 }
 
-/** Nearest first: own project, other projects, unreachable machines; in each, the same worktree and then the newest. */
+/**
+ * Sorts threads by distance: the composer's project, other projects, unreachable machines. Within each, the
+ * same worktree comes first, then the newest thread.
+ */
 export function threadMentionCandidates(
   threads: readonly MentionableThread[],
   around: MentionSurroundings,

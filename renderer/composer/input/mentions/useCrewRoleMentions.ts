@@ -7,7 +7,7 @@ import { useTextMemo } from '../../../frame/text/memo.ts'
 import { t } from '../../../frame/text/t.ts'
 import type { CrewMention } from './buildMentionResults.ts'
 
-/** The roles of a configuration's crew. `agents` know the names of their models best. */
+/** Returns the crew's roles as mentions. `agents` provides the names of models. */
 export function useCrewRoleMentions(
   crew: CrewMember | undefined,
   agents?: readonly AgentStatus[],

@@ -3,7 +3,10 @@ import { useActiveIndex } from '../useActiveIndex.ts'
 import { buildMentionResults, type MentionCandidates } from './buildMentionResults.ts'
 import { useProjectFileSearch } from './useProjectFileSearch.ts'
 
-/** The rows for an "@" query, and which of them Enter would choose. None without a query. */
+/**
+ * Returns the results for an "@" query and the active one, which Enter selects. Without a query, there are
+ * none.
+ */
 export function useMentionResults(
   query: string | undefined,
   sources: MentionCandidates & { projectLocation?: ProjectLocation; projectId?: string },

@@ -8,7 +8,10 @@ const TYPING_PAUSE_MS = 150
 const LIMIT = 20
 const NONE: readonly FileMention[] = []
 
-/** Earlier results stay while a search is pending, so that the list doesn't flicker with each key. */
+/**
+ * Searches files in the project. Keeps the previous results during a search, so that the list doesn't flicker
+ * while the user types.
+ */
 export function useProjectFileSearch(
   projectLocation: ProjectLocation | undefined,
   query: string,

@@ -16,7 +16,7 @@ export type ThreadMentionTarget = {
 
 const NONE: readonly never[] = []
 
-/** The threads that "@" offers in a composer. */
+/** Returns the threads that can be mentioned in a composer. */
 export function useThreadMentionCandidates(
   { kind, projectId, currentWorktreePath }: ThreadMentionTarget,
   excludedThreadId?: string,
@@ -32,7 +32,7 @@ export function useThreadMentionCandidates(
 
   return useTextMemo(() => {
     if (threads.length === 0) return NONE
-    // With one machine in all, its name tells nothing.
+    // With a single machine, its name isn't worth showing.
     const hasSeveralMachines = new Set(projects.map(({ remoteServerId }) => remoteServerId)).size > 1
     return threadMentionCandidates(
       threads.filter(({ id }) => id !== excludedThreadId),

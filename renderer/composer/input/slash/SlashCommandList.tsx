@@ -12,7 +12,7 @@ export type SlashCommandListProps = {
   query?: string
   activeIndex: number
   appearance?: 'dock' | 'popover'
-  /** Of the popover. */
+  /** The maximum height of the popover. */
   maxHeight?: number | string
   onSelect: (command: SlashCommandEntry) => void
   onActiveIndexChange?: (index: number) => void

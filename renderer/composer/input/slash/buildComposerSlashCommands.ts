@@ -12,7 +12,7 @@ export type SlashContext = {
   agentKind?: string
   presentationMode?: PresentationMode
   supportsSideChat?: boolean
-  /** False for an agent without a plan mode, which would go to work at once. */
+  /** False if the agent has no plan mode. It would start to work immediately. */
   canPlan?: boolean
   /** Whether the model has a fast mode. */
   supportsFast?: boolean
@@ -21,16 +21,19 @@ export type SlashContext = {
 export type SlashCommandOptions = SlashContext &
   Partial<SlashCommandOffer> & {
     skillCommands?: readonly SlashCommandEntry[]
-    /** `skillCommands` are all there is: other skills that the agent reports are out of date. */
+    /** Whether `skillCommands` is complete. Other skills that the agent reports are outdated then. */
     skillCatalogAuthoritative?: boolean
     disabledSkillNames?: readonly string[]
-    /** An agent goes on reporting these until its next session. */
+    /** Disabled skills. An agent keeps reporting them until its next session. */
     switchedOff?: readonly Pick<SkillEntry, 'name' | 'description'>[]
-    /** That of the project: the agent's commands in other projects are none here. */
+    /** The project's folder. Hides commands that the agent only has in other projects. */
     folder?: string | undefined
   }
 
-/** What "/" offers for an agent. `fallback` stands in until its session has reported commands. */
+/**
+ * Returns the commands that "/" offers for an agent. `fallback` is used until the agent's session has
+ * reported its commands.
+ */
 export function buildComposerSlashCommands(
   session: readonly SlashCommandEntry[] | undefined,
   fallback: readonly SlashCommandEntry[] | undefined,
@@ -62,7 +65,9 @@ export function buildComposerSlashCommands(
   return [sideChat, ...without(commands, [sideChat])]
 }
 
-/** Our own scan knows more of a skill than the agent's report, so it comes first. */
+/**
+ * Merges skills by name. The app's own list comes first, because it has more details than the agent's report.
+ */
 function mergeSkills(
   reported: readonly SlashCommandEntry[],
   options: SlashCommandOptions,
@@ -82,7 +87,10 @@ function without(
   return commands.filter((command) => !names.has(nameOf(command)))
 }
 
-/** Some agents report skills as commands, and may have one of their own with that name. Long descriptions come cut. */
+/**
+ * Compares name and description, because an agent may have a command with the same name as a skill. Some
+ * agents truncate long descriptions.
+ */
 const isSameSkill = (
   command: SlashCommandEntry,
   { name, description }: Pick<SkillEntry, 'name' | 'description'>,

@@ -12,7 +12,7 @@ export type SlashListState = {
   mentionRef: RefObject<ComposerInputHandle | null>
 }
 
-/** For the keys pressed while the list is shown. True when it has used the key. */
+/** Handles a key while the command list is visible. Returns whether the key was used. */
 export function handleSlashListKey(event: KeyboardEvent, state: SlashListState): boolean {
   const { filteredCommands: commands, slashActiveIndex: index } = state
   const chosen = commandChosenBy(event, state)

@@ -1,9 +1,9 @@
 import type { SlashCommandEntry } from '../../../contracts/records/agents/capabilities.ts'
 
 export type SlashCommandMatch = {
-  /** Lower is better. */
+  /** The quality of the match. Lower is better. */
   tier: number
-  /** Within the label; none when the id matched instead. */
+  /** The matching part of the label. Undefined if only the id matches. */
   highlight?: { start: number; end: number }
 }
 
@@ -11,7 +11,7 @@ export function commandLabel({ id, section, skillName }: SlashCommandEntry): str
   return section === 'skills' ? (skillName ?? id) : id
 }
 
-/** A skill that the agent calls with "$", anywhere in a prompt. */
+/** Whether the command is a skill that is called with "$". These can be anywhere in a prompt. */
 export function isDollarCommand({ section, skillInvocation }: SlashCommandEntry): boolean {
   return section === 'skills' && skillInvocation?.startsWith('$') === true
 }
@@ -25,7 +25,7 @@ export function matchSlashCommand(command: SlashCommandEntry, query: string): Sl
   return inId && { tier: inId.tier }
 }
 
-/** Best matches first, within each section; the section with the best match leads. */
+/** Returns the matching commands, best match first. The section with the best match comes first, too. */
 export function filterSlashCommands(
   commands: readonly SlashCommandEntry[],
   query: string | undefined,
@@ -42,7 +42,7 @@ export function filterSlashCommands(
   return [...ranked.filter(leads), ...ranked.filter((command) => !leads(command))]
 }
 
-/** The whole name, its start, the start of a word in it, anywhere. */
+/** From best to worst: the whole name, its start, the start of a word, any part. */
 const TIERS = ['^%$', '^%', '(?<=[-_:./ ])%', '%']
 
 function findIn(name: string, wanted: string): SlashCommandMatch | undefined {

@@ -10,9 +10,9 @@ import { getProviderSlashCommands } from '../../registries.ts'
 import { SIDE_CHAT_COMMAND, type SlashContext } from './buildComposerSlashCommands.ts'
 import { commandLabel } from './matchSlashCommand.ts'
 
-/* What a command at the start of a prompt means, asked just before the prompt is sent. */
+/* Interprets a command at the start of a prompt, just before the prompt is sent. */
 
-/** Binds a leading skill, unless the text is a command of the composer's own that a skill happens to be named like. */
+/** Turns a leading skill name into the skill, unless the composer has a command with the same name. */
 export function prepareSlashSegments(
   segments: readonly PromptSegment[],
   commands: readonly SlashCommandEntry[],
@@ -25,7 +25,10 @@ export function prepareSlashSegments(
   return isOwn ? [...segments] : bindLeadingSkill(segments, commands)
 }
 
-/** An agent's own table replaces the built-in one. In a terminal all commands are the agent's. */
+/**
+ * Returns the composer's own action for a command. An agent's module can replace the built-in actions. In
+ * terminal mode, all commands go to the agent.
+ */
 export function resolveLocalSlashAction(
   text: string,
   { agentKind, presentationMode, canPlan = true }: SlashContext,
@@ -38,7 +41,10 @@ export function resolveLocalSlashAction(
 
 export type LeadingChange = { action: ConfigChange; segments: PromptSegment[] }
 
-/** "/plan" before a task sets the mode in which the agent takes it. `segments` are the task. */
+/**
+ * Returns the setting that a command such as "/plan" changes when it is followed by a task. `segments` is the
+ * task.
+ */
 export function resolveLeadingChange(
   segments: readonly PromptSegment[],
   context: SlashContext,
@@ -53,7 +59,7 @@ export function resolveLeadingChange(
 
 export type SideChatCommand = { kind: 'open-side-chat'; prompt: string; segments: PromptSegment[] }
 
-/** `prompt` and `segments` are what follows the command. */
+/** Returns the text after the side chat command as `prompt` and `segments`. */
 export function resolveSideChatCommand(
   segments: readonly PromptSegment[],
   context: SlashContext,
@@ -65,7 +71,10 @@ export function resolveSideChatCommand(
   return { kind: 'open-side-chat', prompt: segmentsToPromptText(rest), segments: rest }
 }
 
-/** A prompt that merely begins with a skill's name gets the skill itself, as if it had been chosen from the list. */
+/**
+ * If a prompt starts with the name of a skill, inserts the skill as if the user had selected it from the
+ * list.
+ */
 export function bindLeadingSkill(
   segments: readonly PromptSegment[],
   commands: readonly SlashCommandEntry[],
@@ -85,7 +94,7 @@ function leadingName(segments: readonly PromptSegment[]) {
     (segment) => segment.kind !== 'attachment' && (segment.kind !== 'text' || segment.content.trim() !== ''),
   )
   const first = segments[index]
-  // A quote is somebody else's words, whatever it begins with.
+  // Ignore quoted text, even if it starts with a command.
   if (first?.kind !== 'text' || first.selection) return undefined
   const [whole, sign, name] = /^\s*([/$])([a-z\d][a-z\d-]*)(?!\S)/i.exec(first.content) ?? []
   return whole

@@ -3,7 +3,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { loadAgentSlashCommands } from '../../../remote/browserClient/loadAgentSlashCommands.ts'
 import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 
-/** A paired host lists its agents without their commands; those of the agent in use are fetched when missing. */
+/** Loads the slash commands of an agent on a paired host, because the host lists its agents without them. */
 export function useEnsureRemoteAgentSlashCommands(
   hostId: string | undefined,
   agentKind: string | undefined,

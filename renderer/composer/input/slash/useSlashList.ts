@@ -7,8 +7,8 @@ import { handleSlashListKey } from './handleSlashListKey.ts'
 import { filterSlashCommands } from './matchSlashCommand.ts'
 
 /**
- * Ties an editor to its list of commands: spread `inputProps` on `ComposerInput` and `listProps` on
- * `SlashCommandList`, and ask `handleKey` first in `onInterceptKey`.
+ * Connects an editor with its command list. Pass `inputProps` to `ComposerInput` and `listProps` to
+ * `SlashCommandList`, and call `handleKey` first in `onInterceptKey`.
  */
 export function useSlashList(
   commands: readonly SlashCommandEntry[],

@@ -9,7 +9,7 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { versionSatisfiesRange } from '../../../agents/runs/versions.ts'
 
-/* Cursor has two runtimes: its own program, and a package from npm. */
+/* Cursor has two runtimes: its own program, and an npm package. */
 
 export const CURSOR_SDK_PACKAGE = { name: '@cursor/sdk', minVersion: '1.0.38', maxExclusiveMajor: 2 }
 const INSTALLER = 'https://cursor.com/install'
@@ -22,7 +22,7 @@ const NEEDS_IRM =
 
 type Place = Pick<Project, 'location'>
 
-/** A host that tells no runtimes apart has only the program. */
+/** Hosts that don't distinguish between runtimes only have the program. */
 export function cursorRuntimeStatus(status: AgentStatus | undefined) {
   const { acp, sdk } = status?.runtimeVariants ?? {}
   const acpInstalled = acp?.installed ?? status?.installed ?? false
@@ -46,7 +46,7 @@ export function cursorRuntimes(status: AgentStatus): ProviderRuntime[] {
     installedVersion: acpVersion,
     channel: { kind: 'agent-binary' },
   }
-  // Some hosts never run the package.
+  // Some hosts never use the package.
   if (status.unusedSettings?.includes('structuredRuntime')) return [program]
   return [
     program,
@@ -67,10 +67,11 @@ export function cursorRuntimes(status: AgentStatus): ProviderRuntime[] {
   ]
 }
 
-/** Any other id than `acp` and `sdk` installs both. */
+/** Returns the command that installs a runtime. Any id other than `acp` and `sdk` installs both. */
 export function cursorInstallCommand(runtimeId: string | undefined, place: Place): string {
   const isWindows = place.location.kind === 'windows'
-  // Piped into a shell, a download that fails or breaks off would count as done.
+  // Download to a file first. If it were piped into a shell, a failed or partial download would count as a
+  // success.
   const download = `curl --proto '=https' -fsSL ${INSTALLER} -o "$installer"`
   const acp = isWindows
     ? guarded(place, 'irm', `irm '${INSTALLER}?win32=true' -ErrorAction Stop | iex`, NEEDS_IRM)
@@ -90,7 +91,10 @@ export function cursorInstallCommand(runtimeId: string | undefined, place: Place
   return isWindows ? `${acp}; if ($?) { ${sdk} }` : `( ${acp} ) && ( ${sdk} )`
 }
 
-/** None for a version that this client can't drive, and for a package that no global manager installed. */
+/**
+ * Returns undefined if this app doesn't support the version, or if the package wasn't installed globally by
+ * npm or pnpm.
+ */
 export function cursorSdkUpdateCommand(
   status: AgentStatus,
   place: Place,
@@ -111,7 +115,10 @@ export const useSdkPackageOperationStore = create<{ pendingEnvKeys: readonly str
 export const sdkPackageOperationKey = (environment: AgentEnvironment, hostId?: string) =>
   [hostId, agentEnvironmentKey(environment)].join('\0')
 
-/** The answer ends the operation. None while another runs in that environment. */
+/**
+ * Starts an operation and returns the function that ends it. Returns undefined if another one is running in
+ * the same environment.
+ */
 export function beginSdkPackageOperation(
   environment: AgentEnvironment,
   hostId?: string,
@@ -129,7 +136,7 @@ function sdkManagerOf({ runtimeVariants }: AgentStatus): 'npm' | 'pnpm' | undefi
   return ['global-npm', 'global-explicit', 'global-inferred'].includes(source) ? 'npm' : undefined
 }
 
-/** Without its tool the command says so, and fails. */
+/** If the tool is missing, the command prints the message and fails. */
 function guarded({ location }: Place, tool: string, command: string, message: string): string {
   return location.kind === 'windows'
     ? `if (Get-Command ${tool} -ErrorAction SilentlyContinue) { ${command} } else { throw '${message}' }`

@@ -22,7 +22,10 @@ type Props = {
   onClose: () => void
 }
 
-/** Lives as long as its session: an answer that finds it gone belongs to another, and is dropped without a word. */
+/**
+ * Mounted as long as its session. Answers that arrive after it is unmounted are ignored, because they belong
+ * to another session.
+ */
 export function SessionActionDialog({ threadId, panel, isOpen, isDisabled, onClose }: Props) {
   const [revised, setRevised] = useState<string>()
   const [isPending, setPending] = useState(false)
@@ -82,7 +85,7 @@ export function SessionActionDialog({ threadId, panel, isOpen, isDisabled, onClo
             <Button variant="secondary" onPress={discard}>
               {t('Discard')}
             </Button>
-            {/* The field that had the focus is gone, and keys would go nowhere. */}
+            {/* The focused field was unmounted, so move the focus here. */}
             <Button autoFocus isDisabled={isDisabled} onPress={() => insert(revised)}>
               {t('Insert')}
             </Button>

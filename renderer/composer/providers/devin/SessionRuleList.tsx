@@ -15,7 +15,10 @@ const RulesSchema = z.array(
 )
 type Rules = z.infer<typeof RulesSchema>
 
-/** Asks the session each time it is shown. One entry that can't be read spoils the list: a part would mislead. */
+/**
+ * Loads the rules each time it is mounted. If one entry is invalid, shows none, because an incomplete list
+ * would be misleading.
+ */
 export function SessionRuleList({ threadId, actionId }: { threadId: string; actionId: string }) {
   const { value: rules, error } = useLoaded(
     [threadId, actionId],

@@ -5,7 +5,7 @@ import { mergePriceRanges, type PriceRange, type PriceTerms } from '../../../age
 
 const FREE: PriceTerms = { inputMin: 0, inputMax: 0, outputMin: 0, outputMax: 0, free: true }
 
-/** None unless every line is a price: half a price would be a wrong one. */
+/** Returns undefined unless every line is a price, because an incomplete price would be wrong. */
 export function parseDevinPriceDescription(description: string): ModelPrice | undefined {
   const lines = description.split(/\r?\n/).map(parseDevinPriceLine)
   const price = lines.every((line) => line !== undefined) ? mergePriceRanges(lines) : undefined

@@ -24,12 +24,17 @@ export type FamilySelectionOptions = {
   accepts?: (family: ModelFamily) => boolean
   selectorLabel?: (selectorId: string) => string | undefined
   selectorIcon?: (selectorId: string) => ReactNode
-  /** Splits an option that names a model and an effort at once, so that the two can be chosen apart. */
+  /**
+   * Splits an option that contains both a model and an effort, so that the user can select them separately.
+   */
   decode?: (option: ComposerOption) => DecodedOption | undefined
   configEffortScope?: FamilySelection['effortScope']
 }
 
-/** The control for a family of two models that work together; none while another model is chosen. */
+/**
+ * Builds the control for a family of two models that work together. Returns nothing if another model is
+ * selected.
+ */
 export function buildFamilySelectionControls(
   { capabilities, config, isDisabled, onConfigChange }: ComposerControlsContext,
   agentKind: string,
@@ -87,7 +92,7 @@ function buildFamilySelectorColumn({ options, value, decode, onChange }: Selecto
     model: option,
   })
   const decoded = options.map((option) => ({ ...asItself(option), ...decode?.(option) }))
-  // Two options that read alike could not both be reached.
+  // If two options would look the same, don't split them, or one couldn't be selected.
   const isDistinct =
     new Set(decoded.map(({ model, effort }) => JSON.stringify([model.id, effort]))).size === options.length
   const choices = isDistinct ? decoded : options.map(asItself)

@@ -3,7 +3,7 @@ import type { ComposerControlsContext, MenuControl } from '../../types.ts'
 import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
 import { type Message, t } from '../../../frame/text/t.ts'
 
-/** An approval policy and a sandbox that belong together. Each list is in order of preference. */
+/** A combination of approval policy and sandbox mode. Both lists are in order of preference. */
 export type PermissionPreset = {
   id: string
   label: Message
@@ -15,7 +15,7 @@ export type PermissionPreset = {
 
 const CUSTOM = 'custom-permissions'
 
-/** None where the agent offers what no preset needs. */
+/** Returns undefined if the agent doesn't support any preset. */
 export function buildPermissionPresetControl(
   { capabilities, config, isDisabled, onConfigChange }: ComposerControlsContext,
   presets: readonly PermissionPreset[],

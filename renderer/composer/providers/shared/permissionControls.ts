@@ -10,8 +10,9 @@ import type { ProviderCapabilities } from '../../../contracts/records/agents/cap
 import { t } from '../../../frame/text/t.ts'
 
 /*
- * The same agent names its policies differently from version to version and from runtime to runtime. A control that
- * showed a policy which the agent doesn't have would lie about what the agent may do; these fall back to its own list.
+ * The controls for an agent's permissions. An agent's policies have different names depending on its version
+ * and runtime. These controls therefore fall back to the agent's own list, and never show a policy that the
+ * agent doesn't have.
  */
 
 export function planModeControls({
@@ -44,7 +45,7 @@ export function offeredPolicyControls({
   ]
 }
 
-/** A switch between "default" and the policy that asks for nothing. */
+/** A switch between the "default" policy and the one that bypasses all permissions. */
 export function fullAccessControls(
   context: ComposerControlsContext,
   bypassPolicy: string,
@@ -59,7 +60,10 @@ export function fullAccessControls(
   return [buildFullAccessToggle({ isFullAccess: policy === bypassPolicy, isDisabled, onChange })]
 }
 
-/** Gives policies our names. The one that is left over is the default; several keep their own, to be told apart. */
+/**
+ * Replaces the labels of known policies. If one other policy remains, it is called "Default". If there are
+ * several, they keep their own labels.
+ */
 export function relabelPolicies(
   capabilities: ProviderCapabilities,
   labels: Readonly<Record<string, string>>,

@@ -2,12 +2,15 @@ import { registerProviderRuntimes } from '../../registries.ts'
 import { t } from '../../../frame/text/t.ts'
 import { getProviderManifest } from '../../../agents/providerManifest.ts'
 
-/** For an agent that the host drives through an adapter: the version that it tells and updates is the adapter's. */
+/**
+ * For an agent that the host runs through an adapter. The version that the host reports and updates is the
+ * adapter's.
+ */
 export function registerAdapterRuntime(kind: string): void {
   registerProviderRuntimes(kind, ({ agentStatus: { installed, version } }) => [
     {
       id: 'adapter',
-      // Not the status's label: a profile has the adapter of its agent.
+      // Don't use the status's label: a profile has the same adapter as its agent.
       label: t('{label} adapter', { label: t(getProviderManifest(kind)!.label) }),
       installed,
       installedVersion: version,

@@ -6,7 +6,7 @@ import {
   registerProviderSlashCommands,
 } from '../../registries.ts'
 
-/** An agent's controls, and our own commands beside those of its session. */
+/** Registers an agent's controls, and the built-in commands in addition to those of its session. */
 export function registerStandardComposer(
   kind: string,
   controls: ProviderComposerControls = buildDefaultComposerControls,

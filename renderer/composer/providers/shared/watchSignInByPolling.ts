@@ -4,7 +4,7 @@ import { refreshAgentStatusOn } from '../../../agents/statuses/detectAgents.ts'
 const POLL_MS = 3000
 const GIVE_UP_MS = 600_000
 
-/** Asks the project's host again and again whether the agent is signed in by now. */
+/** Polls the project's host until the agent is signed in. */
 export const watchSignInByPolling: ProviderLoginWatcher = ({ status, project, onAuthenticated }) => {
   if (status.authState === 'authenticated') return () => undefined
   let isStopped = false
@@ -12,7 +12,7 @@ export const watchSignInByPolling: ProviderLoginWatcher = ({ status, project, on
   const deadline = setTimeout(stop, GIVE_UP_MS)
 
   async function poll(): Promise<void> {
-    // The next poll may get through.
+    // On failure, the next poll tries again.
     const found = await refreshAgentStatusOn(status, project?.remoteServerId).catch(() => undefined)
     if (isStopped) return
     if (found?.authState === 'authenticated') {
