@@ -1,17 +1,17 @@
-/** Addresses that a build may be given. Without one, nothing is asked there and what leads there is hidden. */
+/** Addresses that a build may provide. Without one, the app sends no requests there, and hides the links. */
 export function makerServices() {
   const env = import.meta.env as Record<string, string | undefined>
   return {
     changelog: env.VITE_CHANGELOG_URL,
     newsFeed: env.VITE_NEWS_FEED_URL,
     feedback: env.VITE_FEEDBACK_URL,
-    /** Takes the files of a report. */
+    /** Receives the files of a report. */
     feedbackStorage: env.VITE_FEEDBACK_STORAGE_URL,
-    /** An issue's page is this, a slash and its number. */
+    /** The address of an issue is this one, a slash and the issue's number. */
     issues: env.VITE_ISSUES_URL,
     telemetryDocument: env.VITE_TELEMETRY_DOCUMENT_URL,
     website: env.VITE_WEBSITE_URL,
-    /** For readers; `changelog` is the document that the app reads. */
+    /** The changelog for readers. `changelog` is the document that the app reads. */
     changelogPage: env.VITE_CHANGELOG_PAGE_URL,
     repository: env.VITE_REPOSITORY_URL,
     productProfile: env.VITE_PRODUCT_PROFILE_URL,

@@ -7,14 +7,14 @@ import { surfaceViewDefinition, useProductViewTracking } from './useProductViewT
 
 type Props = { surface: string; lane: SurfaceLane; active: boolean }
 
-/** Renders nothing, and counts how long a surface is seen. */
+/** Renders nothing. Measures how long a surface is visible, for analytics. */
 export function TrackedSurface({ surface, lane, active }: Props) {
   const definition = useMemo(() => surfaceViewDefinition(surface, lane), [surface, lane])
   useProductViewTracking(definition, lane, { active, finishWhenInactive: true })
   return null
 }
 
-/** The overlays that cover the main window. */
+/** Measures the overlays that cover the main window. */
 export function OverlayTracking() {
   const hasPullRequests = usePanelStore(isPullRequestsOverlayOpen)
   const hasGitReview = usePanelStore((panels) => panels.gitOverlayOpen)

@@ -21,7 +21,7 @@ export function isLaneVisible(lane: SurfaceLane): boolean {
   return !hasSettings && !hasProjectSettings
 }
 
-/** Tells at once, and whenever the answer may be another. */
+/** Calls back at once, and whenever the visibility may have changed. */
 export function subscribeLaneVisibility(
   lane: SurfaceLane,
   onAnswer: (isVisible: boolean) => void,

@@ -1,6 +1,9 @@
 import { flushProductAnalytics } from '../../frame/telemetry/productAnalytics.ts'
 
-/** Sends what a window has counted whenever it is hidden, and at its end after a last `finish`. Answers how to stop. */
+/**
+ * Sends the counted events when the window is hidden, and at its end after calling `finish`. Returns a
+ * function that stops this.
+ */
 export function sendCountsWhenLeft(finish?: () => void): () => void {
   const flushWhenHidden = () => {
     if (document.hidden) void flushProductAnalytics()

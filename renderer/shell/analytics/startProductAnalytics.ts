@@ -19,12 +19,12 @@ import { sendCountsWhenLeft } from './sendCountsWhenLeft.ts'
 
 const FLUSH_INTERVAL_MS = 10_000
 
-/** Counts in this window for as long as the user allows it. Returns the end of that. */
+/** Counts usage in this window for as long as the user allows it. Returns a function that stops this. */
 export function startProductAnalytics(): () => void {
   let stopRun: (() => void) | undefined
   let timer: ReturnType<typeof setInterval> | undefined
   function stop() {
-    // What was counted before consent went is never sent.
+    // Events from before the user withdrew consent are never sent.
     clearProductAnalyticsBuffer()
     stopRun?.()
     stopRun = undefined
@@ -44,7 +44,7 @@ export function startProductAnalytics(): () => void {
   }
 }
 
-/** Call it once, when the window has its projects and threads. */
+/** Call it once, when the projects and threads are loaded. */
 export function trackAppStarted(): void {
   const { projects, threads } = useAppStore.getState()
   const worktrees = new Set(threads.flatMap(({ worktreePath }) => worktreePath ?? []))

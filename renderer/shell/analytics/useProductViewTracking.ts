@@ -18,13 +18,13 @@ export function surfaceViewDefinition(surface: string, lane: SurfaceLane): ViewD
 
 type Options = {
   active?: boolean
-  /** Otherwise the view rests while it is inactive, and goes on afterwards. */
+  /** Whether the view ends while it is inactive. Otherwise, it is only paused. */
   finishWhenInactive?: boolean
 }
 
 const useViewTracker = () => useState(() => createViewTracker({ capture: captureAnalyticsEvent }))[0]
 
-/** Counts how long something within the main window is seen. Without consent it counts nothing. */
+/** Measures how long something in the main window is visible. Does nothing without the user's consent. */
 export function useProductViewTracking(
   definition: ViewDefinition,
   lane: SurfaceLane,
@@ -49,7 +49,7 @@ export function useProductViewTracking(
   }, [tracker, lane])
 }
 
-/** The same for a window of its own, which has no settings or overlays to cover it. */
+/** Like `useProductViewTracking`, for a separate window. No settings or overlays can cover that. */
 export function useWindowSurfaceTracking(surface: string, active = true): void {
   const tracker = useViewTracker()
   useEffect(() => {

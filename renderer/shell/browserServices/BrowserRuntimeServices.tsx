@@ -10,7 +10,7 @@ import { useThreadDeepLink } from './useThreadDeepLink.ts'
 import { useViewHistory } from './useViewHistory.ts'
 import { useWebPushRegistration } from './useWebPushRegistration.ts'
 
-/** What a page in a browser does that a desktop window leaves to its shell. Mount it once. */
+/** The tasks of a browser's page that the desktop shell does for its own windows. Render it once. */
 export function BrowserRuntimeServices() {
   return isBrowserHost() && <BrowserRuntimeServicesBody />
 }
@@ -25,6 +25,6 @@ function BrowserRuntimeServicesBody() {
   useViewHistory()
   useSettledNotifications(isConnected)
   useEffect(keepHistoriesForReload, [])
-  // Whoever has no host yet has other questions.
+  // Without a host, notifications aren't the user's first question.
   return isConnected && <NotificationPermissionPrompt />
 }

@@ -14,7 +14,7 @@ import { isWebPushSupported } from './webPush.ts'
 
 const ASKED_KEY = 'quorvane.browser.notifications-asked'
 
-/** Offers notifications once. Browsers only ask after a press. */
+/** Offers notifications once. Browsers ask for permission only after a press. */
 export function NotificationPermissionPrompt() {
   const [isOpen, setOpen] = useState(false)
   useEffect(() => {
@@ -57,7 +57,7 @@ export function NotificationPermissionPrompt() {
   )
 }
 
-/** Never over the screens of a first start, which have their own questions. */
+/** False while the screens of a first start are open, because they ask questions of their own. */
 const isWorthAsking = () =>
   useSharedSettingsStore.getState().notificationsEnabled &&
   !readStoredFlag(ASKED_KEY, false) &&

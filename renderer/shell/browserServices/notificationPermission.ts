@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 
-/** Raised when the user was asked here. Browsers that report changes of permissions raise it, too. */
+/** Incremented when the app has asked the user. Browsers that report permission changes also increment it. */
 let revision = 0
 const listeners = new Set<() => void>()
 let isWatching = false
@@ -19,14 +19,14 @@ function subscribe(listener: () => void): () => void {
     navigator.permissions
       ?.query({ name: 'notifications' })
       .then((permission) => permission.addEventListener('change', noteChange))
-      .catch(() => undefined) // Some browsers can't be asked: there only our own question counts.
+      .catch(() => undefined) // Some browsers can't report changes.
   }
   return () => listeners.delete(listener)
 }
 
 export const useNotificationPermissionRevision = (): number => useSyncExternalStore(subscribe, () => revision)
 
-/** Asks the user. Rejects unless the answer is yes. */
+/** Asks the user for permission. Rejects unless they allow it. */
 export async function enableBrowserNotifications(): Promise<void> {
   const permission = await Notification.requestPermission()
   noteChange()

@@ -2,12 +2,12 @@ import { answerOf } from '../../state/persistence/answerOf.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 
 const STORAGE_KEY = 'quorvane.browser.push-device-id.v1'
-/** Where the former product kept the id. */
+/** Where this app's predecessor stored the id. */
 const LEGACY = { database: 'embervale-mobile', store: 'preferences', key: 'pushDeviceId' }
 
 let reading: Promise<string> | undefined
 
-/** Names this browser to its hosts, also after it was paired anew. */
+/** Identifies this browser to its hosts. The id stays the same when the browser is paired again. */
 export function getPushDeviceId(): Promise<string> {
   reading ??= readOrCreate().catch((error: unknown) => {
     reading = undefined
@@ -24,7 +24,7 @@ async function readOrCreate(): Promise<string> {
   return id
 }
 
-/** Opening a database that isn't there would create it, so that is asked first. */
+/** Checks first whether the database exists, because opening it would create it. */
 async function readLegacyPushDeviceId(): Promise<string | undefined> {
   const databases = await globalThis.indexedDB?.databases?.().catch(() => [])
   if (!databases?.some(({ name }) => name === LEGACY.database)) return undefined

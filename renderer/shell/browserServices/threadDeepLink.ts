@@ -7,13 +7,13 @@ import { navigateToThread } from '../../threads/actions/navigation/navigateToThr
 
 export type ThreadDeepLink = {
   threadId: string
-  /** Where the page belongs once the thread is open. */
+  /** The page's path once the thread is open. */
   homePath: string
 }
 
 const MAX_ID_LENGTH = 512
 
-/** The thread that a page's path names, as in the links of notifications. */
+/** Reads the thread from a page's path, as in the links of notifications. */
 export function parseThreadDeepLink(path: string): ThreadDeepLink | undefined {
   const [, prefix, segment] = /^(.*)\/thread\/([^/?#]+)\/?$/.exec(path) ?? []
   if (prefix === undefined || !segment) return undefined
@@ -25,7 +25,7 @@ export function parseThreadDeepLink(path: string): ThreadDeepLink | undefined {
   }
 }
 
-/** `unknown` while no host that is online has the thread, but another may; `absent` once all have said that they don't. */
+/** Returns `unknown` if an offline host may have the thread, and `absent` if all hosts say they don't. */
 export async function openDeepLinkedThread(threadId: string): Promise<'open' | 'absent' | 'unknown'> {
   const options = { focusComposer: false, switchWorkspace: true }
   const { servers, runtime } = remoteServers.getState()

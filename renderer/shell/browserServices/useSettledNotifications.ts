@@ -10,12 +10,12 @@ import { parseThreadDeepLink } from './threadDeepLink.ts'
 const REST_MS = 1000
 
 /**
- * Takes back what the worker told while no page was awake, once its thread was seen or answered, here or on another device.
- * A worker can't do that by itself: browsers want each message to show something.
+ * Closes notifications of the service worker once their thread was seen or answered, here or on another
+ * device. The worker can't do that itself, because browsers require each push message to show something.
  */
 export function useSettledNotifications(isConnected: boolean): void {
   useEffect(() => {
-    // Only pages with a certificate have workers.
+    // Only pages with a trusted certificate have service workers.
     const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
     if (!isConnected || !workers) return
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -43,7 +43,7 @@ async function closeSettled(workers: ServiceWorkerContainer): Promise<void> {
     const { threads, view } = useAppStore.getState()
     const thread = threads.find(({ id, remoteId }) => id === threadId || remoteId === threadId)
     if (!thread || isNews(thread)) continue
-    // In a pane it counts as seen, also while nobody looks at the page.
+    // An open thread counts as seen even while the user isn't looking at the page.
     const isShown = shownPanes(view).includes(thread.id)
     if (isShown ? document.hasFocus() : await isSettledAtHost(thread).catch(() => false)) notification.close()
   }
@@ -51,7 +51,7 @@ async function closeSettled(workers: ServiceWorkerContainer): Promise<void> {
 
 const isNews = ({ status }: Pick<Thread, 'status'>) => NOTIFIED_OUTCOMES.some((outcome) => outcome === status)
 
-/** Right after a connection came back, the list here may be older than the notification. */
+/** Asks the host, because right after a reconnect the list here may be older than the notification. */
 async function isSettledAtHost(thread: Thread): Promise<boolean> {
   const host = hostAdapterFor(thread)
   const read = await host?.withClient((client) =>

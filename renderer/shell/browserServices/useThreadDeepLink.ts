@@ -12,8 +12,8 @@ import { dismissAll } from '../overlays/dismissAll.ts'
 import { openDeepLinkedThread, parseThreadDeepLink } from './threadDeepLink.ts'
 
 /**
- * Opens the thread that the page's address names, or a notification that the user presses, as soon as a host that has it
- * is there.
+ * Opens the thread in the page's address, or of a notification that the user presses, as soon as a host that
+ * has it is online.
  */
 export function useThreadDeepLink(): void {
   const [link, setLink] = useState(() => parseThreadDeepLink(location.pathname))
@@ -34,7 +34,7 @@ export function useThreadDeepLink(): void {
   )
   useEffect(() => {
     if (!link || remoteServers.getState().servers.length === 0) return
-    // One after another: a host may come online while the others are still being asked.
+    // One attempt after another, because a host may come online while the others are still being asked.
     attempts.current = attempts.current
       .then(async () => {
         if (wanted.current !== link) return
@@ -44,14 +44,14 @@ export function useThreadDeepLink(): void {
         if (wanted.current === link) wanted.current = undefined
         history.replaceState(history.state, '', link.homePath)
       })
-      .catch(() => undefined) // The next host that comes online may have it.
+      .catch(() => undefined) // The next host that comes online may have the thread.
   }, [link, onlineKeys, isListed])
 
   useEffect(() => {
     const listening = new AbortController()
     const { signal } = listening
-    // The entries below the thread still have its address, and those to come take it over. Whoever has gone back would be
-    // led to it again by a reload.
+    // History entries below the thread still have its address, and new ones copy it. Without this, a reload
+    // would lead a user who has gone back to the thread again.
     const leaveAddress = () => {
       const left = wanted.current ? undefined : parseThreadDeepLink(location.pathname)
       if (left) history.replaceState(history.state, '', left.homePath)
@@ -69,7 +69,7 @@ export function useThreadDeepLink(): void {
         setLink(asked)
       })
     }
-    // Only pages with a certificate have workers.
+    // Only pages with a trusted certificate have service workers.
     const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
     workers?.addEventListener('message', takePath, { signal })
     return () => listening.abort()

@@ -9,7 +9,7 @@ import { testThread } from '../../state/app/testStore.ts'
 import { useViewHistory } from './useViewHistory.ts'
 
 beforeEach(async () => {
-  // All files of a run share the browser's storage, and with it the view that another one has left.
+  // All test files of a run share the browser's storage, and with it the last view of another test.
   await expect.poll(useAppStore.persist.hasHydrated).toBe(true)
   useAppStore.setState({ view: homeView, threads: ['a', 'b', 'c'].map((id) => testThread(id)) })
 })

@@ -13,12 +13,15 @@ import { beginThreadNavigation } from '../../threads/actions/navigation/navigate
 
 const ENTRY_KEY = '__quorvaneView'
 
-/** `at` counts the entries from the first one of the page, and so tells how far a step went. */
+/**
+ * `at` is the entry's position in the history, counted from the page's first entry. It shows how far a step
+ * went.
+ */
 type Entry = { at: number; view: WorkspaceView }
 
 /**
- * Lets the browser's back and forward buttons move between the views of a wide window. Phones and tablets have a history of their
- * own (`phone/pageHistory.ts`).
+ * Lets the browser's back and forward buttons move between the views of a wide window. Phones and tablets
+ * have their own history (`phone/pageHistory.ts`).
  */
 export function useViewHistory(): void {
   const isCompact = useCompactLayout()
@@ -34,7 +37,7 @@ function followViews(): () => void {
 
   function noteView(next: WorkspaceView): void {
     const before = shown.view
-    // Nobody wants to return to a draft that has become a thread.
+    // A draft that has become a thread gets no entry of its own, because nobody wants to return to it.
     const isReplaced = nameOf(next) === nameOf(before) || (before.kind === 'draft' && next.kind === 'thread')
     shown = { view: next, at: isReplaced ? shown.at : shown.at + 1 }
     writeEntry(isReplaced ? 'replaceState' : 'pushState', shown)
@@ -50,7 +53,8 @@ function followViews(): () => void {
     if (openDialogs.count() > 0) openDialogs.closeTop()
     else
       leavePage(() => {
-        // A question about edited forms may have come first, and the browser has returned by then.
+        // If the user was asked about edited forms first, the browser has already moved back to the former
+        // entry.
         isTaken = readEntry()?.at === entry.at
         const view = withoutMissing(entry.view)
         if (isTaken) shown = { ...entry, view }
@@ -72,14 +76,14 @@ function followViews(): () => void {
   }
 }
 
-/** The same while only the arrangement of its panes changes. */
+/** Identifies a view. The arrangement of its panes doesn't matter. */
 function nameOf(view: WorkspaceView): string {
   if (view.kind !== 'thread') return JSON.stringify(view)
   return [...view.panes].sort().join(' ')
 }
 
 function showView(view: WorkspaceView): void {
-  // A thread that is still on its way would come over it.
+  // Cancels a thread that is still opening, which would replace this view.
   beginThreadNavigation()
   useAppStore.setState((state) => ({ groupLayouts: saveActiveGroupLayout(state), view }))
 }
@@ -92,7 +96,7 @@ function withoutMissing(view: WorkspaceView): WorkspaceView {
   return missing.length < view.panes.length ? removePanes(view, missing) : homeView
 }
 
-/** Nothing for an entry that something else has written. */
+/** Returns undefined for an entry that other code has written. */
 function readEntry(): Entry | undefined {
   const entry: unknown = isRecord(history.state) ? history.state[ENTRY_KEY] : undefined
   if (!isRecord(entry) || typeof entry.at !== 'number' || !isRecord(entry.view)) return undefined

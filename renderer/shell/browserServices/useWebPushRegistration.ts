@@ -14,7 +14,7 @@ import { registerWebPush, unregisterWebPush } from './webPush.ts'
 
 type Registration = Pick<RemoteServer, 'desktopId' | 'endpoint' | 'accessToken'> & { deviceId: string }
 
-/** Keeps the host that this page works with telling this browser, as long as the user wants that. */
+/** Keeps this browser registered for the push notifications of its host, as long as the user wants them. */
 export function useWebPushRegistration(server: RemoteServer | undefined, isConnected: boolean): void {
   const wantsNotifications = useSharedSettingsStore((settings) => settings.notificationsEnabled)
   const notificationStatuses = useSharedSettingsStore((settings) => settings.notificationStatuses)
@@ -51,7 +51,8 @@ export function useWebPushRegistration(server: RemoteServer | undefined, isConne
         if (isTold && isCurrent) registered.current = { desktopId, endpoint, accessToken, deviceId }
       }
     }
-    // One after the other: the end of the last registration must not take down the next. Without any, open pages still tell.
+    // One update after another, so that ending the last registration can't end the next one. Failures are
+    // ignored, because open pages show notifications without push.
     earlier.current = earlier.current.then(() => (isCurrent ? update() : undefined)).catch(() => undefined)
     return () => {
       isCurrent = false

@@ -3,26 +3,26 @@ import type { PushWishes, WebPushSubscription } from '../../contracts/records/ho
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { detectClientPlatform, isStandaloneWebApp } from '../../runtime/values/platform.ts'
 
-/** Browsers refuse now and then right after the permission was given. */
+/** Browsers sometimes refuse a subscription right after the permission was given. */
 const PUSH_RETRY_DELAYS_MS = [250, 750, 1500]
 
 type Client = Pick<RemoteHostClient, 'webPushConfig' | 'registerPush' | 'unregisterPush'>
 
-/** On Apple's phones and tablets only installed apps get messages. */
+/** On iOS, only installed apps can receive push messages. */
 export function isWebPushSupported(): boolean {
   if (!('Notification' in globalThis && 'PushManager' in globalThis && 'serviceWorker' in navigator))
     return false
   return detectClientPlatform() !== 'ios' || isStandaloneWebApp()
 }
 
-/** Has the host send messages to this browser. False while the browser may not show any. */
+/** Makes the host send push messages to this browser. Returns false if the browser may not show any. */
 export async function registerWebPush(
   client: Client,
   deviceId: string,
   wishes: PushWishes,
 ): Promise<boolean> {
   if (!isWebPushSupported() || Notification.permission !== 'granted') return false
-  // No worker would ever be ready.
+  // Without a trusted certificate, `serviceWorker.ready` never resolves.
   if (!(await isCertificateTrusted())) return false
   const [{ publicKey }, registration] = await Promise.all([
     client.webPushConfig(),
@@ -30,7 +30,7 @@ export async function registerWebPush(
   ])
   const hostKey = decodeBase64Url(publicKey)
   let subscription = await registration.pushManager.getSubscription()
-  // One that was made for another host is refused there.
+  // A host refuses a subscription that was made for another host.
   if (subscription && !isSameKey(subscription.options.applicationServerKey, hostKey)) {
     await subscription.unsubscribe()
     subscription = null
@@ -44,7 +44,7 @@ export async function registerWebPush(
       webAppBasePath: '/',
       wishes,
     })
-  // Its maker's service has forgotten it, which the browser may not have heard.
+  // The push service has dropped the subscription, which the browser may not know yet.
   if ((await register(subscription)).isSubscriptionEnded) {
     await subscription.unsubscribe()
     await register(await subscribe(registration, hostKey))
@@ -52,7 +52,7 @@ export async function registerWebPush(
   return true
 }
 
-/** Whatever fails: nobody is told any more on at least one of both sides. */
+/** Ends the registration on both sides. If one fails, the other still stops the messages. */
 export async function unregisterWebPush(client: Client, deviceId: string): Promise<void> {
   await Promise.allSettled([
     client.unregisterPush(deviceId),

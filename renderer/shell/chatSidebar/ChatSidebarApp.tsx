@@ -5,7 +5,7 @@ import { useAppHydration } from '../../state/hydration/useAppHydration.ts'
 import { wireMainWindow } from '../windows/wiring.ts'
 import { ChatSidebarView } from './ChatSidebarView.tsx'
 
-/** The root of the page in a browser's side panel. */
+/** The root component of the page in a browser's side panel. */
 export function ChatSidebarApp() {
   const { initialLoading } = useAppHydration()
   useEffect(() => (initialLoading ? undefined : wireMainWindow()), [initialLoading])

@@ -26,7 +26,10 @@ import { requestChatSidebarTakeOver, runChatSidebarBootstrap } from './runChatSi
 
 type Issue = 'upgradeRequired' | 'inUseElsewhere' | 'connection' | null
 
-/** The whole page in a browser's side panel: one chat at a time, with the host for which the extension vouches. */
+/**
+ * The page in a browser's side panel. Shows one chat at a time, on the host that the browser extension
+ * vouches for.
+ */
 export function ChatSidebarView() {
   const { checked, initialConnectSettled } = useRemoteServerConnection({ autoConnect: false })
   const [issue, setIssue] = useState<Issue>(null)

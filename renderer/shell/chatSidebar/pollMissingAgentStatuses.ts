@@ -7,7 +7,10 @@ const PAUSE_MS = 2000
 export const lacksAgentStatuses = (host: RemoteServerRuntime | undefined): boolean =>
   !host?.agentStatuses || (host.agentStatuses.windows.length === 0 && host.agentStatuses.wsl.length === 0)
 
-/** Without agents nothing can be sent, and a host that has just started may not know them yet. Returns the end. */
+/**
+ * Asks the host for its agents until it reports some. A host that has just started may not know them yet, and
+ * nothing can be sent without an agent. Returns a function that stops this.
+ */
 export function pollMissingAgentStatuses(connectionKey: string): () => void {
   let isStopped = false
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -10,7 +10,7 @@ const PATIENCE_MS = 500
 const MAX_TITLE = 300
 const MAX_URL = 2048
 
-/** The web page beside the side panel, for the agent. Empty where the browser doesn't say. */
+/** Describes the web page beside the side panel to the agent. Empty if the browser doesn't answer. */
 export async function readBrowserFocus(): Promise<ClientContext> {
   const silence = new Promise<undefined>((resolve) => setTimeout(() => resolve(undefined), PATIENCE_MS))
   const tab = await Promise.race([readActiveTab(), silence]).catch(() => undefined)
@@ -28,7 +28,7 @@ async function readActiveTab() {
   return { tabId: tab.id!, ...(title && { title }), ...(url && { url }) }
 }
 
-/** Without characters that could hide or reorder what the user sees of it. */
+/** Removes characters that could hide or reorder what the user sees of a title. */
 export function cleanTitle(title: unknown): string | undefined {
   if (typeof title !== 'string') return undefined
   // oxlint-disable-next-line no-control-regex -- These are what must go.
@@ -38,7 +38,7 @@ export function cleanTitle(title: unknown): string | undefined {
   return text.length > MAX_TITLE ? `${text.slice(0, MAX_TITLE - 1)}…` : text || undefined
 }
 
-/** Queries and fragments often hold what only the user should know. */
+/** Removes the query and the fragment, which often contain private data. */
 export function cleanUrl(address: unknown): string | undefined {
   if (typeof address !== 'string' || !URL.canParse(address)) return undefined
   const { protocol, origin, pathname } = new URL(address)

@@ -10,17 +10,17 @@ import { remoteServers } from '../../remote/servers/state.ts'
 
 const RETRY_MS = 4000
 
-/** Null when there is nothing to say. Anything else but an issue is an error. */
+/** Null means success. An error is a failure that isn't one of the known issues. */
 export type ReportBootstrap = (outcome: ChatSidebarIssue['issue'] | Error | null) => void
 
 const takeOverTriggers = new Set<() => void>()
 
-/** Has the extension leave the other side panel for this one. */
+/** Makes the extension close the other side panel in favour of this one. */
 export function requestChatSidebarTakeOver(): void {
   for (const trigger of takeOverTriggers) trigger()
 }
 
-/** Keeps the page paired with the host for which the extension vouches. Returns the end. */
+/** Keeps the page paired with the host that the extension vouches for. Returns a function that stops this. */
 export function runChatSidebarBootstrap(report: ReportBootstrap): () => void {
   let isStopped = false
   let isBusy = false

@@ -5,7 +5,10 @@ type Props = { visible: boolean; children: ReactNode }
 
 const HIDE_DELAY_MS = 120
 
-/** A closing panel stays on screen for a moment; then it rests with its state, and without its effects. */
+/**
+ * Keeps a closing panel visible for a moment. After that the panel is hidden, and keeps its state but not its
+ * effects.
+ */
 export function PanelActivity({ visible, children }: Props) {
   const isShown = useLinger(visible, HIDE_DELAY_MS)
   return (
@@ -15,7 +18,10 @@ export function PanelActivity({ visible, children }: Props) {
   )
 }
 
-/** What closes a panel often takes its content away as well: this keeps the last for the way out. */
+/**
+ * Renders the last children while hidden, because the action that closes a panel often also removes its
+ * content.
+ */
 export function HoldChildrenWhileHidden({ visible, children }: Props) {
   const [held, setHeld] = useState(visible ? children : null)
   if (visible && held !== children) setHeld(children)

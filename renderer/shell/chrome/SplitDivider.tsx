@@ -3,12 +3,12 @@ import type { SplitPercent } from './useSplitPercent.ts'
 
 type Props = {
   split: SplitPercent
-  /** Of the line itself: a vertical one stands between panes side by side. */
+  /** The direction of the line itself. A vertical one is between panes side by side. */
   orientation: 'vertical' | 'horizontal'
   label?: string
 }
 
-/** The line between the two panes of `useSplitPercent`. */
+/** The divider between the two panes of `useSplitPercent`. */
 export function SplitDivider({ split, orientation, label = t('Resize split') }: Props) {
   return (
     <div

@@ -1,6 +1,6 @@
 import { devicePlatform } from '../../runtime/bridge.ts'
 
-/* What the headers, columns and lists of all panels and overlays have in common. */
+/* Shared classes of the headers, columns and lists in panels and overlays. */
 
 const ICON_BUTTON =
   'inline-flex size-(--control-height-sm) shrink-0 items-center justify-center rounded-md outline-focus transition-colors focus-visible:outline-2 disabled:opacity-45 [&_svg]:size-3.5'
@@ -11,11 +11,11 @@ export const headerIconButtonClass = (isActive: boolean): string =>
 
 export const OVERLAY_PAGE_COLUMN_CLASS = 'flex h-full min-h-0 min-w-0 flex-col px-2'
 
-/** `margin` pulls the scrollbar out into the padding of the column around. */
+/** Classes of a scrolling column. `margin` moves the scrollbar into the padding around the column. */
 export function scrollColumnClass(scrollbar: 'inside' | 'margin' = 'inside'): string {
-  // The scrollbars of Windows bring a gap of their own.
+  // Scrollbars on Windows already include a gap.
   const gap = devicePlatform() === 'win32' ? '' : 'pr-0.5'
-  // As far as a scrollbar is wide. Those of touch screens take no room.
+  // As wide as a scrollbar. Touch screens have scrollbars that take no space.
   const place = scrollbar === 'margin' ? 'pointer-fine:-mr-2.5' : gap
   return `min-h-0 flex-1 overflow-x-hidden overflow-y-auto [scrollbar-gutter:stable] ${place}`
 }

@@ -1,4 +1,4 @@
-/* Small controls that float above content, which shows through them. Styled in `theme/shell.css`. */
+/* Small floating controls, with the content visible through them. Styled in `theme/shell.css`. */
 
 export const FLOATING_CHROME_CLASS = 'quorvane-floating-chrome'
 const BUBBLE = `${FLOATING_CHROME_CLASS} quorvane-floating-chrome--bubble inline-flex h-7 shrink-0 items-center rounded-full`

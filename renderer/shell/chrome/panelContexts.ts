@@ -1,10 +1,13 @@
 import { createContext } from 'react'
 
-/** True while the panel around is closed or still opening: heavy work waits until it stands. */
+/** True while the panel around is closed or still opening. Heavy work should wait until it is open. */
 export const PanelMotionContext = createContext(false)
 
-/** False inside a panel that is mounted, but out of sight. */
+/** False inside a panel that is mounted but not visible. */
 export const PanelVisibleContext = createContext(true)
 
-/** False for a conversation beside which no panel opens: in a window of its own, as a side chat, over a pull request. */
+/**
+ * False for a conversation that can't open panels beside it: in a separate window, in a side chat, or over a
+ * pull request.
+ */
 export const HasSidePanelContext = createContext(true)

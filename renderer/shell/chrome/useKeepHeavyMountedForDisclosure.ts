@@ -1,7 +1,7 @@
 import { type TransitionEvent, useEffect, useState } from 'react'
 import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
 
-/** Heavy content stays until its container has collapsed, or until the fallback says that it must have. */
+/** Keeps heavy content mounted until its container has collapsed, or at most for `fallbackMs`. */
 export function useKeepHeavyMountedForDisclosure(isExpanded: boolean, { fallbackMs = 260 } = {}) {
   const isAnimated = !useMediaQuery('(prefers-reduced-motion: reduce)') && fallbackMs > 0
   const [isKept, setIsKept] = useState(isExpanded)

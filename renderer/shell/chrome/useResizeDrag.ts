@@ -5,13 +5,16 @@ export type ResizeAxis = 'x' | 'y'
 
 export interface ResizeDrag {
   axis: ResizeAxis
-  /** Pixels from where the drag began, to the right or down. At most once for each frame. */
+  /** Receives the distance from the start in pixels, to the right or down. Called at most once per frame. */
   onMove: (distance: number) => void
-  /** The last move has been told by then. */
+  /** Called after the last `onMove`. */
   onEnd: () => void
 }
 
-/** Follows the pointer from a press on a divider until it lets go, another drag begins or the owner unmounts. */
+/**
+ * Returns a function that starts a drag on a pressed divider. It ends when the pointer is released, another
+ * drag begins or the component unmounts.
+ */
 export function useResizeDrag(): (press: ReactPointerEvent, drag: ResizeDrag) => void {
   const endDrag = useRef<() => void>(undefined)
   useEffect(() => () => endDrag.current?.(), [])
@@ -23,7 +26,10 @@ export function useResizeDrag(): (press: ReactPointerEvent, drag: ResizeDrag) =>
   }, [])
 }
 
-/** How far an arrow key moves a divider along its axis: one step to the right or down, one back, or not at all. */
+/**
+ * Returns the step by which an arrow key moves a divider along its axis: 1 to the right or down, -1 back, or
+ * 0.
+ */
 export function arrowKeyStep(key: string, axis: ResizeAxis): -1 | 0 | 1 {
   const [back, forward] = axis === 'x' ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown']
   return key === forward ? 1 : key === back ? -1 : 0
@@ -36,7 +42,7 @@ function followPointer(press: ReactPointerEvent, { axis, onMove, onEnd }: Resize
   let distance = 0
   let frame: number | undefined
 
-  // Keeps the cursor wherever the pointer goes, and keeps embedded pages from swallowing its events.
+  // Keeps the resize cursor everywhere, and stops embedded pages from taking the pointer's events.
   const captureLayer = document.createElement('div')
   captureLayer.className = 'quorvane-drag-capture'
   captureLayer.style.cursor = axis === 'x' ? 'col-resize' : 'row-resize'

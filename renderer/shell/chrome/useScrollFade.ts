@@ -10,10 +10,10 @@ import {
 import { clamp } from '../../frame/util/clamp.ts'
 
 type Options = {
-  /** What grows inside the container. */
+  /** The element that grows inside the container. */
   contentRef?: RefObject<HTMLElement | null>
   maxFadePx?: number
-  /** Where the content starts flush with the top, if not at 0. */
+  /** Returns the scroll position at which the content is flush with the top, if that isn't 0. */
   getTopFlushScrollTop?: (container: HTMLElement) => number | null | undefined
 }
 
@@ -21,7 +21,7 @@ const MASK =
   'linear-gradient(to bottom, transparent, black var(--top-fade-size, 0px), black calc(100% - var(--bottom-fade-size, 0px)), transparent)'
 const scrollFadeStyle: CSSProperties = { maskImage: MASK, WebkitMaskImage: MASK }
 
-/** Fades the edges of a scroll area beyond which there is more. */
+/** Fades the edges of a scroll area where there is more to scroll. */
 export function useScrollFade<Container extends HTMLElement = HTMLDivElement>({
   contentRef,
   maxFadePx = 32,

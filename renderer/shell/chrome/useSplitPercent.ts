@@ -12,17 +12,17 @@ import { arrowKeyStep, useResizeDrag } from './useResizeDrag.ts'
 
 type Options = {
   storageKey: string
-  /** As a share of 1. */
+  /** Stores a ratio from 0 to 1 instead of a percentage. */
   storesRatio?: boolean
   orientation: 'row' | 'column'
   containerRef: RefObject<HTMLElement | null>
   /** The pane whose flex basis is the percentage. */
   paneRef: RefObject<HTMLElement | null>
-  /** That pane comes after the divider. */
+  /** Whether that pane comes after the divider. */
   invert?: boolean
   defaultPercent?: number
   minPercent?: number
-  /** The least width or height of either pane, where the container has room for both. */
+  /** The minimum width or height of both panes, if the container has room for them. */
   minPx?: number
 }
 
@@ -30,7 +30,7 @@ export type SplitPercent = ReturnType<typeof useSplitPercent>
 
 const KEY_STEP = 2
 
-/** How two panes share their container, remembered in this browser. A drag renders nothing until it ends. */
+/** The split of a container between two panes, stored in this browser. A drag renders only at its end. */
 export function useSplitPercent({
   storageKey,
   storesRatio = false,

@@ -8,7 +8,7 @@ import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 export type WhenClauseContext = ReturnType<typeof buildWhenClauseContext>
 
-/** The names that a when clause may use. They stand in users' files: never rename one. */
+/** The variables that a `when` clause may use. Never rename one, because users' key bindings use them. */
 export function buildWhenClauseContext(target?: unknown) {
   const element = resolveFocusTarget(target)
   const isIn = (selector: string) => Boolean(element?.closest(selector))

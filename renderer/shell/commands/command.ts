@@ -7,7 +7,7 @@ import { arePanesCovered } from '../overlays/useOverlayStack.ts'
 import { evaluateWhenClause, type WhenValues } from './whenClause.ts'
 
 export type CommandRegistryEntry = {
-  /** Key bindings name commands by it. */
+  /** Used by key bindings to refer to the command. */
   id: string
   title: Message | string
   subtitle?: Message | string | undefined
@@ -16,21 +16,27 @@ export type CommandRegistryEntry = {
   when?: string
   showInPalette?: boolean
   showInShortcuts?: boolean
-  /** Chords that the shortcuts page shows while the command has no binding. */
+  /** Chords that the shortcuts page shows if the command has no binding. */
   keys?: readonly string[]
-  /** It changes what the panes or the panels beside them show: whatever covers them goes first. */
+  /**
+   * Whether the command changes what the panes or the panels beside them show. If so, overlays that cover
+   * them are closed first.
+   */
   inPanes?: boolean
   run: (args: unknown, context: CommandContext) => unknown
 }
 
-/** `target` had the focus before the palette took it. */
+/** `target` is the element that had the focus before the palette opened. */
 export type CommandContext = { target?: Element | null }
 
 export function isCommandEnabled(command: CommandRegistryEntry, context: WhenValues): boolean {
   return evaluateWhenClause(command.when, context)
 }
 
-/** Nobody waits for a command, so its failure is shown here. It starts within the key press, as pickers need. */
+/**
+ * Runs a command and shows its failure, because no caller waits for it. The command starts within the key
+ * press, as file pickers require.
+ */
 export function runCommand(
   command: CommandRegistryEntry,
   args?: unknown,
@@ -47,7 +53,7 @@ export function runCommand(
 
 export const commandText = (text: Message | string): string => (typeof text === 'string' ? text : t(text))
 
-/** The agent gets it as soon as it is chosen. */
+/** Whether the command is a slash command, which is sent to the agent as soon as the user chooses it. */
 export const isSlashCommand = ({ id }: Pick<CommandRegistryEntry, 'id'>): boolean =>
   id.startsWith('chat.command.')
 

@@ -4,8 +4,9 @@ const LOADS_WITHIN_MS = 30_000
 const TRY_MS = 50
 
 /**
- * Brings someone who moves by keys into the panel beside the panes that a key has opened. Its content loads late: if the focus
- * has gone elsewhere by then, it stays there. Others look at the panel and go on writing.
+ * Moves the focus into a side panel that was opened by a key, for users who navigate by keyboard. The panel's
+ * content loads late: if the focus has moved elsewhere by then, it stays there. Other users look at the panel
+ * and go on typing.
  */
 export function focusOpenedPanel(): void {
   if (!movesByKeys()) return

@@ -1,7 +1,7 @@
 const CODE_EDITOR = '.monaco-editor'
 const TERMINAL = '.xterm'
 
-/** The given element, or else the one that has the focus. */
+/** Returns the given element, or the focused one. */
 export function resolveFocusTarget(target?: unknown): Element | null {
   return target instanceof Element ? target : document.activeElement
 }

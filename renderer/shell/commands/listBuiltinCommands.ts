@@ -46,7 +46,7 @@ import {
 import { type CommandTarget, resolveCommandTarget, resolveThreadInFocus } from './resolveCommandTarget.ts'
 import { closeFocusedPane, cycleRecentThread, toggleStarOrFavorite } from './threadCommandRuns.ts'
 
-/** Those that this window can run. */
+/** Returns the commands that this window can run. */
 export function listBuiltinCommands(): CommandRegistryEntry[] {
   return BUILTIN_COMMANDS.filter(({ isOffered }) => isOffered?.() ?? true)
 }
@@ -72,7 +72,7 @@ const withThread = (run: (thread: Thread) => unknown) => () => {
   return thread && run(thread)
 }
 
-/** What has the focus is meant, not what happens to be open beside it. */
+/** Runs for the thread that has the focus, which may be a row in the sidebar and not the open thread. */
 const withThreadInFocus =
   (run: (thread: Thread) => unknown) =>
   (_args: unknown, { target }: CommandContext) => {
@@ -83,7 +83,7 @@ const withThreadInFocus =
 const openPalette = () => usePaletteStore.getState().open()
 const toggleFiles = withProject(({ id }, { worktreePath }) => {
   openFilesPanel(id, worktreePath, { toggleCloseIfActive: true })
-  // A name can be typed at once.
+  // Lets the user type a file's name at once.
   if (usePanelStore.getState().filesPanelContext && !isCompactLayout())
     useFindFocusStore.getState().requestTreeFocus()
 })

@@ -23,10 +23,10 @@ import { resolveCommandTarget } from './resolveCommandTarget.ts'
 const CHANGES_HOST =
   /^(project\.(add|settings)|thread\.(new|archive|star|rename)|terminal\.command|editor\.save|script|chat\.command)\b/
 
-/** What becomes of a thread has to be seen. */
+/** Commands whose effect on a thread the user must see. They aren't offered while the panes are covered. */
 const CHANGES_THREAD = /^(thread\.(archive|star|rename)|chat\.command)\b/
 
-/** Those of `listAllCommands` that may run now. */
+/** The commands of `listAllCommands` that may run now. */
 export function listCommands(): CommandRegistryEntry[] {
   const { project, thread } = resolveCommandTarget()
   const hostKey = (thread ?? project)?.remoteServerId ?? boundServerChoice.connectionKey
@@ -37,7 +37,7 @@ export function listCommands(): CommandRegistryEntry[] {
   )
 }
 
-/** The built-in commands, the actions of the project in view and the slash commands of the focused thread. */
+/** The built-in commands, the actions of the open project, and the slash commands of the focused thread. */
 export function listAllCommands(): CommandRegistryEntry[] {
   const { project, thread, worktreePath } = resolveCommandTarget()
   return [
@@ -87,9 +87,9 @@ async function sendSlashCommand(thread: Thread, prompt: string): Promise<void> {
     prompt,
     config,
     keepsPermissions: keepsPermissions(thread),
-    // The host notes the files under it, so that what the command changes can be taken back.
+    // The host stores the files' state under this id, so that the command's changes can be reverted.
     userMessageItemId: newUserMessageId(),
-    // Idle agents end by themselves, and the thread still offers their commands.
+    // Idle agents exit by themselves, but their thread still offers their commands.
     startsAgent: canResumeAgent(thread) || undefined,
   }
   try {

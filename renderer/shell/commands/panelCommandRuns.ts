@@ -16,7 +16,7 @@ import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { showTerminalPanel } from '../../threads/actions/terminals/projectTerminal.ts'
 import { resolveCommandTarget } from './resolveCommandTarget.ts'
 
-/** The `args` of a key binding are written by hand: what has the wrong type counts as left out. */
+/** The `args` of a key binding are written by hand. Values of the wrong type are ignored. */
 const BindingArgsSchema = lazy(() => {
   const text = z.string().optional().catch(undefined)
   const lineNumber = z.number().optional().catch(undefined)
@@ -39,7 +39,7 @@ export async function runTerminalCommand(args: unknown): Promise<void> {
     { shellId: tab.id, projectLocation, ...(worktreePath && { worktreePath }) },
     name,
   )
-  // Before the shell answers, or its first prompt would be missed.
+  // Must start before the shell answers, because it waits for the first prompt.
   const takeBack = runShellScript(tab.id, command, project.remoteServerId)
   if (!(await launched)) takeBack()
 }

@@ -13,7 +13,7 @@ export type CommandTarget = {
   worktreePath: string | undefined
 }
 
-/** What a command acts on: the content of the focused pane, else the project in view. */
+/** Returns what a command acts on: the content of the focused pane, or else the open project. */
 export function resolveCommandTarget(): CommandTarget {
   const state = useAppStore.getState()
   const paneId =
@@ -25,7 +25,7 @@ export function resolveCommandTarget(): CommandTarget {
   return { project, thread, draftProjectId, worktreePath: thread?.worktreePath ?? undefined }
 }
 
-/** The thread whose row in the sidebar has the focus, or else the one in view. */
+/** Returns the thread of the focused sidebar row, or else the open one. */
 export function resolveThreadInFocus(target?: unknown): Thread | undefined {
   const row = resolveFocusTarget(target)?.closest('[data-sidebar-thread]')
   const threadId = row?.getAttribute('data-sidebar-thread')

@@ -1,6 +1,9 @@
 export type RecentThreadAnchor = { order: readonly string[]; index: number }
 
-/** Each step makes its thread the most recent, so a run of steps keeps the order that it began with. */
+/**
+ * Returns the next thread when the user steps through the recent ones. Each step makes its thread the most
+ * recent, so consecutive steps keep the order from the first one.
+ */
 export function stepRecentThreadCycle(step: {
   candidateOrder: readonly string[]
   activeThreadId: string | undefined

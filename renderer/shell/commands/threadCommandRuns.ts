@@ -38,7 +38,7 @@ export function closeFocusedPane(): void {
   if (paneId) closePaneCommand(paneId)
 }
 
-/** A draft has no star: there it is the chosen crew or model that becomes a favorite. */
+/** A draft can't have a star. There, the command toggles the favorite mark of the chosen crew or model. */
 export function toggleStarOrFavorite(target?: unknown): void {
   const { project } = resolveCommandTarget()
   const thread = resolveThreadInFocus(target)

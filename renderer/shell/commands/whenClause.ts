@@ -2,7 +2,7 @@ export type WhenValues = Readonly<Record<string, boolean | string>>
 
 type Token = { type: 'operator' | 'paren' | 'string' | 'identifier'; value: string }
 
-/** A blank clause always holds. Users write these by hand: one that can't be read never holds. */
+/** Returns true for an empty clause. Users write clauses by hand, and an invalid one is always false. */
 export function evaluateWhenClause(clause: string | undefined, context: WhenValues): boolean {
   if (!clause?.trim()) return true
   try {
@@ -27,7 +27,10 @@ export function tokenizeWhenClause(clause: string): Token[] {
   return tokens
 }
 
-/** Evaluates as it reads, so the right side of an operator is read even when the left one has decided. */
+/**
+ * Evaluates while parsing. So the right side of an operator is parsed even if the left side has decided the
+ * result.
+ */
 class WhenClauseParser {
   private readonly tokens: readonly Token[]
   private readonly context: WhenValues

@@ -4,7 +4,7 @@ import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { ASK_AGAIN_MS, isPageServed } from './pageServer.ts'
 
-/** Stands in for a screen whose code is on its way, and says so while the host that has it is away. */
+/** Shown while a screen's code is loading. Says so if the host that serves the code is offline. */
 export function ScreenLoader() {
   const [isHostAway, setIsHostAway] = useState(false)
   useEffect(() => {

@@ -3,15 +3,15 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { whenPageIsServed } from './pageServer.ts'
 
 export type DeferredComponent<Props> = ComponentType<Props> & {
-  /** Loads the screen ahead of time. Resolves once it can render without waiting. */
+  /** Loads the screen in advance. Resolves once it can render without waiting. */
   preload: () => Promise<void>
 }
 
 const RETRY_AFTER_MS = 1000
 
 /**
- * Stands in for a heavy screen whose code is loaded on first use. Until then it suspends: the nearest loading
- * boundary shows its fallback, also for as long as the host is away, which `ScreenLoader` tells.
+ * Returns a component that loads a heavy screen's code on first use. Until then it suspends, and the nearest
+ * `Suspense` shows its fallback. If the host is offline, it waits for it; `ScreenLoader` tells the user.
  */
 export function createDeferredComponent<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
@@ -23,7 +23,7 @@ export function createDeferredComponent<Props extends object>(
     try {
       Loaded = await load().catch(() => whenPageIsServed().then(load))
     } catch (error) {
-      // The failure must stay long enough to reach the error boundary; a later render tries again.
+      // Keeps the failure until it has reached the error boundary. A later render tries again.
       setTimeout(() => (loading = undefined), RETRY_AFTER_MS)
       throw error
     }
@@ -31,7 +31,7 @@ export function createDeferredComponent<Props extends object>(
   const preload = () => {
     if (!loading) {
       loading = start()
-      // Loading ahead may fail unheard; a screen that is rendered reports it.
+      // A failed preload is ignored. If the screen is rendered, it reports the failure.
       ignoreFailure(loading)
     }
     return loading

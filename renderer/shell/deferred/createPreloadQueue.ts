@@ -5,8 +5,8 @@ type PreloadStep = () => Promise<unknown>
 export const LONGEST_PRELOAD_WAIT_MS = 250
 
 /**
- * Loads code in the background: one step at a time, each when the main thread is idle. A later start goes on where
- * the last one stopped; a step is taken once, even if it failed.
+ * Loads code in the background, one step at a time, whenever the main thread is idle. A later start continues
+ * where the last one stopped. A failed step isn't repeated.
  */
 export function createPreloadQueue(steps: readonly PreloadStep[]) {
   let next = 0
@@ -36,7 +36,7 @@ export function createPreloadQueue(steps: readonly PreloadStep[]) {
 
     async function takeStep() {
       cancelIdle = undefined
-      // Coming online schedules again.
+      // The `online` event schedules the step again.
       if (currentRun !== run || !mayLoad()) return
       const step = steps[next++]
       if (!step) return end()
@@ -44,7 +44,7 @@ export function createPreloadQueue(steps: readonly PreloadStep[]) {
       try {
         await step()
       } catch {
-        // The screen loads on first use, which then reports the failure.
+        // The screen is loaded again on first use, which then reports a failure.
       }
       isStepInFlight = false
       schedule()

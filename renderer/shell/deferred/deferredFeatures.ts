@@ -4,9 +4,7 @@ import { preloadBridge } from '../../remote/browserClient/preloadBridge.ts'
 import { createPreloadQueue } from './createPreloadQueue.ts'
 import { openRecentHistoryCache } from '../../threads/history/recentHistoryCache.ts'
 
-/*
- * The heavy screens, which no window loads at start. Render them inside a loading boundary.
- */
+/* The heavy screens, which no window loads at start. Render them inside a `Suspense`. */
 
 export const DeferredThreadPaneContainer = createDeferredComponent(() =>
   import('../../thread-pane/pane/ThreadPaneContainer.tsx').then(
@@ -124,7 +122,7 @@ export const DeferredInlineDiffView = createDeferredComponent(() =>
   import('../../git/InlineDiffView.tsx').then(({ InlineDiffView }) => InlineDiffView),
 )
 
-/** Fonts and glyphs of terminals take the longest to get ready. */
+/** Prepares the fonts and glyphs of terminals, which take the longest. */
 async function warmTerminal() {
   if (document.documentElement.dataset.windowKind === 'quickComposer') return
   const { prewarmTerminalSurface } = await import('../../terminal/prewarmTerminalSurface.ts')
@@ -180,7 +178,10 @@ const startQueue = {
   ]),
 }
 
-/** Loads the screens ahead of time, in the order in which a layout needs them. Returns the end of that. */
+/**
+ * Loads the screens in advance, in the order in which a layout needs them. Returns a function that stops
+ * this.
+ */
 export function preloadDeferredFeatures(layout: 'desktop' | 'compact' = 'desktop'): () => void {
   return startQueue[layout]({ requiresOnline: isBrowserHost() })
 }

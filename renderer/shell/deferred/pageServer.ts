@@ -1,12 +1,12 @@
 export const ASK_AGAIN_MS = 2000
-/** A machine that sleeps refuses nothing: without a limit, a request waits for minutes. */
+/** A sleeping machine doesn't refuse requests. Without a limit, they would wait for minutes. */
 const LONGEST_ANSWER_MS = 5000
 
 let awaited: Promise<void> | undefined
 
 /**
- * Resolves once whoever serves this page answers, at once if it does now. Without it no further code can be loaded, and
- * a reload would swap the window for the browser's error page.
+ * Resolves once the server of this page answers. Without it no more code can be loaded, and a reload would
+ * replace the window by the browser's error page.
  */
 export function whenPageIsServed(): Promise<void> {
   return (awaited ??= askUntilServed().finally(() => (awaited = undefined)))
@@ -16,7 +16,7 @@ async function askUntilServed(): Promise<void> {
   while (!(await isPageServed())) await new Promise((resume) => setTimeout(resume, ASK_AGAIN_MS))
 }
 
-/** A relay in front of a host that is away answers with an error of its own. */
+/** If the host is offline, a relay in front of it answers with a 5xx error. */
 export const isPageServed = (): Promise<boolean> =>
   fetch(location.pathname, {
     method: 'HEAD',

@@ -4,7 +4,7 @@ import { usePanelVisibility } from '../../state/panels/panelVisibility.ts'
 import { useDragSource, usePanelDockPlacement } from '../drag/dragState.ts'
 import { PanelDockDropZone } from '../drag/PanelDockDropZone.tsx'
 
-/** Stands in for the closed bottom panel while a tab is dragged. */
+/** A drop zone that replaces the closed bottom panel while the user drags a tab. */
 export function BottomDockDropStrip() {
   const isAtBottom = useSharedSettingsStore((state) => state.terminalPosition === 'bottom')
   const isTabDragged = useDragSource()?.type === 'panel-tab'

@@ -14,15 +14,15 @@ const BottomDockPanelContent = createDeferredComponent(
   async () => (await import('./BottomDockPanelContent.tsx')).BottomDockPanelContent,
 )
 
-/** Below this width, the terminal's tabs and a panel's buttons would lie over what is beside them. */
+/** In a narrower dock, the terminal's tabs and a panel's buttons would overlap their neighbour. */
 const LEAST_PX = 240
 const LEAST = 'min-w-[min(50%,240px)]'
-/** Leaves the least width to the other side also where a share was chosen in a wider window. */
+/** Also limits a share that was chosen in a wider window, so that the other side keeps its minimum width. */
 const SIZED = `${LEAST} max-w-[calc(100%-min(50%,240px))] shrink-0`
-/** Wins over the basis that a split has left on the element. */
+/** Overrides the flex basis that a split has set on the element. */
 const FLEXIBLE = `${LEAST} grow basis-0!`
 
-/** The row under the panes: the terminal, which is the child, with a docked tab to either side. */
+/** The row below the panes: the terminal (`children`), with a docked tab on either side. */
 export function BottomDockLayout({
   terminalVisible,
   children,

@@ -11,7 +11,7 @@ import { BottomDockLayout } from './BottomDockLayout.tsx'
 import { useIsSidePanelMounted } from './useIsSidePanelMounted.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/** The region that holds the terminal: at the side among all other panels, or at the bottom between two docks. */
+/** Contains the terminal: in the side panel with all other tabs, or at the bottom between two docks. */
 export function MainRightPanel() {
   const isAtSide = useSharedSettingsStore((state) => state.terminalPosition === 'right')
   const { rightPanelOpen } = usePanelVisibility()

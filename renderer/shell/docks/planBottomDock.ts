@@ -1,14 +1,17 @@
 import type { BottomDockSlot, BottomPanelDocks } from '../../state/panels/panelState.ts'
 
 export type BottomDockPlan = Record<BottomDockSlot, 'sized' | 'flexible' | null> & {
-  /** Whose share the divider after the left slot changes. */
+  /** The slot that the divider after the left slot resizes. */
   leftDivider: BottomDockSlot | null
   hasRightDivider: boolean
-  /** There is room for two things: the left tab has to go. */
+  /** Whether all three are shown, although there is room for only two. The left tab must then leave. */
   isOverfull: boolean
 }
 
-/** A lone tab without a terminal keeps its share too; the rest stays free for another. */
+/**
+ * Decides which parts of the bottom row have a fixed share. A single tab without a terminal keeps its share,
+ * too, and the rest stays free for another one.
+ */
 export function planBottomDock(
   docks: BottomPanelDocks,
   hasTerminal: boolean,

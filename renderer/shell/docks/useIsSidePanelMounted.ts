@@ -1,7 +1,10 @@
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useKeepHeavyMountedForDisclosure } from '../chrome/useKeepHeavyMountedForDisclosure.ts'
 
-/** Until it has closed; and for as long as a device workspace, which lives inside it, is shown in another window. */
+/**
+ * Whether the side panel stays mounted. It does until it has closed, and as long as its device workspace is
+ * shown in another window.
+ */
 export function useIsSidePanelMounted(isOpen: boolean): boolean {
   const { keepHeavy } = useKeepHeavyMountedForDisclosure(isOpen, { fallbackMs: 300 })
   const holdsDevices = usePanelStore(

@@ -7,11 +7,14 @@ import { DRAG_SENSORS } from './dragSensors.ts'
 type Props = ComponentProps<typeof DragDropProvider>
 type Plugins = Extract<Props['plugins'], readonly unknown[]>
 
-/** To screen readers the toolkit calls whatever can be dragged a switch, and speaks of ids, in English. */
+/**
+ * Removes the toolkit's accessibility plugin, which announces every draggable element as a switch, with ids
+ * and in English.
+ */
 export const withoutItsSpeech = (plugins: Plugins): Plugins =>
   plugins.filter((plugin) => plugin !== Accessibility)
 
-/** For all that can be dragged or sorted. Each handle is a button, or has a role and a place among the tab stops itself. */
+/** Enables dragging and sorting. Each drag handle must be a button, or have its own role and `tabIndex`. */
 export function DragProvider({ children, ...props }: Props) {
   return (
     <DragDropProvider sensors={DRAG_SENSORS} plugins={withoutItsSpeech} {...props}>

@@ -7,18 +7,19 @@ const LONGEST_WAIT_MS = 50
 
 type Props = {
   preload: () => Promise<void>
-  /** Of `DragDropProvider` and what it needs. */
+  /** Renders `DragDropProvider` and everything that it needs. */
   toolkit: (area: DragArea) => ReactNode
   children: ReactNode
 }
 
-/** Draws what can be dragged, and only then loads what drags it. */
+/** Renders draggable content first, and loads the drag toolkit afterwards. */
 export function LateDragArea({ preload, toolkit, children }: Props) {
   const [area] = useState(() => new DragArea())
   const [isLoaded, setLoaded] = useState(false)
-  // React would show what it has waited for itself only when all else is drawn.
+  // Preloads before rendering. If the toolkit suspended, React would show it only after everything else has
+  // rendered.
   const load = useCallback(() => {
-    const end = () => setLoaded(true) // After a failure, too: drawing it reports that.
+    const end = () => setLoaded(true) // Also after a failure, because rendering reports it.
     void preload().then(end, end)
   }, [preload])
   useEffect(() => whenIdle(load, LONGEST_WAIT_MS), [load])

@@ -3,7 +3,7 @@ import type { DragArea } from './dragArea.ts'
 import { DragProvider } from './DragProvider.tsx'
 import { OpenArea } from './OpenArea.tsx'
 
-/** The drags of one list, which only change its order. */
+/** Drag and drop within one list, which only changes its order. */
 export function ListSorting({
   area,
   onSort,

@@ -5,7 +5,7 @@ import { useMainPanelDropActive } from './dragState.ts'
 import { setMainPanelDropElement } from './dropAreas.ts'
 import { useAreaDroppable } from './useDragMember.ts'
 
-/** The main area as a whole: a project, worktree or panel button dropped here opens its panel. */
+/** Makes the main area a drop target. Dropping a project, worktree or panel button here opens its panel. */
 export function MainPanelDropZone({ children }: { children: ReactNode }) {
   const isActive = useMainPanelDropActive()
   const ref = useAreaDroppable({

@@ -5,7 +5,7 @@ import { useEffect, useLayoutEffect } from 'react'
 import type { DragArea } from './dragArea.ts'
 import { WindowPointerSensor } from './dragSensors.ts'
 
-/** Within a `DragDropProvider`: lends its toolkit to an area that was drawn before. */
+/** Connects an area that was rendered earlier to the toolkit of the `DragDropProvider` around this. */
 export function OpenArea({ area }: { area: DragArea }) {
   const manager = useDragDropManager()
   useLayoutEffect(
@@ -14,7 +14,7 @@ export function OpenArea({ area }: { area: DragArea }) {
   )
   useEffect(() => {
     const held = area.takeHeld()
-    // The provider, whose effects follow, must hear of the drag.
+    // Waits for the effects of the provider, because it must receive the drag's events.
     if (held) queueMicrotask(() => manager?.registry.sensors.get(WindowPointerSensor)?.takeUp(held))
   }, [area, manager])
   return null

@@ -5,7 +5,7 @@ import { LateDragArea } from './LateDragArea.tsx'
 
 const toolkit = (area: DragArea) => <DeferredPaneDragDrop area={area} />
 
-/** Drag and drop of a window, on the panes that it shows. */
+/** Drag and drop for a window with panes. */
 export const PaneDndProvider = ({ children }: { children: ReactNode }) => (
   <LateDragArea preload={DeferredPaneDragDrop.preload} toolkit={toolkit}>
     {children}

@@ -36,7 +36,7 @@ const withoutDropAnimation: ProviderProps['plugins'] = (defaults) => [
 
 const NO_PANES: PaneLayout = { kind: 'leaf', paneId: '__placeholder__' }
 
-/** Follows every drag in an area, shows where it would end, and hands its end to one of the handlers. */
+/** Follows every drag in an area, shows where a drop would go, and passes the drop to its handler. */
 export function PaneDragDrop({ area }: { area: DragArea }) {
   const view = useAppStore((state) => state.view)
   const paneLayout = useMemo(() => (view.kind === 'thread' && resolvePaneLayout(view)) || NO_PANES, [view])
@@ -47,7 +47,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     const data = (source?.data ?? null) as DragSource | null
     passedRow.current = null
     writeDragState({ source: data })
-    // A tab on its way to a dock passes lists that must not scroll.
+    // A tab that is dragged to a dock passes lists, which must not scroll.
     const scroller = manager.registry.plugins.get(AutoScroller)
     if (data?.type === 'panel-tab') scroller?.disable()
     else scroller?.enable()
@@ -74,7 +74,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     if (hasLeftItsPlace && isByKeys) focusAgain(manager, source.id)
   }
 
-  /** Answers whether a list was sorted. */
+  /** Returns whether a list was sorted. */
   function drop({ source: data, ...at }: DragState, { source, target, position }: Operation) {
     if (!data) return false
     if (data.type === 'panel-tab' && at.panelDockIndicator)
@@ -84,7 +84,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     else if (isSortable(source)) {
       const { initialIndex, index } = source
       if (isSidebarRow(data)) {
-        // A row goes to the gap that its list shows, also when it is let go a little beyond the list.
+        // A row moves to the gap that its list shows, even if it is dropped slightly outside the list.
         if (index === initialIndex || isOverMainPanel(position.current)) return false
         return dropHandlers.onSidebarSortEnd(data, { initialIndex, index, passed: passedRow.current })
       }
@@ -100,7 +100,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
       plugins={withoutDropAnimation}
       onDragStart={({ operation }, manager) => handleStart(operation, manager)}
       onDragMove={({ operation, to, by }) => {
-        // The operation learns of the move only after this event.
+        // The toolkit updates the operation's position only after this event.
         const { x, y } = operation.position.current
         track(operation, to ?? { x: x + (by?.x ?? 0), y: y + (by?.y ?? 0) })
       }}
@@ -113,7 +113,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
   )
 }
 
-/** A row that is moved in the page, or made anew, loses the focus. */
+/** Returns the focus to a row, which loses it when it is moved in the DOM or rendered again. */
 function focusAgain(manager: DragDropManager, id: string | number): void {
   onNextPaint(() => {
     if (!manager.dragOperation.status.idle) return focusAgain(manager, id)
@@ -136,7 +136,7 @@ function indicatorsAt(
   if (source.type === 'panel-tab') return { panelDockIndicator: findPanelDock(point) }
   if (isMainPanelSource(source)) return { mainPanelDropActive: isOverMainPanel(point) }
   if (!isPaneSource(source)) return {}
-  // A thread that is on screen already stays where it is: only its pane's handle moves it.
+  // A thread that is already on screen can't be dropped as another pane. Only its pane's handle moves it.
   if (source.type === 'thread' && findPanePath(layout, source.threadId)) return { paneIndicator: null }
   const over = target?.data as DropTarget | undefined
   if (over?.type === 'pane-drop-zone' && target?.element) {
@@ -148,7 +148,7 @@ function indicatorsAt(
   return { paneIndicator: { kind: 'insert-split', target: { path, axis, index }, zoneId } }
 }
 
-/** A pane stays where it is while it is dragged; this card goes in its place. */
+/** The card that follows the pointer, while the dragged pane itself stays in place. */
 function PanePreview() {
   const source = useDragSource()
   const title = useThread(source?.type === 'pane' ? source.paneId : null)?.title

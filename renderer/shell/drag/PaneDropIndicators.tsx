@@ -8,7 +8,7 @@ const CLASSES = {
   'insert-bottom': 'inset-x-0 bottom-0 h-0.5 bg-accent',
 }
 
-/** Shows, inside a positioned pane, what a drop would do to it. */
+/** Marks what a drop would do to a pane. The pane must be a positioned element. */
 export function PaneDropIndicators({ dropIndicator }: { dropIndicator?: PaneDropMark | null | undefined }) {
   if (!dropIndicator) return null
   return (

@@ -6,7 +6,7 @@ import { useAreaDroppable } from './useDragMember.ts'
 
 type Props = {
   zone: PanelDockZone
-  /** Must position the zone, for its highlight. */
+  /** Must position the zone, because its highlight is placed absolutely. */
   className?: string
   highlight?: boolean
   children: ReactNode
@@ -19,7 +19,7 @@ const HALVES = {
   right: 'inset-y-0 right-0 w-1/2',
 }
 
-/** Takes a dragged panel tab into one of its halves. */
+/** A drop target for panel tabs, with two halves. */
 export function PanelDockDropZone({
   zone,
   className = 'relative size-full',

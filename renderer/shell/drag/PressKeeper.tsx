@@ -3,7 +3,10 @@ import type { DragArea } from './dragArea.ts'
 
 const EVENTS = ['pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
 
-/** Keeps the press that is under way for a toolkit that is still loading: it starts that drag when it comes. */
+/**
+ * Remembers the current press while the toolkit is still loading, so that it can start the drag once it has
+ * loaded.
+ */
 export function PressKeeper({ area, onPress }: { area: DragArea; onPress: () => unknown }) {
   useEffect(() => {
     const follow = (event: PointerEvent) => {

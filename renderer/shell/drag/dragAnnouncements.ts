@@ -5,7 +5,7 @@ import { useAppStore } from '../../state/app/store.ts'
 
 type Drag = { source: Draggable | null; target: Droppable | null; activatorEvent: Event | null }
 
-/** What a screen reader says of a drag. Nothing new is said where there is no answer. */
+/** What screen readers announce during a drag. Undefined means nothing new. */
 export const announcements = {
   start({ source, activatorEvent }: Drag): string | undefined {
     if (!source) return undefined
@@ -28,7 +28,7 @@ export const announcements = {
   },
 }
 
-/** A row's first line. What has no text has a label. */
+/** Returns a row's first line, or the label of an element without text. */
 function nameOf({ data, element, handle }: Draggable): string {
   const text = element instanceof HTMLElement ? element.innerText.trim().split('\n', 1)[0] : ''
   return paneTitle(data) ?? (text || (handle ?? element)?.getAttribute('aria-label') || t('Item'))

@@ -9,13 +9,16 @@ export type DragToolkit = {
   Sortable: typeof Sortable
 }
 
-/** Makes one element known to the toolkit, and answers how to take that back. */
+/** Registers one element with the toolkit. Returns a function that unregisters it. */
 type Enter = (toolkit: DragToolkit) => () => void
 
-/** A press that began before the toolkit was there, and how far it has come. */
+/** A press that began before the toolkit had loaded, and its latest move. */
 export type HeldPress = { press: PointerEvent; move?: PointerEvent }
 
-/** What can be dragged or dropped on in one window, kept for the toolkit, which loads only after the first paint. */
+/**
+ * The draggable elements and drop targets of a window. They are kept here for the toolkit, which loads only
+ * after the first paint.
+ */
 export class DragArea {
   held?: HeldPress
   #toolkit: DragToolkit | undefined
@@ -48,5 +51,5 @@ export class DragArea {
   }
 }
 
-/** Without one, nothing can be dragged. */
+/** Null disables drag and drop. */
 export const DragAreaContext = createContext<DragArea | null>(null)

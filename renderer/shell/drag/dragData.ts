@@ -6,7 +6,7 @@ export type ThreadDragSource = {
   threadId: string
   projectId: string
   worktreePath?: string | undefined
-  /** The sortable list that the row belongs to, and its place there. */
+  /** The sortable list that the row belongs to, and its position there. */
   sortGroup?: string | undefined
   sortIndex?: number | undefined
   sortDisabled?: boolean | undefined
@@ -17,7 +17,7 @@ export type SidebarRowSource =
   | { type: 'project'; projectId: string }
   | { type: 'worktree-group'; projectId: string; worktreePath: string }
 
-/** The `data` of a draggable, whose `type` for the toolkit is the same as this one. */
+/** The `data` of a draggable. The toolkit's own `type` has the same value as the one here. */
 export type DragSource =
   | SidebarRowSource
   | { type: 'pane'; paneId: string }
@@ -33,7 +33,7 @@ export type DragSource =
 
 export type PanelDockZone = 'bottom-panel' | 'right-panel'
 
-/** The `data` of a droppable. Sortable rows carry their source's. */
+/** The `data` of a drop target. Sortable rows use the data of their drag source. */
 export type DropTarget =
   | SidebarRowSource
   | { type: 'pane-drop-zone'; paneId: string }
@@ -46,14 +46,14 @@ export type PaneDropIndicator =
   | { kind: 'split-pane'; paneId: string; edge: PaneEdge }
   | { kind: 'insert-split'; target: PaneLayoutTarget; zoneId: string }
 
-/** What one pane shows of that. */
+/** How a pane marks a drop: it would be replaced, get a new neighbour, or neither. */
 export type PaneDropMark = 'replace' | `insert-${PaneEdge}` | false
 
 export type PanelDockIndicator = { zone: PanelDockZone; placement: PaneEdge }
 
 /** The sort group of the list that holds the threads of all projects. */
 export const FLAT_THREAD_SORT_GROUP = 'flat-threads'
-/** Begins the sort group of a project's list in which threads of all its worktrees stand together. */
+/** Prefix of the sort group of a project's list that mixes the threads of all its worktrees. */
 export const PROJECT_ENTRIES_SORT_GROUP = 'project-entries:'
 
 export const PANE_SOURCE_TYPES = ['pane', 'thread', 'new-thread']

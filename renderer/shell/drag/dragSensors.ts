@@ -8,16 +8,16 @@ import {
 import type { HeldPress } from './dragArea.ts'
 import { pickUpKey } from './pickUpKey.ts'
 
-/** Rows with a menu, which a resting finger opens. One that moves sideways drags them. */
+/** Rows with a menu, which a long press opens. A sideways move drags them. */
 const MENU_ROWS = new Set<unknown>(['thread', 'project', 'worktree-group', 'new-thread'])
 
 export class WindowPointerSensor extends PointerSensor {
-  /** Goes on with a press that came before this sensor did. */
+  /** Continues a press that began before this sensor was loaded. */
   takeUp({ press, move }: HeldPress): void {
     const inner = [...this.manager.registry.draggables].filter((source) =>
       grip(source)?.contains(press.target as Node),
     )
-    // As the press would have risen through the page.
+    // From the inside out, as the press would have bubbled.
     inner.sort((one, other) => (grip(one)!.contains(grip(other)!) ? 1 : -1))
     const source = inner.find((candidate) => {
       this.handlePointerDown(press, candidate, this.options)
@@ -35,13 +35,13 @@ const pointerOptions: PointerSensorOptions = {
     return [
       MENU_ROWS.has(type)
         ? new PointerActivationConstraints.Distance({ value: 20, tolerance: { y: 10 } })
-        : // A finger that moves at once means to scroll.
+        : // A finger that moves at once is scrolling.
           new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 }),
     ]
   },
 }
 
-/** How every drag begins. */
+/** The sensors that start a drag, by pointer or by keyboard. */
 export const DRAG_SENSORS = [
   { plugin: WindowPointerSensor, options: pointerOptions },
   KeyboardSensor.configure({

@@ -1,7 +1,7 @@
 import type { PanelDockIndicator, PanelDockZone } from './dragData.ts'
 import { containsPoint, dockPlacementAt, type Point } from './resolveDrop.ts'
 
-/* The areas that are found by the pointer's position alone, whatever the toolkit takes for the target. */
+/* The areas that are found by the pointer's position alone, regardless of the toolkit's drop target. */
 
 const dockZones = new Map<string, { zone: PanelDockZone; element: Element }>()
 let mainPanel: Element | null = null
@@ -17,7 +17,7 @@ export function setMainPanelDropElement(element: Element | null): void {
 
 export function findPanelDock(point: Point): PanelDockIndicator | null {
   for (const { zone, element } of dockZones.values()) {
-    // A closed panel keeps its content at full size, behind its edge.
+    // A closed panel keeps its content at full size, hidden behind its edge.
     const placement =
       !element.closest('[inert], [data-covered]') &&
       dockPlacementAt(zone, element.getBoundingClientRect(), point)

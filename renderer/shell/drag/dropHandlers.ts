@@ -21,14 +21,14 @@ import { reorderProjectOnHost, reorderThreadOnHost } from './reorderOnHost.ts'
 import { isFlat, projectReorderTarget, type SortEnd, threadReorderTarget } from './reorderTargets.ts'
 
 type DropHandlers = {
-  /** Answers whether the row has moved. */
+  /** Returns whether the row has moved. */
   onSidebarSortEnd: (source: SidebarRowSource, sort: SortEnd) => boolean | Promise<boolean>
   onPaneDrop: (source: PaneSource, indicator: PaneDropIndicator) => void
   onMainPanelDrop: (source: MainPanelSource) => void
   onPanelDockDrop: (source: Extract<DragSource, { type: 'panel-tab' }>, dock: PanelDockIndicator) => void
 }
 
-/** What the end of a drag does to the stores. */
+/** Applies a finished drag to the stores. */
 export const dropHandlers: DropHandlers = {
   onSidebarSortEnd(source, sort) {
     const { projects, threads } = useAppStore.getState()
@@ -53,7 +53,8 @@ export const dropHandlers: DropHandlers = {
       if (isThreadLocked(source.threadId) || view.panes.includes(source.threadId)) return
       placePane(source.threadId, indicator)
       useAppStore.getState().requestComposerFocus(source.threadId)
-      // Among an experiment's candidates it would count as one, and wait for a worktree that nobody makes.
+      // In an experiment's group, the thread would count as a candidate and wait for a worktree that is never
+      // created.
       if (view.activeGroupId && !getExperimentById(view.activeGroupId))
         joinGroup(source.threadId, view.activeGroupId)
     })

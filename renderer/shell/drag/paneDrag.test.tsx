@@ -20,7 +20,7 @@ const point = (name: string, clientX: number) =>
   new PointerEvent(name, { bubbles: true, isPrimary: true, pointerType: 'mouse', clientX, clientY: 9 })
 
 it('starts a drag that began before the toolkit was there, unless it was let go', async () => {
-  // No real pointer is down.
+  // Pointer capture fails without a real pointer.
   vi.spyOn(document.body, 'setPointerCapture').mockImplementation(() => {})
   const screen = await render(
     <PaneDndProvider>
@@ -43,7 +43,7 @@ it('starts a drag that began before the toolkit was there, unless it was let go'
   const other = again.getByText('At rest').element()
   other.dispatchEvent(point('pointerdown', 9))
   other.dispatchEvent(point('pointerup', 9))
-  await expect.poll(() => other.getAttribute('aria-keyshortcuts')).toBe('Space') // The toolkit is there.
+  await expect.poll(() => other.getAttribute('aria-keyshortcuts')).toBe('Space') // The toolkit is loaded.
   other.dispatchEvent(point('pointermove', 30))
   await expect.element(again.getByText('At rest')).toBeVisible()
 })

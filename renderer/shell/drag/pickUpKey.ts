@@ -1,3 +1,6 @@
-/** The key that begins a drag at this handle. Space presses what can be pressed, so there it takes Shift as well. */
+/**
+ * Returns the key that starts a drag at this handle. Where Space already presses the element, it is
+ * Shift+Space.
+ */
 export const pickUpKey = (handle: Element | undefined): 'Space' | 'Shift+Space' =>
   handle?.matches('[data-own-press], [role=tab]') ? 'Shift+Space' : 'Space'

@@ -9,8 +9,8 @@ import { reportCommandFailure } from '../../threads/actions/outcomes/reportComma
 import type { ReorderTarget } from './reorderTargets.ts'
 
 /*
- * A row moves at once and its host is told. Whatever the host answers, its own order is read again afterwards.
- * Both functions answer whether the row has moved here.
+ * These functions move a row at once and tell its host. Whatever the host answers, its order is read again
+ * afterwards. Both return whether the row has moved here.
  */
 
 export function reorderProjectOnHost(projectId: string, { targetId, placement }: ReorderTarget): boolean {

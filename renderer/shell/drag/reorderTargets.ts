@@ -10,7 +10,7 @@ import {
 export type SortEnd = {
   initialIndex: number
   index: number
-  /** The last other row that the drag went over. Indexes count rows of any kind, so this tells more. */
+  /** The last other row that the drag passed. More precise than the indexes, which count rows of any kind. */
   passed: SidebarRowSource | null
 }
 

@@ -4,7 +4,7 @@ import { insertZoneId, type PaneDropIndicator, type PanelDockZone, type PaneSour
 export type Point = { x: number; y: number }
 export type Box = { left: number; top: number; width: number; height: number }
 
-/** The share of a pane, from each of its edges, in which a drop splits it. */
+/** The share of a pane at each of its edges in which a drop splits it. */
 const EDGE_SHARE = 0.15
 const MIN_DOCK_ZONE_PX = 24
 
@@ -21,7 +21,7 @@ export function resolvePaneDrop(
   return edgeInsertTarget(layout, paneId, edge) ?? { kind: 'split-pane', paneId, edge }
 }
 
-/** None in the centre. */
+/** Returns null in the centre. */
 function edgeAt({ left, top, width, height }: Box, { x, y }: Point): PaneEdge | null {
   const distances: [PaneEdge, number][] = [
     ['left', (x - left) / width],
@@ -33,7 +33,7 @@ function edgeAt({ left, top, width, height }: Box, { x, y }: Point): PaneEdge | 
   return distance <= EDGE_SHARE ? edge : null
 }
 
-/** A drop on an edge that touches a neighbour is one on the divider between the two. */
+/** A drop on an edge between two panes counts as a drop on the divider between them. */
 function edgeInsertTarget(layout: PaneLayout, paneId: string, edge: PaneEdge): PaneDropIndicator | null {
   const panePath = findPanePath(layout, paneId)
   if (!panePath?.length) return null

@@ -6,8 +6,8 @@ import { DragAreaContext, type DragToolkit } from './dragArea.ts'
 import { pickUpKey } from './pickUpKey.ts'
 
 /*
- * Elements of a drag area, be it the window's or one of its own. The toolkit's own hooks need it at once: they are for
- * screens that load late themselves.
+ * Hooks for the elements of a drag area, either the window's or a separate one. The toolkit's own hooks
+ * require that it is already loaded, so only screens that load late can use them.
  */
 
 export function useAreaDraggable(input: Pick<DraggableInput, 'id' | 'type' | 'data' | 'disabled'>) {
@@ -54,7 +54,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
   useLayoutEffect(() => {
     const before = latest.current.input
     latest.current = { input, make }
-    // Only what has changed: the toolkit itself moves a row's `index` while it is dragged.
+    // Only assigns changed values, because the toolkit itself changes a row's `index` during a drag.
     if (entered.current) assignChanges(entered.current.entity, before, input)
   })
 
@@ -66,7 +66,8 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
           const now = 'isDragging' in entity && entity.isDragging
           if (now === shown) return
           shown = now
-          // At once: a quick drag would be over before it shows, and a row that was let go still look dragged.
+          // Renders at once. Otherwise a quick drag would be over before it is visible, and a dropped row
+          // would still look dragged.
           queueMicrotask(() => flushSync(() => setDragging(now)))
         }
         const { input: first, make: makeFirst } = latest.current
@@ -78,7 +79,8 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
           entity.unregister()
           entered.current = undefined
           if (shown) setDragging(false)
-          // The toolkit holds on to the element, and through it to all that was rendered inside.
+          // The toolkit keeps a reference to the element, and so everything rendered inside would stay in
+          // memory.
           queueMicrotask(() => Object.assign(entity, { element: undefined, handle: undefined }))
         }
       }),
@@ -87,7 +89,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
 
   const attach = useCallback((name: keyof Elements, element: Element | null) => {
     const { entity, toolkit } = entered.current ?? {}
-    // React lets go for a moment of a row that the toolkit has moved.
+    // React briefly clears the ref of a row that the toolkit has moved.
     const isMoved = name === 'element' && !element && entity?.element?.isConnected
     if (isMoved && !toolkit?.manager.dragOperation.status.idle) return
     elements.current[name] = element ?? undefined
@@ -100,7 +102,10 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
   return { ref, handleRef, isDragging }
 }
 
-/** Only once the toolkit is there: before, no key begins a drag. */
+/**
+ * Sets the key that starts a drag, for screen readers. Only after the toolkit has loaded, because no key
+ * works before.
+ */
 function tellKey(entity: Entity, { handle, element }: Elements): void {
   const grip = handle ?? element
   if ('isDragging' in entity) grip?.setAttribute('aria-keyshortcuts', pickUpKey(grip))

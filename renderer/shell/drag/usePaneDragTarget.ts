@@ -4,7 +4,7 @@ import { useAreaDraggable, useAreaDroppable } from './useDragMember.ts'
 
 export type ElementRef = (element: HTMLElement | null) => void
 
-/** Makes a pane take drops, and lets it be dragged by its handle while it shows one. */
+/** Makes a pane a drop target, and draggable by its handle if that is shown. */
 export function usePaneDragTarget({ paneId, handleRendered }: { paneId: string; handleRendered: boolean }): {
   paneElementRef: ElementRef
   dragHandleRef: ElementRef
@@ -22,6 +22,6 @@ export function usePaneDragTarget({ paneId, handleRendered }: { paneId: string; 
     collisionDetector: underPointer,
   })
 
-  // The handle is all that the toolkit gets: without one, the whole pane would drag.
+  // The toolkit gets only the handle. Without one, the whole pane would be draggable.
   return { paneElementRef, dragHandleRef }
 }

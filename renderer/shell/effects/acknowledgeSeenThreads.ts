@@ -9,20 +9,22 @@ import { isPaneInSight, subscribePanesInSight } from '../panes/paneInSight.ts'
 import { acknowledgeEnd, acknowledgeThread } from './acknowledgeThread.ts'
 
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as const
-/** Who has touched nothing for so long may have left the desk, and must be reached elsewhere. */
+/** After this time without input the user may be away, and must be notified elsewhere. */
 const AWAY_AFTER_MS = 180_000
 
 /**
- * Tells a host when the user has seen that a turn is over, so that the thread is no news on other devices either. The
- * store takes a shown thread for seen at once; the host hears of it only when the window is in front, nothing lies over the
- * thread and somebody is there, because until then the user is still to be notified. Returns the end of that.
+ * Tells a host when the user has seen that a turn has ended, so that other devices stop showing the thread as
+ * new. The store marks a visible thread as seen at once. The host is told only while the window has the
+ * focus, nothing covers the thread and the user is active, because until then the user must still be
+ * notified. Returns a function that stops this.
  *
- * It does so for the panes, or for one thread beside them. The row of a side chat doesn't say whether it is still news.
+ * Works for the threads in panes, or for a single thread beside them (`besideId`), such as a side chat. The
+ * row of a side chat doesn't say whether it is new.
  */
 export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSight): () => void {
   const shownIds = (view: WorkspaceView) => (besideId ? [besideId] : shownPanes(view))
   const unacknowledged = new Set(besideId ? [besideId] : [])
-  /** Threads whose failure the host knows to be read. */
+  /** Threads whose failure the host already knows as read. */
   const readFailures = new Set<string>()
   let isMarking = false
   let lastLifeAt = Date.now()
@@ -48,8 +50,9 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
   }
 
   /**
-   * An agent may fail after its user has left the desk with the thread open, and must then reach them elsewhere. A question
-   * must do so until it is answered, whoever has read it.
+   * Acknowledges failures of visible threads, but only when the user is active: an agent may fail after the
+   * user has left with the thread open, and they must then be notified elsewhere. Questions aren't
+   * acknowledged, because notifications for them must go on until they are answered.
    */
   function noteLife() {
     if (!document.hasFocus()) return
@@ -59,7 +62,7 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
     for (const id of shownIds(view)) {
       if (threadsById(threads).get(id)?.status !== 'error' || readFailures.has(id) || !isInSight(id)) continue
       readFailures.add(id)
-      // At worst the user is told of it once more.
+      // At worst, the user is notified once more.
       ignoreFailure(acknowledgeThread(id))
     }
   }

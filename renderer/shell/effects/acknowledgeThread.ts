@@ -4,7 +4,10 @@ import { onHostReached } from '../../runtime/connections/onHostReached.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHostThreadPresence.ts'
 
-/** What ends the wait for their host, by thread that was seen while that was away. */
+/**
+ * Threads that the user has seen while their host was offline, each with a function that stops waiting for
+ * the host.
+ */
 const untold = new Map<string, () => void>()
 
 /** Tells the thread's host that the user has seen it. */
@@ -14,8 +17,9 @@ export function acknowledgeThread(threadId: string): Promise<unknown> | undefine
 }
 
 /**
- * The same for the end of a turn. A host that is away is told once it is there, wherever the user has gone meanwhile: it is
- * always away when a page opens with the thread that was left open.
+ * Tells the host that the user has seen the end of a turn. If the host is offline, tells it once it is back,
+ * even if the user has left the thread. This is usual when a page opens with its last thread, because the
+ * host isn't connected yet.
  */
 export function acknowledgeEnd(threadId: string): void {
   acknowledgeThread(threadId)?.catch(() => {
@@ -24,7 +28,7 @@ export function acknowledgeEnd(threadId: string): void {
         threadId,
         onHostReached(() => void tellAgain(threadId)),
       )
-    // The host may have come back before the message was given up.
+    // The host may have come back before the message failed.
     void tellAgain(threadId)
   })
 }
@@ -35,9 +39,9 @@ async function tellAgain(threadId: string): Promise<void> {
   if (presence === 'unknown') return
   untold.get(threadId)?.()
   if (!untold.delete(threadId) || presence !== 'present') return
-  // By its newest row, another turn has ended since, which is news to the user, too.
+  // Another turn has ended since, according to the latest row. The user hasn't seen that one.
   const status = getThread(threadId)?.status
   if (status === 'finished' || status === 'error') return
-  // At worst the user is told of it once more.
+  // At worst, the user is notified once more.
   ignoreFailure(acknowledgeThread(threadId))
 }

@@ -13,7 +13,10 @@ const NEWS = {
   answered: msg('No longer waits for you'),
 }
 
-/** Tells screen readers what others see in a thread's row: a request, its end, an answer, a failure. Returns the end of that. */
+/**
+ * Announces changes of threads to screen readers: a request, its end, an answer or a failure. Returns a
+ * function that stops this.
+ */
 export function announceThreads(): () => void {
   prepareAnnouncements()
   return useAppStore.subscribe(({ threads }, { threads: before }) => {
@@ -31,7 +34,7 @@ function newsOf(before: Thread, now: Thread): keyof typeof NEWS | undefined {
   const is = mergeThreadStatusAttention(now.status, now.attention)
   if (was === is) return undefined
   if (is === 'needs_approval' || is === 'needs_reply' || is === 'error') return is
-  // A thread that is on screen is taken for seen at once, and never called finished.
+  // A thread on screen is marked as seen at once, and therefore never has the status "finished".
   if (was === 'working' && is === 'idle') return 'finished'
   if ((was === 'working' || was === 'launching') && is === 'finished') return 'finished'
   return was === 'needs_approval' || was === 'needs_reply' ? 'answered' : undefined

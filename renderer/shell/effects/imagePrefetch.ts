@@ -16,7 +16,7 @@ import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 const NEWEST_ITEMS = 40
 const MAX_IMAGES = 4
 
-/** Fetches a thread's newest images before their rows ask for them. Returns the end of that. */
+/** Loads a thread's newest images before their rows need them. Returns a function that stops this. */
 export function watchThreadImagePrefetch(threadId: string): () => void {
   prefetch(useAppStore.getState(), threadId)
   return useAppStore.subscribe((state, before) => {
@@ -41,7 +41,7 @@ function prefetch(state: AppState, threadId: string): void {
   for (const { ref, rank } of candidates) readiness.requestRef(ref, 'prefetch', undefined, rank)
 }
 
-/** The newest first. `rank` is the place of the image's item in the thread. */
+/** Returns the newest images first. `rank` is the position of the image's item in the thread. */
 export function selectPrefetchImageRefs(
   itemIds: readonly string[],
   items: Readonly<Record<string, RuntimeItem>>,
@@ -60,7 +60,7 @@ export function selectPrefetchImageRefs(
     .reverse()
 }
 
-/** Resolving a reference would fetch it, and with all urgency. */
+/** Resolving a reference would load the image at once, with the highest priority. */
 const unresolved = () => ''
 
 function imagesOf(item: RuntimeItem | undefined, options: DisplayImageOptions) {

@@ -3,14 +3,15 @@ import { subscribeCompactLayout } from '../../runtime/values/viewport.ts'
 
 const PROMPT = '[data-quorvane-composer] [contenteditable=true]'
 const TERMINAL = '[data-terminal-id]'
-/** The screen may still have to load. */
+/** The screen may still be loading. */
 const TRIES = 20
 const TRY_AGAIN_MS = 50
 
 /**
- * A tablet that is turned and a window that gets narrow draw a composer anew. Whoever was writing in it goes on there: the
- * keys of a keyboard would go nowhere, and one on the screen would close. Terminals are out of sight in a narrow window, and get
- * the keys back with the next change, unless the user has done something else meanwhile. Returns the end of that.
+ * Returns the focus to a composer when the layout changes, because a turned tablet or a narrower window
+ * renders it again. Otherwise a keyboard's input would be lost, and an on-screen keyboard would close.
+ * Terminals aren't visible in a narrow window. They get the focus back with the next layout change, unless
+ * the user has pressed something meanwhile. Returns a function that stops this.
  */
 export function keepWritingInOtherLayout(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -25,12 +26,15 @@ export function keepWritingInOtherLayout(): () => void {
   function goOn(written: Element, tries = TRIES) {
     if (document.activeElement !== document.body) return
     const prompts = [...document.querySelectorAll<HTMLElement>(PROMPT)].filter(isShown)
-    // Of several panes it is the one with the same text.
+    // With several panes, it is the one with the same text.
     const prompt = prompts.find(({ textContent }) => textContent === written.textContent)
     if (prompt) focusAtCaret(prompt)
     else if (tries > 0) timer = setTimeout(goOn, TRY_AGAIN_MS, written, tries - 1)
   }
-  /** The composer beside it takes the focus once it is drawn, before the terminal or after it. */
+  /**
+   * Tries repeatedly, because the composer beside the terminal takes the focus once it has rendered, which
+   * may be before or after the terminal.
+   */
   function returnToTerminal(tries = TRIES) {
     const input = document.querySelector<HTMLElement>(
       `[data-terminal-id="${CSS.escape(leftTerminal ?? '')}"] textarea`,

@@ -2,7 +2,7 @@ import { leaveFailures } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 
-/** Who goes to another thread has done with what failed in the last. Returns the end of that. */
+/** Closes older error toasts when the user switches to another thread. Returns a function that stops this. */
 export const leaveFailuresBehind = (): (() => void) =>
   useAppStore.subscribe(({ view }, before) => {
     if (view === before.view) return

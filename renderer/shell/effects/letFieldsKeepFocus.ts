@@ -2,15 +2,18 @@ import { useAppStore } from '../../state/app/store.ts'
 import { typesText } from '../keys/keyChords.ts'
 import { isTextField } from '../phone/useKeyboardOffset.ts'
 
-/** So long the first words after a press may still land in the message that was open before. */
+/** For this long after a thread was opened, typed text may still go to the former message. */
 const HABIT_MS = 1000
-/** A thread that can't be opened shows no composer, and while one is awaited, no other gets lost keys back. */
+/**
+ * How long to wait for a thread's composer. If the thread can't be opened there is none, and while one is
+ * expected, lost focus isn't returned to other fields.
+ */
 const PATIENCE_MS = 15_000
 
 /**
- * The composer of a thread may come seconds after the thread was opened, or never. A field to which the user has gone meanwhile
- * keeps the focus: an address that was being typed would be lost, and its rest would go into the message. Returns the end
- * of that.
+ * Cancels the focus request of a thread's composer if the user has moved to another field. The composer may
+ * appear seconds after the thread was opened, or never. If it then took the focus from an address field, the
+ * rest of the address would go into the message. Returns a function that stops this.
  */
 export function letFieldsKeepFocus(): () => void {
   let requestedAt = 0

@@ -8,8 +8,9 @@ import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
 
 /**
- * Names what the main area shows in the page's title, and tells screen readers when that changes: the keys stay in the message
- * field, which is called the same in every thread. Returns the end of that.
+ * Shows the name of the open view in the page's title, and announces it to screen readers when it changes.
+ * The focus stays in the message field, which has the same name in every thread. Returns a function that
+ * stops this.
  */
 export function nameOpenView(): () => void {
   const product = document.title
@@ -31,7 +32,7 @@ export function nameOpenView(): () => void {
   }
 }
 
-/** `name` is none for the home view, and for what isn't known yet. */
+/** `name` is undefined for the home view, and while it isn't known yet. */
 function openView(state: AppState): { key: string; name?: string | undefined } {
   const { view, threads, projects } = state
   const paneId = selectFocusedPaneId(state)

@@ -1,11 +1,14 @@
 import { acknowledgeSeenThreads } from './acknowledgeSeenThreads.ts'
 
-/** By thread, whether the user can read it now. */
+/** Returns for each thread whether the user can read it now. */
 const shown = new Map<string, () => boolean>()
 
 export const isReadBesidePanes = (threadId: string): boolean => shown.get(threadId)?.() === true
 
-/** For a thread that the user reads where no pane shows it: nobody needs to be told of its answers. The result ends that. */
+/**
+ * Call it for a thread that the user reads outside the panes, so that there are no notifications for it.
+ * Returns a function that ends this.
+ */
 export function readBesidePanes(threadId: string, isInSight: () => boolean): () => void {
   shown.set(threadId, isInSight)
   const stop = acknowledgeSeenThreads(threadId, isInSight)

@@ -104,7 +104,7 @@ it('leaves the focus to an experiment that its prompt has started: Enter would p
   await page.getByRole('textbox', { name: 'prompt' }).click()
   before.openExperiment('experiment', 'project')
   await screen.rerender(<>{row}</>)
-  // It is drawn late on a busy machine.
+  // On a busy machine, the experiment renders late.
   await new Promise((resolve) => setTimeout(resolve, 400))
   expect(document.activeElement).toBe(document.body)
 })
@@ -167,7 +167,7 @@ it.each([
   await field.fill('Fix')
   ;(field.element() as HTMLInputElement).value = ''
   await page.getByRole('button', { name: button }).click()
-  // Who is in a hurry types before the work is done.
+  // A fast user types before the action has finished.
   await userEvent.keyboard('x')
   await expect.element(page.getByRole('textbox', { name: goesOnIn })).toHaveFocus()
 })

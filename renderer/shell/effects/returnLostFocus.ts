@@ -14,35 +14,46 @@ import { isKeyboardPrimer } from '../phone/keyboardFocusShared.ts'
 import { isTextField } from '../phone/useKeyboardOffset.ts'
 import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
 
-/** Menus and dialogs give the focus back by themselves, and whatever opens in their place takes it. */
+/** Menus and dialogs return the focus themselves, and content that replaces them takes it. */
 const SETTLING_MS = 150
-/** A disabled button gets the focus back with its use. It may also go then, of which nothing tells. */
+/**
+ * A disabled button gets the focus back when it is enabled. It may also be removed then, which no event
+ * reports.
+ */
 const BUSY_MS = 500
 const BUSY_CHECKS = 20
 const REMEMBERED = 50
-/** Side chats come and go beside the open thread. */
+/** A thread's message field. Side chats don't count, because they come and go beside the open thread. */
 const THREAD_MESSAGE = '[data-composer-input-anchor]:not([data-side-chat-surface] *)'
 const PANEL = '[data-quorvane-panel]'
 const SIDEBAR = '.quorvane-sidebar-aside'
-/** A commit's message or a comment. What is secret is never continued elsewhere. */
+/**
+ * A field such as a commit message or a comment. Not a password, because typing must never continue elsewhere
+ * after a secret.
+ */
 const NOTE = '[data-writes-on]:not([type=password])'
 
 let isUntouched = false
-/** What had the focus. The last one is the newest. */
+/** The elements that had the focus, the latest last. */
 let trail: HTMLElement[] = []
-/** Notes in which the user has left a text. Such a one that is empty was sent, any other is yet to be written. */
+/**
+ * Notes that contained text after the last input. If such a note is empty, it was sent. Any other empty note
+ * is still to be written.
+ */
 const written = new WeakSet<Element>()
 
 /** Whether the user has pressed nothing since the page was loaded. */
 export const isPageUntouched = (): boolean => isUntouched
 
 /**
- * The field or editor in sight that was the last to have the keys, or the message of the pane to which the user has gone from
- * there. None if something lies over that. For who has pressed a button it is no field that they are through with.
+ * Returns the last focused field or editor that is visible. If the user has moved on to another pane, returns
+ * that pane's message field. Returns undefined if something covers the field. After a press on a button
+ * (`pressed`), fields that the user has finished with are skipped.
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  // The sidebar's own buttons lead nowhere else. Those of the main area are about what is written there.
+  // Buttons in the sidebar don't end the work in a terminal. Those in the main area do, because they are
+  // about the message there.
   const isInSidebar = Boolean(pressed?.closest(SIDEBAR))
   const isOver = (element: HTMLElement) =>
     pressed !== undefined &&
@@ -58,15 +69,15 @@ export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
 }
 
 /**
- * What has the focus may go with it: a panel that a key closes, a form that was sent, a row that was deleted. What is typed
- * next would go nowhere. So the focus goes back to where it was before, or else to the open composer. Answers the function
- * that ends this.
+ * Returns lost focus to where it was before, or else to the open composer. The focused element may disappear:
+ * a panel that is closed by a key, a form that was sent, a deleted row. What the user types next would be
+ * lost. Returns a function that stops this.
  */
 export function returnLostFocus(): () => void {
   trail = []
   let isByFinger = false
   let isByMouse = false
-  /** Where the newest one was pressed, which may be gone by now. */
+  /** The panel of the element that was pressed last by mouse. The element itself may be gone. */
   let panel: HTMLElement | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   isUntouched = true
@@ -84,22 +95,23 @@ export function returnLostFocus(): () => void {
   function returnFocus(checks = BUSY_CHECKS) {
     const last = trail.at(-1)
     const isAwaited = useAppStore.getState().pendingComposerFocusThreadId !== null
-    // On a touch screen a field would bring up the keyboard.
+    // On a touch screen, focusing a field would open the keyboard.
     if (!last || !isOnPage() || isByFinger || isAwaited) return
     if (isShown(last)) {
       if (!last.matches(':disabled')) return // The user has pressed beside it.
       if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
     }
-    // A search has opened another thread in place of this one: Enter on the row that was pressed last would leave it again.
+    // Another thread was opened from a search. If the row that was pressed last got the focus, Enter would
+    // leave the thread again.
     if (last.closest(THREAD_MESSAGE) && (focusOpenMessage() || takesFocusItself())) return
     const hasActed = panel && isShown(panel)
     for (const element of trail.toReversed()) {
-      // Who has just committed goes on with the thread.
+      // For example, after a commit the user continues in the thread.
       if (hasActed && isShown(element) && isLeft(element, panel)) {
         if (focusOpenMessage()) return
         continue
       }
-      // The next blank would press a button of a composer's bar.
+      // Prefers the message field to a button in its bar, which the next space would press.
       focusAtCaret(promptOverBar(element) ?? element)
       if (!isOnPage()) return
     }
@@ -138,9 +150,9 @@ export function returnLostFocus(): () => void {
 }
 
 /**
- * Whether somebody who has pressed a button in the panel, or in none, is through with a field. A note that was sent is empty, or
- * can't be changed. A shell elsewhere would run what is meant for the agent. What is in no panel is in the main area, such as
- * the terminal of a thread.
+ * Whether a user who has pressed a button in this panel, or in none, has finished with a field. A note that
+ * was sent is empty or read-only. A terminal in another panel is also finished, because it would run text
+ * that is meant for the agent. Elements outside all panels are in the main area, such as a thread's terminal.
  */
 function isLeft(field: HTMLElement, panel: Element | null): boolean {
   if (field.matches(NOTE))
@@ -154,7 +166,7 @@ export const textOf = (field: HTMLElement): string =>
     ? field.value
     : (field.textContent ?? '')
 
-/** The comparison that an experiment has opened in place of its prompt, once that is drawn. */
+/** An experiment replaces its prompt by a comparison, which takes the focus once it has rendered. */
 const takesFocusItself = () => useAppStore.getState().view.kind === 'experiment'
 
 function focusOpenMessage(): boolean {

@@ -32,10 +32,10 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
     let isCurrent = true
     let timer: ReturnType<typeof setTimeout> | undefined
     const attempt = async () => {
-      // The one before may still bring what this one would ask for.
+      // The former attempt may still return what this one would ask for.
       await lastAttempt.current
       if (!isCurrent) return
-      // The next attempt makes up for a failed one.
+      // If an attempt fails, the next one repeats it.
       lastAttempt.current = adopt(threadId, () => isCurrent).catch(() => undefined)
       await lastAttempt.current
       if (isCurrent && isWorking) timer = setTimeout(attempt, REPEAT_MS)
@@ -48,14 +48,17 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
   }, [isEnabled, threadId, isShown, isPluginOn, isWorking])
 }
 
-/** The connections whose host has no devices, won't show them, or never lends one to an agent. */
+/** The connections whose host has no devices, doesn't show them, or never lends them to agents. */
 const refusing = new Set<string>()
 const asked = new Set<string>()
 
-/** What the host handed over, which it does only once, after the turn had ended or the user had gone elsewhere. */
+/**
+ * Device sessions that weren't shown, because the turn had ended or the user had left the thread. The host
+ * hands over each session only once.
+ */
 const unshown = new Map<string, DeviceSession>()
 
-/** A refused request would stand in the browser's console every time. */
+/** Checks the host's capabilities first, because the browser's console logs each refused request. */
 async function lendsDevicesToAgents(host: HostAdapter): Promise<boolean> {
   if (asked.has(host.sessionKey)) return !refusing.has(host.sessionKey)
   const environment = await host.withClient((client) => client.environment())

@@ -4,7 +4,7 @@ import { setCrashFeatureContext } from '../../frame/telemetry/crashReporting.ts'
 import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useProject, useThread } from '../../state/selectors/records.ts'
 
-/** A crash report tells which kind of thread had the focus. */
+/** Adds the kind of the focused thread to crash reports. */
 export function usePresentationCrashContext(): void {
   const thread = useThread(useFocusedPaneId())
   const provider = thread?.agentKind

@@ -7,13 +7,16 @@ import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { resolveCommandTarget } from '../commands/resolveCommandTarget.ts'
 
-/** Stepping through projects or agents must not start a program at every stop. */
+/** Switching quickly between projects or agents must not start a process each time. */
 const DELAY_MS = 300
 const RETRY_MS = 30_000
-/** The host ends an agent that nobody takes; typing tells it that somebody still may. */
+/** The host stops an agent that isn't used. Typing renews the request, because the user may still need it. */
 const RENEWAL_MS = 60_000
 
-/** Has the host start the agent of the draft in view. Beside an open thread one would only take its memory. */
+/**
+ * Makes the host start the agent for the open draft in advance. Not while a thread is open, because the agent
+ * would only take its memory.
+ */
 export function useProjectAgentPrewarm(enabled: boolean): void {
   const project = useAppStore(() => resolveCommandTarget().project)
   const isInThread = useAppStore(() => resolveCommandTarget().thread !== undefined)
@@ -21,7 +24,7 @@ export function useProjectAgentPrewarm(enabled: boolean): void {
   const installed = useHostAgentStatuses(project?.remoteServerId, project?.location, { installedOnly: true })
   const agent = chooseDraftAgent(installed, config?.agentKind)
   const lastModes = useSharedSettingsStore((settings) => settings.lastPresentationModeByAgent)
-  // An agent belongs to its folder from the start, and that of a new worktree isn't there yet.
+  // An agent is started in its folder, and a new worktree doesn't exist yet.
   const isWanted = enabled && !isInThread && project && !project.disabled && !config?.worktreeMode
   const canChat = agent && isAgentReady(agent) && choosePresentationMode(agent, lastModes) === 'gui'
   const request =
@@ -32,7 +35,7 @@ export function useProjectAgentPrewarm(enabled: boolean): void {
           mcpServerOverrides: config?.mcpServerOverrides,
         }
       : null
-  // The host reads the rest of the draft's choices itself: some reach an agent only with its start.
+  // The host reads the draft's other settings itself. Some of them only apply when the agent starts.
   const key = request && JSON.stringify([request, config?.model, config?.contextSize])
 
   const prewarm = useEffectEvent(async () => request && callHost('prewarmAgent', request))

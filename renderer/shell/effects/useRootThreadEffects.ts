@@ -14,7 +14,7 @@ import { nameOpenView } from './nameOpenView.ts'
 
 const UNLOAD_CHECK_MS = 60_000
 
-/** What the main window does for the threads in its panes, and about those that nobody has looked at for long. */
+/** The main window's effects for the threads in its panes. Also unloads threads that are stale. */
 export function useRootThreadEffects(isEnabled: boolean): void {
   const threadIds = useAppStore(
     useShallow(({ view, threads }) =>
@@ -46,7 +46,10 @@ function retainEvents(threadId: string): () => void {
   return () => interest.release()
 }
 
-/** Starts something for each thread that joins the list and ends it when that thread leaves; the others run on. */
+/**
+ * Runs `start` for each thread that joins the list, and its cleanup when the thread leaves. The others keep
+ * running.
+ */
 function useForEachThread(threadIds: readonly string[], start: (threadId: string) => () => void): void {
   const stops = useRef(new Map<string, () => void>())
   useEffect(() => {

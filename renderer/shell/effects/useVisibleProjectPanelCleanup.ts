@@ -7,7 +7,10 @@ import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { projectsById } from '../../state/selectors/records.ts'
 
-/** Closes what shows a project that is gone, or of another workspace. The editor goes along with a folder that has moved. */
+/**
+ * Closes panels and editors whose project was removed or belongs to another workspace. If a project's folder
+ * has moved, its editor follows.
+ */
 export function useVisibleProjectPanelCleanup(): void {
   const gitProjectId = usePanelStore((panels) => panels.gitReviewContext?.projectId)
   const isGitOverlayOpen = usePanelStore((panels) => panels.gitOverlayOpen)
@@ -26,7 +29,7 @@ export function useVisibleProjectPanelCleanup(): void {
 
   useEffect(() => {
     if (!isEditorLost) return
-    // Unsaved edits wait for the user's return.
+    // Keeps unsaved edits until the user returns.
     if (hasUnsavedFileEditorChanges()) useFileEditorStore.getState().setOverlayMode(null)
     else useFileEditorStore.getState().clearSession()
   }, [isEditorLost])

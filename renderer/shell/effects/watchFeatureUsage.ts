@@ -3,7 +3,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import type { PanelState } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
-/** Notes which settings, panels and views the user opens. Returns the end of that. */
+/** Records which settings, panels and views the user opens. Returns a function that stops this. */
 export function watchFeatureUsage(): () => void {
   const stopPanels = usePanelStore.subscribe((panels, before) => {
     const section = shownSettingsSection(panels)

@@ -9,7 +9,7 @@ import { QuestionOptionList } from '../../thread-pane/requests/formKit/QuestionO
 import { returnLostFocus } from './returnLostFocus.ts'
 import { writeOnAfterPress } from './writeOnAfterPress.ts'
 
-/** Long enough for whoever goes from the mouse to the keys. */
+/** Long enough for a user to move from the mouse to the keyboard. */
 const reachForKeys = () => new Promise((resolve) => setTimeout(resolve, 250))
 
 async function clickAndType(button: Locator, keys: string) {
@@ -123,7 +123,7 @@ it("writes on in a commit message after a look at a change, and in the thread's 
   await expect.element(message).toHaveValue('Now')
   await note.fill('Bake')
   field.readOnly = true
-  // It would commit all that is left.
+  // If the button still had the focus, the space would press it again, and commit everything that is left.
   await clickAndType(pin, ' bake')
   await expect.element(message).toHaveValue('Now bake')
   expect(press).toHaveBeenCalledTimes(4)
@@ -166,7 +166,8 @@ it('writes on after a choice in an answer, also where that leads to the next que
   for (const choice of ['Rye', 'Oats']) await clickAndType(page.getByText(choice), ' it')
   await expect.element(message).toHaveValue('Mend it it')
   expect(onChoose).toHaveBeenCalledTimes(2)
-  // The choice had the keys until then: Enter answers, and sends no half-written message.
+  // The option has the focus until the text goes on, so Enter answers the question and doesn't send the
+  // unfinished message.
   await clickAndType(page.getByText('Rye'), '{Enter}')
   expect(onChoose).toHaveBeenLastCalledWith('Rye', true)
 })
@@ -198,7 +199,7 @@ it('writes on in the message after a press elsewhere than at the terminals, whic
   await clickAndType(page.getByRole('button', { name: 'Commit' }), 'Mend')
   await expect.element(message).toHaveValue('Mend')
   await terminal.click()
-  // A new thread's page is neither a pane nor a panel.
+  // The page of a new thread is neither a pane nor a panel.
   await clickAndType(pin, ' it')
   await expect.element(message).toHaveValue('Mend it')
   await expect.element(terminal).toHaveValue('ls src')

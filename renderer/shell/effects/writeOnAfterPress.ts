@@ -4,30 +4,31 @@ import { useAppStore } from '../../state/app/store.ts'
 import { lastFieldInSight } from './returnLostFocus.ts'
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role=switch], input[type=checkbox], label'
-/** Keys walk among their entries, and Enter gives an agent the answer that was chosen. */
+/** In these, keys move between the entries, and Enter sends the chosen answer to an agent. */
 const LISTS = '[role=menu], [role=listbox], [role=tree], [role=treegrid], [role=grid], [data-device-screen]'
-/** A press there is about the form, and never about a field outside it. */
+/** A press in a form never returns the focus to a field outside it. */
 const FORM = 'form, [role=dialog], [role=alertdialog]'
 const TEXT = '[data-composer-input-anchor] *, [data-writes-on], .xterm *'
 const WALKING_KEYS = /^(Tab|Arrow|Home|End|Page)/
-/** Menus and panels have taken the focus by then, or given it back. */
+/** By then, menus and panels have taken the focus or returned it. */
 const SETTLING_MS = 150
 
 /**
- * Gives the focus back to the message, or to the note beside it, after a button was pressed by mouse. If the button kept it,
- * the next words would be lost, and a blank would press it again. Buttons that the user came to by keys keep it. Returns the
- * function that ends this.
+ * Returns the focus to the message, or to the note beside it, after the user has clicked a button. If the
+ * button kept the focus, the next words would be lost, and a space would press it again. Buttons that were
+ * reached by keyboard keep the focus. Returns a function that stops this.
  */
 export function writeOnAfterPress(): () => void {
   let pressed: Element | null = null
-  /** Whether no key has followed the press. */
+  /** Whether no key was pressed since the click. */
   let isNewest = false
   let isHeld = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function notePress({ target }: PointerEvent) {
     isNewest = isHeld = true
-    // A menu closes with the press, and the button that opened it gets the focus.
+    // A menu closes with the press, and the button that opened it gets the focus. So the last pressed button
+    // stays the same.
     if (!(target instanceof Element) || target.closest('[role=menu]')) return
     pressed = target.closest(BUTTON)
     if (pressed instanceof HTMLLabelElement) pressed = pressed.control ?? pressed
@@ -37,7 +38,7 @@ export function writeOnAfterPress(): () => void {
     returnSoon()
   }
   function noteFocus({ target }: FocusEvent) {
-    // A press may lead to another button, such as the first choice of an agent's next question.
+    // A press may move the focus to another button, such as the first option of an agent's next question.
     if (isNewest && (target as Element).matches(BUTTON)) pressed = target as Element
     if (!isHeld) returnSoon()
   }
@@ -49,7 +50,7 @@ export function writeOnAfterPress(): () => void {
     clearTimeout(timer)
     timer = setTimeout(() => {
       const focused = document.activeElement
-      // Safari leaves the focus to something around a plain button, and so do some buttons themselves.
+      // Safari focuses an element around a plain button instead, and some buttons do so themselves.
       const hasKeys = focused === pressed || (isNewest && focused?.contains(pressed))
       if (pressed && hasKeys) focusAtCaret(fieldAfterPress(pressed))
     }, SETTLING_MS)
@@ -71,7 +72,7 @@ export function writeOnAfterPress(): () => void {
 }
 
 function fieldAfterPress(button: Element): HTMLElement | undefined {
-  // A thread that was opened by the press takes the focus itself, in a moment.
+  // If the press has opened a thread, its composer will take the focus itself.
   const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
   if (isOpening || hasKeyboardOnGlass() || button.closest(LISTS)) return undefined
   const field = lastFieldInSight(button)

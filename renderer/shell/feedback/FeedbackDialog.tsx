@@ -60,7 +60,7 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
   const availability = useLoaded('availability', isFeedbackEnabled)
   const [isSending, setSending] = useState(false)
   const [message, setMessage] = useState<string>()
-  // The files of a report on its way must not change under their grants.
+  // Once a report is being sent, its files must not change, because each has an upload grant.
   const isLocked = isSending || delivery !== null
   const canSend =
     availability.value === true &&
@@ -184,7 +184,10 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
   )
 }
 
-/** Why a report can't be sent yet. The field's last line is free while so little is typed, and nothing moves. */
+/**
+ * Says how much text is missing. It is shown in the field's last line, which is free with so little text, so
+ * nothing moves.
+ */
 function LengthHint({ typed, least }: { typed: string; least: number }) {
   const { length } = typed.trim()
   if (length === 0 || length >= least) return null

@@ -16,7 +16,7 @@ const AnswerSchema = z
   })
   .partial()
 
-/** A report that the service knows of, with one grant for each file. */
+/** A report that the service has accepted, with an upload grant for each file. */
 export type FeedbackDelivery = { receipt: string; grants: z.infer<typeof GrantSchema>[]; uploaded: number[] }
 export type FeedbackReport = {
   kind: 'bug' | 'idea'
@@ -37,13 +37,13 @@ export class FeedbackDeliveryError extends Error {
 }
 
 type Options = {
-  /** Of an earlier attempt, which is taken up where it ended. */
+  /** The state of an earlier attempt, to continue from there. */
   delivery: FeedbackDelivery | null
   onDelivery: (delivery: FeedbackDelivery) => void
   onProgress: (progress: FeedbackProgress) => void
 }
 
-/** Answers the address of the issue, or nothing while the service is still at work on it. */
+/** Sends a report. Returns the address of its issue, or undefined if the service is still busy with it. */
 export async function deliverFeedback(
   { files, ...report }: FeedbackReport,
   { delivery, onDelivery, onProgress }: Options,
@@ -112,7 +112,7 @@ async function upload(
   if (!response.ok) throw new Error(`${file?.name}: ${response.status} ${response.statusText}`)
 }
 
-/** The user is offered to open it, so it must be nothing but an issue of our tracker. */
+/** Accepts only issues of our own tracker, because the user is offered to open the address. */
 function isIssueAddress(url: string | undefined): url is string {
   const prefix = `${makerServices().issues}/`
   return (

@@ -7,7 +7,7 @@ export type FeedbackDraft = Omit<FeedbackReport, 'diagnostics'> & { delivery: Fe
 
 const EMPTY: FeedbackDraft = { kind: 'bug', title: '', details: '', files: [], delivery: null }
 
-/** Outlives the dialog, so that a report that is on its way can be taken up again. */
+/** Kept outside the dialog, so that an unfinished report can be resumed. */
 export const useFeedbackDraftStore = create<
   FeedbackDraft & { patch: (change: Partial<FeedbackDraft>) => void; reset: () => void }
 >()((set) => ({
@@ -15,7 +15,7 @@ export const useFeedbackDraftStore = create<
   patch: (change) => set(change),
   reset: () => set(EMPTY),
 }))
-// Files can't be kept, nor can a report on its way be taken up without them.
+// Stores only the text. Files can't be stored, and without them a report can't be resumed.
 keepTyped(
   useFeedbackDraftStore,
   'quorvane-feedback',

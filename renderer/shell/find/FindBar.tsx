@@ -6,25 +6,25 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 
 type Props = {
-  /** Receives the input. */
+  /** The text input. */
   ref?: Ref<HTMLInputElement>
   query: string
   onQueryChange: (query: string) => void
   caseSensitive: boolean
   onToggleCaseSensitive: () => void
   matchCount: number
-  /** The surface stopped counting. */
+  /** Whether the surface stopped counting, so that there may be more matches. */
   matchCountCapped?: boolean
-  /** Why nothing was found, unless there is nothing. */
+  /** Shown instead of "Nothing found" if there is another reason. */
   emptyText?: string | undefined
-  /** Something may still be found. */
+  /** Whether the search is still running. */
   isSearching?: boolean
   currentIndex: number
   onNext: () => void
   onPrev: () => void
   onClose: () => void
   placeholder?: string
-  /** Says how wide it may get: what floats keeps its distance on both sides. */
+  /** Must limit the width, because a floating bar keeps its distance on both sides. */
   className: string
 }
 
@@ -39,7 +39,10 @@ export function FindBar({ ref, placeholder = t('Find'), className, ...props }: P
     else if (event.shiftKey) onPrev()
     else onNext()
   }
-  /** Who steps on by mouse then looks for something else. A key's click counts no presses. */
+  /**
+   * After a click on a button, focuses the input, because the user may want to search for something else.
+   * Clicks by keyboard have `detail` 0.
+   */
   function handleClick({ currentTarget, detail }: MouseEvent): void {
     if (detail > 0 && !hasKeyboardOnGlass()) currentTarget.querySelector('input')?.focus()
   }

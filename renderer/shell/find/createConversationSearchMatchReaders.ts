@@ -5,7 +5,7 @@ import type { ConversationSearchMatchReaders } from '../../threads/ports.ts'
 
 const WINDOW_ITEMS = 17
 
-/** Reads a found item and its neighbours from the host that owns its thread now. */
+/** Returns functions that read a found item and its neighbours from the host that now owns the thread. */
 export function createConversationSearchMatchReaders(
   threadId: string,
   itemId: string,

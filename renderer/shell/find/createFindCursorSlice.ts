@@ -1,11 +1,11 @@
-/** What is searched for, and at which of its matches the user stands. */
+/** The search text, and the current match. */
 export type FindCursor = {
   query: string
   caseSensitive: boolean
   matchCount: number
-  /** -1 without a match. */
+  /** -1 if there is no current match. */
   currentIndex: number
-  /** Rises with each opening, which puts the caret back into the bar. */
+  /** Incremented each time the bar is opened, to focus its input again. */
   openToken: number
   setQuery: (query: string) => void
   toggleCaseSensitive: () => void

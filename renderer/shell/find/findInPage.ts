@@ -7,7 +7,7 @@ export function countTextMatches(text: string, query: string, caseSensitive: boo
   return textMatchOffsets(text, query, caseSensitive).length
 }
 
-/** The matches in the visible text below an element. One may span several nodes. */
+/** Finds the matches in the visible text of an element. A match may span several nodes. */
 export function findTextRanges(root: Element, query: string, caseSensitive: boolean): Range[] {
   const spans: { node: Node; start: number; end: number }[] = []
   let text = ''

@@ -15,7 +15,7 @@ import { useFindFocusStore } from './useFindFocusStore.ts'
 
 export type FindScope = 'editor' | 'terminal' | 'git' | 'settings' | 'tree' | 'chat' | 'browser'
 
-/** There is one find command: it opens the find of the surface that the user is in. */
+/** The only find command. Opens the search of the surface that has the focus. */
 export function openFindForFocus(target?: Element | null): void {
   const scope = resolveFindScope(target)
   if (scope) OPENERS[scope]()

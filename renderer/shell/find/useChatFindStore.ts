@@ -1,26 +1,26 @@
 import { create } from 'zustand'
 
-/** A match, by its row and its place among that row's. */
+/** A match, by its row and its index in that row. */
 type FoundText = { itemId: string; occurrence: number }
 
 type ChatFind = {
   query: string
   caseSensitive: boolean
   activeThreadId: string | null
-  /** Rises with each opening, which puts the caret back into the bar. */
+  /** Incremented each time the bar is opened, to focus its input again. */
   openToken: number
-  /** Where the user stands. Its row opens what it had folded. */
+  /** The current match. Its row expands if the match is in a collapsed part. */
   found: FoundText | null
   setQuery: (query: string) => void
   toggleCaseSensitive: () => void
   goTo: (found: FoundText | null) => void
   open: (threadId: string) => void
-  /** Marks what a search of all conversations has found in one, and leaves the caret where it is. */
+  /** Marks a result from the search of all conversations. Doesn't move the focus. */
   showFound: (threadId: string, itemId: string, query: string) => void
   close: () => void
 }
 
-/** Find in one conversation at a time. The query stays for the next. */
+/** The search in a conversation, for one at a time. The search text is kept for the next one. */
 export const useChatFindStore = create<ChatFind>()((set, get) => ({
   query: '',
   caseSensitive: false,

@@ -4,8 +4,8 @@ import { subscribeDismissAll } from '../overlays/dismissAll.ts'
 import { clearFindHighlights } from './findInPage.ts'
 
 /**
- * Puts the caret into a find bar at each opening by the user, which gives a new token. When the bar goes, it takes its highlights along, and the focus is back
- * where it was.
+ * Focuses a find bar's input each time the user opens it, which changes the token. When the bar is closed,
+ * removes its highlights and returns the focus.
  */
 export function useFindBarChrome(
   input: RefObject<HTMLInputElement | null>,
@@ -15,7 +15,7 @@ export function useFindBarChrome(
   useEffect(() => {
     const before = document.activeElement
     return () => {
-      // The user may have gone elsewhere by a press.
+      // Only if the user hasn't moved the focus elsewhere by a press.
       if (document.activeElement === document.body && before instanceof HTMLElement) focusAtCaret(before)
     }
   }, [])

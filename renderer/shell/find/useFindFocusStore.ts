@@ -7,7 +7,7 @@ type FindFocusState = {
   requestSettingsFocus: () => void
 }
 
-/** Find in a tree or in the settings is their own search field: it takes the focus when its token changes. */
+/** Trees and the settings have search fields of their own, which take the focus when their token changes. */
 export const useFindFocusStore = create<FindFocusState>()((set) => ({
   treeFocusToken: 0,
   settingsFocusToken: 0,

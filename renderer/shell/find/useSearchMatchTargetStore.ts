@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 
-/** The connection that a search was answered over. */
+/** The connection that returned a search result. */
 export type ConversationSearchSource =
   | { kind: 'managed'; activationSeq: number }
   | { kind: 'remote'; connectionKey: string; generation: number }
@@ -14,7 +14,7 @@ export type SearchMatchTarget = {
   query?: string
 }
 
-/** The hit of a search that the user has opened, until its thread's pane has shown it. */
+/** The search result that the user has opened, until the pane of its thread has shown it. */
 export const useSearchMatchTargetStore = create<{ target: SearchMatchTarget | null }>()(() => ({
   target: null,
 }))
@@ -27,7 +27,7 @@ export function isSearchMatchTargetCurrent(target: SearchMatchTarget): boolean {
     : connectionGeneration(source.connectionKey) === source.generation
 }
 
-/** Leaves a newer target alone. */
+/** Does nothing if there is a newer target. */
 export function clearSearchMatchTarget(target: SearchMatchTarget): void {
   if (useSearchMatchTargetStore.getState().target === target)
     useSearchMatchTargetStore.setState({ target: null })

@@ -18,11 +18,11 @@ const AgentDiscoveryScreen = createDeferredComponent(
 
 const PILL = 'flex items-center gap-1 rounded-panel bg-overlay p-1 text-sm shadow-overlay'
 
-/** The search for agents: its screen, or a note in the corner while that is hidden. */
+/** The search for agents: a full screen, or a small note in the corner once the user has hidden that. */
 export function AgentDiscoveryIndicator() {
   const isRunning = useAgentDiscoveryStore((state) => state.inFirstLaunchDiscovery)
   const isHidden = useAgentDiscoveryStore((state) => state.discoveryHidden)
-  // On a first start the search begins while the user may be naming their first project.
+  // On a first start, the search begins while the user may be naming their first project.
   const isAddingProject = usePanelStore(
     (panels) => panels.createProjectModalOpen || panels.cloneProjectModalOpen,
   )

@@ -102,7 +102,7 @@ function describeScope(scope: AgentDiscoveryScope | undefined): string {
   )
 }
 
-/** Follows new cards until the user scrolls away from the end. */
+/** Scrolls to new cards, until the user scrolls away from the end. */
 function AgentCards({ rows, namesEnvironments }: { rows: DiscoveredAgentRow[]; namesEnvironments: boolean }) {
   const contentRef = useRef<HTMLUListElement>(null)
   const { setScrollContainer, scrollEl, scrollFadeStyle } = useScrollFade({ contentRef, maxFadePx: 28 })
@@ -129,7 +129,7 @@ function AgentCards({ rows, namesEnvironments }: { rows: DiscoveredAgentRow[]; n
   )
 }
 
-/** Closes by itself, unless the user has a choice to make or has begun to work with the cards. */
+/** Closes the screen after a countdown, unless the user has to make a choice or has used the cards. */
 function DiscoveryDoneButton({ isAsking }: { isAsking: boolean }) {
   const isCounting = useAgentDiscoveryStore((state) => !state.discoveryAutoHideCancelled) && !isAsking
   const [seconds, setSeconds] = useState(COUNTDOWN_SECONDS)

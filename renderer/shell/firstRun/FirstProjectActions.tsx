@@ -22,11 +22,11 @@ type Action = ContextMenuItem & { run: () => void }
 
 type Props = {
   trigger: ReactElement<Pick<ButtonProps, 'onPress' | 'aria-haspopup'>>
-  /** Before the chosen action runs. */
+  /** Called before the chosen action runs. */
   onSelect?: () => void
 }
 
-/** The menu behind every button that adds a project. */
+/** The menu of every button that adds a project. */
 export function FirstProjectActions({ trigger, onSelect }: Props) {
   const [position, setPosition] = useState<MenuPosition>()
   const isLocal = hasClientCapability('localBackend')
@@ -86,7 +86,7 @@ function localTarget(choice: RuntimeChoice): Action {
   }
 }
 
-/** One place needs no submenu. */
+/** With a single place to choose from, no submenu is needed. */
 function existingFolderEntries(local: Action[], paired: Action[]): ContextMenuEntry[] {
   const targets = [...local, ...paired]
   const entry = { label: t('Add folder'), icon: <FolderOpen /> }

@@ -10,14 +10,17 @@ import { useAppStore } from '../../state/app/store.ts'
 import { FirstProjectActions } from './FirstProjectActions.tsx'
 import { WelcomeHero } from './WelcomeHero.tsx'
 
-/** Whether there is no project but the home folder. */
+/** Whether there is no project other than the home folder. */
 export const useHasNoProjects = () => useAppStore(({ projects }) => projects.every(isHomeProject))
 
-/** Whether the user of this client may add projects anywhere. A browser that only watches may not. */
+/** Whether this user may add projects on any host. Browsers with read-only access may not. */
 export const useCanAddProjects = () =>
   useRemoteServersStore(({ servers }) => !isRemoteHttpWebsocketTransport() || servers.some(canManageProjects))
 
-/** Leads to the first project. `isGreeting`: it has the main area to itself, where a browser has no welcome page. */
+/**
+ * Offers to add a first project. With `isGreeting`, it fills the main area, because browsers have no welcome
+ * page.
+ */
 export function FirstProjectPrompt({ isGreeting = false }: { isGreeting?: boolean }) {
   const canAdd = useCanAddProjects()
   if (!canAdd) return <EmptyState title={t('No projects yet.')} />

@@ -6,12 +6,12 @@ import { WelcomeBackdrop } from './WelcomeBackdrop.tsx'
 type Props = {
   isOpen: boolean
   label: string
-  /** Lets Escape close it. */
+  /** Without it, Escape doesn't close the layer. */
   onClose?: () => void
   children: ReactNode
 }
 
-/** Covers the window at once, keeps the focus to itself, and fades when it closes. */
+/** Covers the window without a transition, traps the focus, and fades out when it closes. */
 export function FirstRunLayer({ isOpen, label, onClose, children }: Props) {
   return (
     <Modal

@@ -29,7 +29,7 @@ class Supervisor {
 
 `.repeat(12)
 
-/** What the screens before the workspace stand on. Its content is centred, and scrolls where it doesn't fit. */
+/** The background of the screens before the workspace. Its content is centred, and scrolls if needed. */
 export function WelcomeBackdrop({ children }: { children: ReactNode }) {
   return (
     <div className="relative size-full bg-content" onPointerMove={followPointer}>
@@ -41,7 +41,10 @@ export function WelcomeBackdrop({ children }: { children: ReactNode }) {
   )
 }
 
-/** Browsers send these once in a frame. Set on the wall alone, so that nothing else is styled anew. */
+/**
+ * Browsers send this event once per frame. The variables are only set on the code wall, so that nothing else
+ * is restyled.
+ */
 function followPointer({ pointerType, currentTarget, clientX, clientY }: PointerEvent): void {
   if (pointerType !== 'mouse') return
   const { style } = currentTarget.firstElementChild as HTMLElement

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { ProductMarkIcon } from '../../agents/icon/ProductMarkIcon.tsx'
 import { ProductWordmark } from '../ProductWordmark.tsx'
 
-/** The product's icon, its name, and one line. */
+/** The product's icon and name, with one line of text. */
 export function WelcomeHero({
   icon = <WelcomeAppIcon />,
   children,

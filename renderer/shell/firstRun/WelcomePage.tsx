@@ -22,12 +22,12 @@ import { type ConsentChoices, NO_CONSENT, PrivacyConsentSwitches } from './Priva
 import { WelcomeHero } from './WelcomeHero.tsx'
 import { HOME_LABEL } from '../../projects/projectLabel.ts'
 
-/** The first thing that a new desktop window shows. Nothing is looked for or polled until the user leaves it. */
+/** The first page of a new desktop window. Searches and polling wait until the user leaves it. */
 export function WelcomePage() {
   const [isSeen, setSeen] = useState(() => isBrowserHost() || readStoredFlag(WELCOME_SEEN_KEY, false))
   const [choices, setChoices] = useState(NO_CONSENT)
   const isLocal = hasClientCapability('localBackend')
-  // A window that a further start attached to the running host has one already.
+  // A window that was attached to a running host already has one.
   const hasHost = useRemoteServersStore(({ servers }) => servers.length > 0) || isLocal
   const asksConsent = isLocal && !isTelemetryHardDisabled()
   useEffect(() => {
@@ -49,7 +49,8 @@ export function WelcomePage() {
     <FirstRunLayer isOpen={!isSeen} label={t('Welcome')}>
       <WelcomeHero>{t('Run coding agents on your projects, side by side.')}</WelcomeHero>
       <div className="grid w-full max-w-96 gap-2 sm:auto-cols-fr sm:grid-flow-col">
-        {/* Agents work in folders: most who start in the home folder meant another one. */}
+        {/* Offered first, because agents work in folders. Most users who start in the home folder meant
+            another one. */}
         {isLocal && (
           <FirstProjectActions
             onSelect={finishWelcome}
@@ -70,7 +71,7 @@ export function WelcomePage() {
         >
           {t(hasHost ? 'Start' : 'Connect to a host')}
           {isLocal && (
-            // With its icon: the word alone passes for the key of that name.
+            // Has an icon, because the word alone could be taken for the Home key.
             <span className="flex items-center gap-1 rounded-sm bg-default-soft px-1.5 text-2xs">
               <House className="size-3" />
               {t(HOME_LABEL)}
@@ -90,7 +91,7 @@ export function WelcomePage() {
   )
 }
 
-/** What the user decided earlier, in another window, holds. */
+/** Keeps an earlier decision, which may come from another window. */
 async function recordConsent(choices: ConsentChoices): Promise<void> {
   await waitForSharedSettingsHydration()
   const { privacy, decidePrivacyConsent } = useSharedSettingsStore.getState()

@@ -2,10 +2,10 @@ import { isAgentReady } from '../../agents/chooseDraftAgent.ts'
 import { PRACTICE_AGENT_KIND } from '../../contracts/records/agents/practiceAgentKind.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 
-/** One agent, with what was found of it in each environment. */
+/** An agent with its status in each environment where it was found. */
 export type DiscoveredAgentRow = { kind: string; statuses: [AgentStatus, ...AgentStatus[]] }
 
-/** In the order in which they were found. */
+/** Groups the found agents by kind, in the order in which they were found. */
 export function discoveredAgentRows(found: readonly AgentStatus[]): DiscoveredAgentRow[] {
   const rows = new Map<string, DiscoveredAgentRow>()
   for (const status of found.filter(({ installed }) => installed)) {
@@ -16,11 +16,14 @@ export function discoveredAgentRows(found: readonly AgentStatus[]): DiscoveredAg
   return [...rows.values()]
 }
 
-/** It comes with the host and has no model: whoever has no other still lacks what they came for. */
+/**
+ * Whether only the practice agent was found. It comes with the host and has no model, so the user still needs
+ * a real one.
+ */
 export const isPracticeOnly = (rows: readonly DiscoveredAgentRow[]) =>
   rows.length > 0 && rows.every(({ kind }) => kind === PRACTICE_AGENT_KIND)
 
-/** Whether the user still has a choice to make before an agent of theirs can work: to install, set up or sign in to one. */
+/** Whether the user must still install, set up or sign in to an agent before one can work. */
 export const needsDecision = (rows: readonly DiscoveredAgentRow[]) => {
   const statuses = rows.flatMap((row) => row.statuses).filter(({ kind }) => kind !== PRACTICE_AGENT_KIND)
   return (

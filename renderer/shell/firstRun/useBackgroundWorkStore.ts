@@ -3,7 +3,7 @@ import { readStoredFlag } from '../../contracts/settings/storedValues.ts'
 
 export const WELCOME_SEEN_KEY = 'quorvane-welcome-seen-v16'
 
-/** Polling and other work that nobody asked for waits until the user is past the welcome page. */
+/** Whether background work may run, such as polling. It waits until the user has left the welcome page. */
 export const useBackgroundWorkStore = create<{
   backgroundWorkReleased: boolean
   releaseBackgroundWork: () => void

@@ -18,17 +18,17 @@ export interface AppShellProps {
   sidebarHeader?: ReactNode
   content: ReactNode
   contentHeader?: ReactNode
-  /** Without content there is no such region. */
+  /** Without content, this region isn't rendered. */
   rightPanel?: ReactNode
   gitPanel?: ReactNode
-  /** Takes the place of the workspace's own panels: the git region then stays closed. */
+  /** Overrides whether the workspace's own panels are open. The git region then stays closed. */
   rightPanelOpen?: boolean | undefined
   rightPanelPlacement?: 'right' | 'bottom' | undefined
   rightPanelResizeLabel?: string | undefined
-  /** Everything stays docked, however narrow the window. */
+  /** Keeps the sidebar and panels docked, however narrow the window is. */
   forceSidebarExpanded?: boolean | undefined
   onRequestClosePanels?: (() => void) | undefined
-  /** A click beside a floating panel, or Escape. */
+  /** Called for a click beside a floating panel, or Escape. */
   onDismissRightOverlay?: (() => void) | undefined
   compactHome?: boolean | undefined
   mobileNavigation?: boolean | undefined
@@ -36,7 +36,7 @@ export interface AppShellProps {
 
 const RAIL_WIDTH = 48
 
-/** The frame of every page: a sidebar, the main area, and the regions that open beside and under it. */
+/** The frame of every page: a sidebar, the main area, and the panels beside and below it. */
 export function AppShell(props: AppShellProps) {
   const { sidebarHeader, contentHeader, rightPanel, gitPanel, forceSidebarExpanded: isForced = false } = props
   const shellRef = useRef<HTMLDivElement>(null)
@@ -139,7 +139,7 @@ function useOpenRegions({ rightPanel, gitPanel, rightPanelOpen, rightPanelPlacem
   return { isAtBottom, isRightOpen, isGitOpen, openSlots }
 }
 
-/** A phone's header brings its own measures. */
+/** A phone's header has its own size. */
 function ContentHeaderBar({ isCompact, children }: { isCompact: boolean; children: ReactNode }) {
   if (isCompact) return <header className="shrink-0">{children}</header>
   return (

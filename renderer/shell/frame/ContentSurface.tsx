@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 
 const CLASSES = { panel: 'content-surface', row: 'content-surface-row', group: 'content-surface-group' }
 
-/** What stands out on the content's background: a panel, one row, or rows with lines between them. */
+/** An element that stands out from the content's background: a panel, a row, or rows with separators. */
 export function ContentSurface({
   variant = 'panel',
   className,

@@ -8,19 +8,22 @@ import { type PageTitle, SidebarHeaderTitle } from './SidebarHeaderTitle.tsx'
 import { ALWAYS_EXPANDED_SIDEBAR, SidebarCollapseContext } from './useSidebarCollapse.ts'
 
 export interface PageLayoutProps extends PageTitle, Omit<AppShellProps, 'sidebarHeader' | 'contentHeader'> {
-  /** After the title, above the sidebar. */
+  /** Shown after the title, above the sidebar. */
   sidebarHeaderChildren?: ReactNode
-  /** Above the main area; not on a phone. */
+  /** Shown above the main area, but not on phones. */
   contentHeaderChildren?: ReactNode
   compactTitle?: string | undefined
   compactBackLabel?: string | undefined
-  /** The middle of a phone's header. */
+  /** Shown in the middle of a phone's header. */
   compactHeaderChildren?: ReactNode
-  /** Without it, a phone's back button brings up the sidebar. */
+  /** Without it, a phone's back button shows the sidebar. */
   onCompactBack?: (() => void) | undefined
 }
 
-/** Every full page: its title and controls as the headers of a window, or as the one header of a phone. */
+/**
+ * The layout of every full page. Its title and controls become the headers of a window, or the single header
+ * of a phone.
+ */
 export function PageLayout({
   title,
   titleNode,
@@ -49,7 +52,7 @@ export function PageLayout({
         {compactHeaderChildren}
       </PhonePageHeader>
     ) : (
-      // An empty bar keeps the content from under the window's buttons.
+      // An empty bar keeps the content from going below the window's buttons.
       (contentHeaderChildren ?? (hasWindowControlsOverlay() && <span />))
     )
 

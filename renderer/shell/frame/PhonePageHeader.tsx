@@ -39,14 +39,15 @@ export function PhonePageHeader({ onBack, backLabel, children, ...title }: Props
 }
 
 /**
- * For a narrow or much enlarged window, whose user has keys: each page takes the focus that the one before had, and Escape
- * leaves it as it does in a wide window. A conversation stays, since nothing lies beneath it there.
+ * Keyboard support for phone pages, which a narrow or zoomed window also shows. A new page takes the focus if
+ * the former one had it, and Escape leaves the page as in a wide window. Escape doesn't leave a conversation,
+ * because there is no page below it.
  */
 function usePageKeys(title: string, onBack: (() => void) | undefined): RefObject<HTMLButtonElement | null> {
   const back = useRef<HTMLButtonElement>(null)
   const page = usePhonePage()
   useEffect(() => {
-    // Browsers take the focus from what has gone with the next picture.
+    // Browsers remove the focus from a removed element only with the next frame.
     const timer = setTimeout(() => {
       if (movesByKeys() && document.activeElement === document.body) back.current?.focus()
     }, 50)

@@ -66,13 +66,13 @@ it('takes the keys from what it comes to float over, and gives them back when it
   await terminal.click()
   await view.rerender(shell(true, true))
   await expect.poll(() => document.activeElement?.contains(document.querySelector('button'))).toBe(true)
-  // As a menu does that closes late.
+  // A menu that closes late also returns the focus like this.
   document.querySelector('input')!.focus()
   await expect.element(terminal).not.toHaveFocus()
   await view.rerender(shell(false, true))
   await expect.element(terminal).toHaveFocus()
 
-  // Safari and fingers press the button that opens it without giving that the focus.
+  // In Safari and by touch, pressing the button that opens the panel doesn't focus it.
   document.querySelector('input')!.blur()
   await view.rerender(shell(true, true))
   await expect.poll(() => document.activeElement?.closest('[data-quorvane-panel]')).toBeTruthy()

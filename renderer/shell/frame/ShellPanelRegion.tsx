@@ -13,15 +13,15 @@ type Props = {
   isOpen: boolean
   ariaLabel: string
   mainRef: RefObject<HTMLElement | null>
-  /** Given while the region floats at the window's right edge. */
+  /** Set while the region floats at the window's right edge. */
   overlay?: { isReady: boolean; top: string; range: Bounds; dismiss?: (() => void) | undefined } | undefined
   children: ReactNode
 }
 
-/** Just longer than the transitions in `theme/shell.css`. */
+/** Slightly longer than the transitions in `theme/shell.css`. */
 const SETTLE_MS = { docked: 200, overlay: 350 }
 
-/** A region that opens beside or under the main area. Its content keeps its full size while the region moves. */
+/** A panel beside or below the main area. Its content keeps its full size while the panel slides. */
 export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, children }: Props) {
   const regionRef = useCloseOnEscape(isOpen ? overlay?.dismiss : undefined, '[data-overlay]')
   const contentRef = useRef<HTMLDivElement>(null)
@@ -29,7 +29,7 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   useClosedByBack(
     isOpen && dismiss !== undefined,
     () => dismiss?.(),
-    // A tablet that is turned under an open page lets the panel float that was docked.
+    // If a tablet is turned while a page is open, a docked panel below that page may start to float.
     () => regionRef.current?.closest('[data-covered]') != null,
   )
   const { size, handleProps } = useShellPanelResize(kind, [regionRef, contentRef], {
@@ -42,7 +42,7 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   const isShown = overlay ? overlay.isReady : isOpen
   useKeysOfCovered(regionRef, isOpen && dismiss !== undefined && overlay?.isReady === true)
   const isInMotion = useLinger(!isShown, overlay ? SETTLE_MS.overlay : SETTLE_MS.docked)
-  // Neither the way to its place off the screen is shown, nor that back into the row.
+  // No transition while the region moves to its place off screen, or back into the row.
   const isStill = overlay ? isOpen && !isShown : !isOpen && wasOverlay
   const isBottom = kind === 'panel-bottom'
   const dimension = isBottom ? 'height' : 'width'

@@ -15,14 +15,14 @@ import type { SidebarCollapse } from './useSidebarCollapse.ts'
 type Props = {
   state: SidebarCollapse
   collapsedWidth: number
-  /** It is all that a phone shows. */
+  /** Whether it is the only thing on a phone's screen. */
   fillsWindow: boolean
   header: ReactNode
   handleTop: string
   children: ReactNode
 }
 
-/** The left column: docked, collapsed to a rail, or in a narrow window laid over the content. */
+/** The left column: docked, collapsed to a rail, or over the content in a narrow window. */
 export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handleTop, children }: Props) {
   const { isCollapsed, isOverlay, closingOverlay, collapse } = state
   const isCompact = useCompactLayout()
@@ -42,7 +42,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
 
   function closeOnEscape(event: KeyboardEvent) {
     if (!isOverlay || event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return
-    // What lies beneath listens, too.
+    // Elements below also listen for Escape.
     event.preventDefault()
     collapse()
   }

@@ -6,12 +6,12 @@ import { useSidebarCollapse } from './useSidebarCollapse.ts'
 
 export interface PageTitle {
   title: string
-  /** Shown in place of the title. */
+  /** Shown instead of the title. */
   titleNode?: ReactNode
   onTitleClick?: (() => void) | undefined
 }
 
-/** The row above the sidebar. Where the title and the controls don't both fit, the title gives way. */
+/** The row above the sidebar. If the title and the controls don't both fit, the title is hidden. */
 export function SidebarHeaderTitle({ children, ...title }: PageTitle & { children?: ReactNode }) {
   const { isCollapsed, closingOverlay } = useSidebarCollapse()
   const isVisible = !isCollapsed || closingOverlay
@@ -40,7 +40,7 @@ function FittedTitle({ title, titleNode, onTitleClick }: PageTitle) {
   const shown = titleNode ?? <span className="text-sm font-semibold">{title}</span>
   return (
     <div ref={roomRef} className="relative flex min-w-0 flex-1 items-center">
-      {/* Out of sight it keeps its width, which tells when it fits again. */}
+      {/* While hidden, it keeps its width, so that we can measure when it fits again. */}
       <div ref={wordmarkRef} className={`w-max shrink-0 ${fits ? '' : 'invisible absolute'}`}>
         {onTitleClick ? (
           <button

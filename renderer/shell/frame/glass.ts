@@ -11,7 +11,10 @@ export function useNativeMaterialFlag(): boolean {
   )
 }
 
-/** A sidebar of glass in an overlay would show the workspace under it: the styles hide that while the root is marked. */
+/**
+ * Marks the root while a translucent sidebar is in an overlay. The styles then hide the workspace, which
+ * would otherwise be visible through it.
+ */
 export function useGlassOverlayTracking(sidebarRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const sidebar = sidebarRef.current

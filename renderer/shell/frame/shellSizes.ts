@@ -5,7 +5,7 @@ export type ShellSizes = Record<ResizeKind, number>
 
 type SizeRule = Bounds & { key: string; initial: number; axis: 'x' | 'y'; grows: 1 | -1 }
 
-/** In pixels. `grows` is the direction along the axis in which the handle makes its region larger. */
+/** Sizes in pixels. `grows` is the direction along the axis in which the handle enlarges its region. */
 export const SIZE_RULES: Record<ResizeKind, SizeRule> = {
   sidebar: { key: 'quorvane-sidebar-width', initial: 350, min: 240, max: 500, axis: 'x', grows: 1 },
   panel: { key: 'quorvane-panel-width', initial: 480, min: 320, max: 1100, axis: 'x', grows: -1 },
@@ -14,12 +14,15 @@ export const SIZE_RULES: Record<ResizeKind, SizeRule> = {
 }
 
 export const MIN_MAIN_WIDTH = 540
-/** With the title bar. In a low window the panel below is lower than the user has set it. */
+/** Includes the title bar. In a low window, the panel below gets less height than the user has set. */
 export const MIN_MAIN_HEIGHT = 300
-/** Stays free beside a panel that floats, to show what is under it. */
+/** Stays free beside a floating panel, so that the user sees what is below it. */
 const OVERLAY_MARGIN = 80
 
-/** A floating panel keeps floating while it is resized, and a docked one stays docked: `cap` is where it would not. */
+/**
+ * Returns the limits for resizing a panel. A floating panel must keep floating, and a docked one must stay
+ * docked: `cap` is the largest size at which it does.
+ */
 export function resolvePanelResizeBounds(own: Bounds, overlay: Bounds | undefined, cap = Infinity): Bounds {
   if (!overlay) return { min: own.min, max: Math.max(own.min, Math.min(own.max, cap)) }
   const max = Math.min(own.max, overlay.max)
@@ -28,7 +31,7 @@ export function resolvePanelResizeBounds(own: Bounds, overlay: Bounds | undefine
 
 export type SideSlot = 'panel' | 'git-panel'
 
-/** Which side panel must float, because docked it would leave the main area too narrow. */
+/** Returns the side panel that must float, because the main area would be too narrow beside a docked one. */
 export function floatingSideSlot(
   roomBesideSidebar: number,
   openSlots: readonly SideSlot[],

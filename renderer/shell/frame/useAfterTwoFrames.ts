@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** Turns true two frames after the flag, once the start of a transition has been painted; false at once. */
+/** Turns true two frames after the flag, when the start of a transition was painted. Turns false at once. */
 export function useAfterTwoFrames(flag: boolean): boolean {
   const [hasWaited, setHasWaited] = useState(false)
   if (!flag && hasWaited) setHasWaited(false)

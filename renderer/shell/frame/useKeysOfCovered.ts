@@ -1,7 +1,10 @@
 import { type RefObject, useEffect } from 'react'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 
-/** Keeps the keys from what the region floats over, where nobody would see them arrive, and gives them back afterwards. */
+/**
+ * Moves the focus from the content below a floating region into it, because the user couldn't see what they
+ * type there. Returns the focus when the region closes.
+ */
 export function useKeysOfCovered(regionRef: RefObject<HTMLElement | null>, isFloating: boolean): void {
   useEffect(() => {
     const region = regionRef.current
@@ -10,18 +13,19 @@ export function useKeysOfCovered(regionRef: RefObject<HTMLElement | null>, isFlo
     let covered: Element | undefined
     function takeKeys() {
       const focused = document.activeElement
-      // Safari and fingers press a button without giving it the focus: nothing has it, and Escape would reach nobody.
+      // In Safari and by touch, pressing a button doesn't focus it. Without any focus, Escape wouldn't reach
+      // the region.
       if (focused !== document.body) {
-        // Dialogs and menus lie over the region, and stand beside the shell.
+        // Dialogs and menus are above the region, and outside the shell element.
         if (!focused || !shell!.contains(focused) || region!.contains(focused)) return
-        // The sidebar lies over a panel that floats, too.
+        // The sidebar may also be above a floating panel.
         if (focused.closest('[data-floating]')) return
         covered = focused
       }
       region!.focus({ preventScroll: true })
     }
     takeKeys()
-    // The menu that the panel was opened from gives the focus back only once it has gone.
+    // The menu that opened the panel returns the focus only once it is gone.
     shell.addEventListener('focusin', takeKeys)
     return () => {
       shell.removeEventListener('focusin', takeKeys)

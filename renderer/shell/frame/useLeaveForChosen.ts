@@ -3,17 +3,20 @@ import { useAppStore } from '../../state/app/store.ts'
 
 const CURRENT = '[aria-current]:not([aria-current=false])'
 const ROWS = `${CURRENT}, .sidebar-row`
-/** Buttons that only act on a row, and the way to pages that have a sidebar of their own to choose from. */
+/** Buttons that only act on a row, or lead to pages with a sidebar of their own. */
 const LEADS_ELSEWHERE = '[data-row-controls], [data-leads-to-lists]'
 
-/** A sidebar that lies over the content closes when something was chosen in it: that lies underneath. */
+/**
+ * Closes a sidebar that covers the content after the user has chosen something in it, because that is shown
+ * below.
+ */
 export function useLeaveForChosen(isOverlay: boolean, collapse: () => void) {
   const leave = useEffectEvent(collapse)
   useEffect(() => (isOverlay ? useAppStore.subscribe((state) => state.view, leave) : undefined), [isOverlay])
 
   return ({ target }: MouseEvent) => {
     if (!isOverlay || !(target instanceof Element) || target.closest(LEADS_ELSEWHERE)) return
-    // Only then it says whether it is what the page shows now.
+    // The row is marked as current only after the page has rendered.
     requestAnimationFrame(() => {
       const chosen = target.closest(ROWS)
       if (chosen?.matches(CURRENT) || chosen?.querySelector(CURRENT)) collapse()

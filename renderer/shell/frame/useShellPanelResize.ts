@@ -14,7 +14,7 @@ import {
 
 const KEY_STEP = 24
 
-/** One for the window: a page that opens over the workspace has a frame of its own, and the same sizes. */
+/** Shared by the window, because a page over the workspace has its own frame, but the same sizes. */
 export const useShellSizes = create<ShellSizes>()(() => ({
   sidebar: readSize('sidebar'),
   panel: readSize('panel'),
@@ -23,8 +23,8 @@ export const useShellSizes = create<ShellSizes>()(() => ({
 }))
 
 /**
- * The props of a region's resize handle. A drag writes the size straight to the elements, and renders once, at
- * its end. `overlayRange` is given while the region floats.
+ * Returns the size of a region and the props of its resize handle. A drag sets the size on the elements
+ * directly, and renders only at its end. `overlayRange` is given while the region floats.
  */
 export function useShellPanelResize(
   kind: ResizeKind,

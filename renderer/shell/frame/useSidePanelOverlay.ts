@@ -5,7 +5,10 @@ import { useAfterTwoFrames } from './useAfterTwoFrames.ts'
 
 const EXIT_MS = 300
 
-/** The side panel that is drawn floating. One that closes slides out first; one that finds room docks at once. */
+/**
+ * Returns the side panel that is shown floating. When it closes, it slides out first. When there is room for
+ * it again, it docks at once.
+ */
 export function useSidePanelOverlay(needed: SideSlot | undefined, isAnyWanted: boolean) {
   const [lastSlot, setLastSlot] = useState(needed)
   if (isAnyWanted && lastSlot !== needed) setLastSlot(needed)

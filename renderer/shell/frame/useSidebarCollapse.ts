@@ -9,7 +9,7 @@ import {
 
 export interface SidebarCollapse {
   isCollapsed: boolean
-  /** The sidebar lies over the content, or is sliding away from there. */
+  /** Whether the sidebar covers the content, or is sliding out from there. */
   isOverlay: boolean
   closingOverlay: boolean
   collapse: () => void
@@ -24,7 +24,7 @@ export const ALWAYS_EXPANDED_SIDEBAR: SidebarCollapse = {
   expand: () => undefined,
 }
 
-/** A value takes the place of the window's own sidebar for everything below. */
+/** Replaces the window's own sidebar state for everything below. */
 export const SidebarCollapseContext = createContext<SidebarCollapse | null>(null)
 
 export function useSidebarCollapse(): SidebarCollapse {

@@ -15,7 +15,7 @@ import { type HomeSection, homeSections } from './homeSections.ts'
 
 const RECENT_COUNT = 8
 
-/** What the main area shows while nothing is open: the projects, and the threads that were worked on last. */
+/** The main area while nothing is open: the projects, and the latest threads. */
 export function HomeView() {
   const hasHomeScope = useSharedSettingsStore((settings) => settings.homeScopeEnabled)
   const workspaces = useSharedSettingsStore((settings) => settings.workspaces)
@@ -80,7 +80,7 @@ export function HomeView() {
   )
 }
 
-/** The one that changed last comes first. */
+/** Sorted by the last change, newest first. */
 function useThreadsOf(projectIds: ReadonlySet<string>) {
   return useListedThreads(({ projectId }) => projectIds.has(projectId)).toSorted((one, other) =>
     other.updatedAt.localeCompare(one.updatedAt),

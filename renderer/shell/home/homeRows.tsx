@@ -27,7 +27,7 @@ const ROW =
 
 type GroupRowProps = { members: Project[]; isSelected: boolean; onToggle: () => void }
 
-/** One project, on however many machines it lies. */
+/** A project, with all machines that have it. */
 export function HomeProjectGroupRow({ members, isSelected, onToggle }: GroupRowProps) {
   const anchor = members[0]!
   const remote = useProjectRemoteInfo(anchor)

@@ -1,12 +1,15 @@
 import { isHomeProject, type Project, type Workspace } from '../../contracts/records/projects/project.ts'
 
 export type HomeSection = {
-  /** Without one the section has no heading; `other` is for the projects of no workspace. */
+  /** Undefined for a section without a heading. `other` is for projects outside all workspaces. */
   workspace?: Workspace | 'other'
   projects: Project[]
 }
 
-/** The home projects, then each workspace that has projects, then the rest: "other" only beside some. */
+/**
+ * Returns the home projects, then each workspace that has projects, then the rest. The rest is called "other"
+ * only if there are workspaces with projects.
+ */
 export function homeSections(projects: readonly Project[], workspaces: readonly Workspace[]): HomeSection[] {
   const regular = projects.filter((project) => !isHomeProject(project))
   const unfiled = regular.filter(({ workspaceId }) => !workspaces.some(({ id }) => id === workspaceId))

@@ -1,6 +1,9 @@
 import { type KeybindingEntry, keybindingChordForPlatform } from '../../contracts/settings/keybindings.ts'
 
-/* Written chords and pressed keys come to one form, "ctrl+shift+p", so that matching them is comparing texts. */
+/*
+ * Written chords and pressed keys are normalized to the same form, "ctrl+shift+p", so that they can be
+ * compared as strings.
+ */
 
 const MODIFIERS = ['ctrl', 'meta', 'alt', 'shift']
 const SHIFTED = '~!@#$%^&*()_+{}|:"<>?'
@@ -20,7 +23,7 @@ const NAMES = new Map([
   ...SHIFTED.split('').map((symbol, index) => [symbol, UNSHIFTED.charAt(index)] as const),
 ])
 
-/** None when nothing usable is written. */
+/** Returns undefined if the text has no usable key. */
 export function normalizeKeybinding(chord: string, platform: string): string | undefined {
   const parts = chord.split('+').map((part) => normalizePart(part.trim(), platform))
   const keys = parts.filter((part) => part && !MODIFIERS.includes(part))
@@ -29,7 +32,7 @@ export function normalizeKeybinding(chord: string, platform: string): string | u
 
 export type ChordEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
-/** Empty for a modifier alone, and for the events without a key that autofill sends. */
+/** Returns an empty string for a modifier alone, and for the events without a key that autofill sends. */
 export function keybindingFromEvent(event: ChordEvent, platform: string): string {
   const key = event.key ? normalizePart(nameKey(event, platform), platform) : ''
   if (!key || MODIFIERS.includes(key)) return ''
@@ -37,7 +40,7 @@ export function keybindingFromEvent(event: ChordEvent, platform: string): string
   return [...MODIFIERS.filter((_name, index) => held[index]), key].join('+')
 }
 
-/** Such a key belongs to the text that is being written, whatever it is bound to. */
+/** Whether the key types a character. In a text field, it must then never run a command. */
 export const typesText = ({ key, ctrlKey, metaKey, altKey }: ChordEvent): boolean =>
   key.length === 1 && !ctrlKey && !metaKey && !altKey
 
@@ -56,8 +59,9 @@ const PLACES: Readonly<Record<string, string>> = {
 }
 
 /**
- * What the key types, which differs between keyboards. Where that is a letter of another alphabet, or what Option makes
- * of the key, no shortcut could name it: then the place of the key decides.
+ * Returns the typed character, which depends on the keyboard's layout. If that is a letter of another
+ * alphabet, or a special character from the Option key, no shortcut can contain it. Then the key's position
+ * decides.
  */
 function nameKey(event: ChordEvent, platform: string): string {
   const { key, code, ctrlKey, metaKey, altKey } = event

@@ -37,7 +37,7 @@ it('leaves the panes beneath a dialog alone', async () => {
       cancelable: true,
     })
     getByText(name, { exact: true }).element().dispatchEvent(key)
-    // The browser would close its own tab.
+    // Otherwise, the browser would close its own tab.
     expect(key.defaultPrevented).toBe(true)
   }
   press('Dialog')

@@ -1,6 +1,6 @@
 let isActive = false
 
-/** While the user records a chord, pressing it must not run what it is bound to. */
+/** Call it while the user records a chord, so that pressing it doesn't run a command. */
 export function setShortcutCaptureActive(active: boolean): void {
   isActive = active
 }

@@ -14,13 +14,13 @@ const MOVES_ALONG = /\.(next|previous)$/
 const CHANGES_PANES = /^(pane|thread|chat)\./
 const DIALOG = '.modal__backdrop, .alert-dialog__backdrop'
 
-/** The one place where key presses become commands. It hears them before any element does. */
+/** Runs the commands of key presses, for the whole window. Handles a key before any element does. */
 export function useKeybindingDispatcher(): void {
   useEffect(() => {
-    // Without an answer, the bindings stay as they are.
+    // If the host doesn't answer, the bindings stay as they are.
     const load = () => ignoreFailure(useKeybindingStore.getState().load())
     load()
-    // Another window may have changed them.
+    // Another window may have changed the bindings.
     window.addEventListener('focus', load)
     window.addEventListener('keydown', dispatchKey, true)
     return () => {
@@ -40,7 +40,7 @@ function dispatchKey(event: KeyboardEvent): void {
       (binding) =>
         normalizeKeybinding(keybindingChordForPlatform(binding, platform) ?? '', platform) === chord,
     )
-  // Typing ends here, before the context and the commands are worked out.
+  // Returns early for normal typing, before the more expensive checks.
   if (bindings.length === 0) return
   const context = buildWhenClauseContext(event.target)
   const isWriting = context.inputFocus || context.editorFocus || context.terminalFocus
@@ -52,16 +52,16 @@ function dispatchKey(event: KeyboardEvent): void {
       continue
     event.preventDefault()
     event.stopPropagation()
-    // A key that is held would archive thread after thread, and open tab after tab.
+    // Otherwise, a held key would archive one thread after another, or open many tabs.
     if (event.repeat && !MOVES_ALONG.test(command.id)) return
-    // A dialog may belong to what is beneath it, and would go with it, together with what was typed.
+    // A dialog may belong to the pane below it. It would close with that pane, and lose the typed text.
     const isInDialog = event.target instanceof Element && event.target.closest(DIALOG)
     if (isInDialog && (command.inPanes || CHANGES_PANES.test(command.id))) return
     return runCommand(command, binding.args)
   }
 }
 
-/** Windows beside the main one have nothing for most commands to act on, and no palette that could be closed again. */
+/** In other windows, most commands have nothing to act on, and there is no palette. */
 function isForThisWindow(commandId: string): boolean {
   if (commandId === 'find.open') return true
   if (readBridge()?.windowKind === 'browser') return commandId.startsWith('browser.')

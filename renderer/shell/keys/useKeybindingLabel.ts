@@ -2,7 +2,7 @@ import { devicePlatform } from '../../runtime/bridge.ts'
 import { keybindingLabelForCommand } from './keyChords.ts'
 import { useKeybindingStore } from './useKeybindingStore.ts'
 
-/** A command's first chord as the user reads it; empty when it has none. */
+/** Returns a command's first chord as shown to the user, or an empty string. */
 export function useKeybindingLabel(commandId: string): string {
   return useKeybindingStore(({ keybindings }) =>
     keybindingLabelForCommand(commandId, keybindings, devicePlatform()),

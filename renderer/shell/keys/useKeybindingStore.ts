@@ -3,12 +3,15 @@ import { DEFAULT_KEYBINDINGS, type KeybindingEntry } from '../../contracts/setti
 import { readBridge } from '../../runtime/bridge.ts'
 
 type KeybindingState = {
-  /** Null before the first load; empty where the host keeps no file. */
+  /** Null before the first load. Empty if the host has no such file. */
   path: string | null
   keybindings: KeybindingEntry[]
   loaded: boolean
   load: () => Promise<void>
-  /** Shows the new list at once, and the old one again when the host refuses. Await one save before the next. */
+  /**
+   * Shows the new list at once, and restores the old one if the host refuses it. Wait for one save before the
+   * next.
+   */
   save: (keybindings: KeybindingEntry[]) => Promise<void>
 }
 
@@ -21,7 +24,7 @@ export const useKeybindingStore = create<KeybindingState>()((set, get) => ({
     set({ path, keybindings: file.keybindings, loaded: true })
   },
   async save(keybindings) {
-    // Saving over a file that could not be read would replace the user's bindings by the defaults.
+    // Otherwise, if the file wasn't read yet, saving would replace the user's bindings by the defaults.
     if (!get().loaded) await get().load()
     const before = get().keybindings
     set({ keybindings })

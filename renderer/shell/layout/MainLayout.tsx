@@ -15,7 +15,7 @@ import { isFullPage, MobileFullPageRoute } from './MobileFullPageRoute.tsx'
 import { type Readiness, RootEffects } from './RootEffects.tsx'
 import { WorkspaceLayout } from './WorkspaceLayout.tsx'
 
-/** The main window once its stores are loaded. */
+/** The main window, once its stores are loaded. */
 export function MainLayout(readiness: Readiness) {
   const DndProvider = useCompactLayout() ? StaticDndProvider : PaneDndProvider
   return (
@@ -23,7 +23,7 @@ export function MainLayout(readiness: Readiness) {
       <RootEffects {...readiness} />
       <DndProvider>
         <Workspace />
-        {/* Inside, because its rows can be dragged onto the panes. */}
+        {/* Inside the provider, because its rows can be dragged onto the panes. */}
         <CommandPalette />
       </DndProvider>
       <OverlayHost />
@@ -33,8 +33,8 @@ export function MainLayout(readiness: Readiness) {
 }
 
 /**
- * Content that is skipped takes no focus, is not found and not read out, as if it were inert. But that is inherited, and each
- * element would be styled anew.
+ * Whether covered content can be skipped, which keeps it from focus, search and screen readers, like `inert`.
+ * But `inert` is inherited, and the browser would have to restyle every element.
  */
 const CAN_SKIP_CONTENT = CSS.supports('content-visibility', 'hidden')
 

@@ -19,7 +19,10 @@ import { useStartupAgentStatuses } from './useStartupAgentStatuses.ts'
 
 export type Readiness = { storeHydrated: boolean; runtimeSnapshotsReady: boolean }
 
-/** The duties of the main window that belong to no screen. Apart, so that what they read redraws nothing. */
+/**
+ * Effects of the main window that belong to no screen. They are in a component of their own, so that their
+ * state changes render nothing else.
+ */
 export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness) {
   const isCompact = useCompactLayout()
   const isReady = storeHydrated && runtimeSnapshotsReady

@@ -20,7 +20,7 @@ import { WorkspaceToolbar } from '../toolbar/WorkspaceToolbar.tsx'
 import { dismissSidePanel } from './dismissSidePanel.ts'
 import { usePhoneHeader } from './usePhoneHeader.tsx'
 
-/* A new title or header on a phone redraws none of them. */
+/* Memoized, so that a new title or header on a phone doesn't render them again. */
 const Sidebar = memo(AppSidebar)
 const Content = memo(MainContent)
 

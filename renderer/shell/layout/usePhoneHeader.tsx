@@ -30,7 +30,7 @@ const PAGE_TITLES: Partial<Record<string, Message>> = {
   subagent: msg('Sub-agent'),
 }
 
-/** What a phone's header tells of the page or view under it. In a wide window, nothing of this changes. */
+/** Returns the phone header's content for the current page or view. In a wide window, it never changes. */
 export function usePhoneHeader(): Pick<
   PageLayoutProps,
   'compactHome' | 'compactTitle' | 'compactHeaderChildren'
@@ -56,7 +56,7 @@ export function usePhoneHeader(): Pick<
   }
 }
 
-/** The last thread that was open may have been deleted, here or elsewhere. */
+/** Also true if the thread that was open last was deleted, here or on another device. */
 const isAtHome = (state: AppState) =>
   state.view.kind === 'home' || (state.view.kind === 'thread' && !selectFocusedPaneId(state))
 

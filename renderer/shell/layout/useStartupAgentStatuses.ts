@@ -11,15 +11,17 @@ import { callHost } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
 
-/** Asks which agents there are, and again when a project brings another WSL distribution. */
+/** Loads the list of agents, and loads it again when a project needs another WSL distribution. */
 export function useStartupAgentStatuses(isHydrated: boolean): void {
   const isReleased = useBackgroundWorkStore((state) => state.backgroundWorkReleased)
   const distros = useAppStore(() => listProjectWslDistros().join('\n'))
   const isFirstStart = useRef(!isReleased)
   useEffect(() => {
-    // A bound host's agents come with its connection. Asked before that, it would answer that it has none.
+    // In a browser, the agents come with the host's connection. Before that, the answer would be an empty
+    // list.
     if (!isHydrated || !isReleased || isRemoteHttpWebsocketTransport()) return
-    // The host has long finished looking when the welcome page is left, and a new user is to see what there is.
+    // The host has finished its search long before the user leaves the welcome page. It searches again,
+    // because a new user should see the agents that it finds.
     const look = isFirstStart.current ? rediscoverAgents : readAgentStatuses
     isFirstStart.current = false
     look(listProjectWslDistros()).catch((error: unknown) =>
@@ -36,7 +38,7 @@ export async function readAgentStatuses(wslDistros: string[]): Promise<void> {
   else mergeAgentStatusesIfUnchanged(report, before)
   if (distro !== undefined) before.beginStartupDiscovery({ kind: 'wsl', distro })
   else if (!report.fromCache) before.beginStartupDiscovery()
-  // The host has looked for a while: nothing more is told of those that it has found by now.
+  // The host has been searching for a while, and doesn't report the agents again that it has already found.
   for (const status of [...report.windows, ...report.wsl])
     if (status.installed) before.pushDiscoveredAgent(status)
 }

@@ -55,7 +55,7 @@ function ReleaseNotesEntry({ release }: { release: ChangelogRelease }) {
   )
 }
 
-/** That day wherever the reader is. What is no date shows as written. */
+/** Shows the same day in every time zone. Text that isn't a date is shown as it is. */
 function formatReleaseDate(date: string): string {
   const day = new Date(`${date}T00:00:00`)
   return Number.isNaN(day.getTime()) ? date : day.toLocaleDateString(i18n.locale, { dateStyle: 'long' })

@@ -8,7 +8,7 @@ const ChangelogSchema = lazy(() => {
     kind: z.enum(CHANGE_KIND_ORDER),
     label: text.optional(),
     text,
-    /** These two are for the news line. */
+    /** These two are shown in the news line. */
     headline: text.optional(),
     feature: text.optional(),
   })
@@ -29,7 +29,7 @@ const ChangelogSchema = lazy(() => {
 
 export type ChangelogRelease = z.infer<typeof ChangelogSchema>['releases'][number]
 
-/** Newest first. One fault anywhere refuses the whole document. */
+/** Returns the releases, newest first. Returns null if any part of the document is invalid. */
 export function parseChangelogDocument(document: unknown): ChangelogRelease[] | null {
   return (
     ChangelogSchema.safeParse(document).data?.releases.toSorted((a, b) =>
@@ -38,7 +38,7 @@ export function parseChangelogDocument(document: unknown): ChangelogRelease[] | 
   )
 }
 
-/** 1 when the first is newer, -1 when it is older. A pre-release counts as its release. */
+/** Returns 1 if the first version is newer, -1 if it is older, else 0. Pre-releases count as releases. */
 export function compareVersions(first: string, second: string): number {
   const [a, b] = [parseVersionParts(first), parseVersionParts(second)]
   for (let index = 0; index < Math.max(a.length, b.length); index += 1) {

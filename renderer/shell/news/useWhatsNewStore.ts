@@ -21,11 +21,11 @@ type WhatsNewState = {
   releases: ChangelogRelease[]
   /** The newest release whose notes the user has seen. */
   lastSeenVersion: string | null
-  /** The version of the app in which they last looked. */
+  /** The app's version when the user last looked at the notes. */
   acknowledgedVersion: string | null
   whatsNewOpen: boolean
   whatsNewHidden: boolean
-  /** Never rejects: what was read before stays. */
+  /** Never rejects. After a failure, the old list stays. */
   loadChangelog: () => Promise<void>
   bootstrapSeenState: () => void
   openWhatsNew: () => void
@@ -59,7 +59,7 @@ export const useWhatsNewStore = create<WhatsNewState>()((set, get) => {
     loadChangelog: () => (loading ??= load()),
     bootstrapSeenState() {
       const seen = readStoredText(SEEN_KEY)
-      // To a fresh installation nothing is new.
+      // For a fresh installation, no release is new.
       if (seen === null) mark(getAppVersion(), getAppVersion())
       else if (readStoredText(ACKNOWLEDGED_KEY) === null) mark(seen, seen)
     },
@@ -81,7 +81,7 @@ export const useWhatsNewStore = create<WhatsNewState>()((set, get) => {
   }
 })
 
-/** Those announced ahead of this build are among them. */
+/** Includes releases that are newer than this build. */
 export function selectUnseenReleases({ releases, lastSeenVersion }: WhatsNewState): ChangelogRelease[] {
   return lastSeenVersion
     ? releases.filter(({ version }) => compareVersions(version, lastSeenVersion) > 0)

@@ -17,7 +17,7 @@ import { uncoverPanes } from '../layout/dismissSidePanel.ts'
 import { dismissAll } from '../overlays/dismissAll.ts'
 import type { ThreadTarget } from '../../contracts/shell/windows.ts'
 
-/** Shows what a notification, or another window, asks for. A failure is a toast. */
+/** Opens what a notification or another window asks for. Shows a toast if that fails. */
 export function openNotificationTarget(threadId: string, target: ThreadTarget = { kind: 'thread' }): void {
   open(threadId, target).catch(reportCommandFailure)
 }
@@ -45,10 +45,10 @@ async function open(threadId: string, target: ThreadTarget): Promise<void> {
   })
 }
 
-/** A host's list comes in pages: a thread may be there and not here yet. */
+/** Asks the host for a thread that isn't listed here, because the list is loaded in pages. */
 async function findThread(threadId: string) {
   const listed = () => getThread(threadId)
-  // A window that was opened by the notification has no list at all yet.
+  // A window that was opened by the notification has no list yet.
   if (!listed() && isManagedRootHost()) await managedRootCatalogRead()
   const host = listed() ? undefined : hostAdapterFor(ownedThread(threadId))
   if (host) await probeHostThreadPresence(host, threadId)

@@ -1,6 +1,6 @@
 import { msg } from '../../frame/text/t.ts'
 
-/** What became of a thread, as notifications say it. */
+/** What notifications say about a thread. */
 export const OUTCOME_WORDS = {
   finished: msg('Finished'),
   needs_approval: msg('Needs your approval'),

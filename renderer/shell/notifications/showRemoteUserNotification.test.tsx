@@ -33,7 +33,7 @@ it('takes a notification back once the agent was answered elsewhere', async () =
   })
   await expect.poll(() => events).toEqual(['Bake'])
   for (const status of ['needs_approval', 'working', 'needs_approval'] as const) become(status)
-  // It asks again.
+  // The agent asks again, so the notification stays.
   await new Promise((done) => setTimeout(done, 1200))
   expect(events).toEqual(['Bake'])
   become('working')
@@ -57,11 +57,11 @@ it.each([
   const about = { projectId: 'p1', title: 'Bake', outcome: 'needs_approval', isTerminal: false }
   showRemoteUserNotification({ ...about, threadId: remoteThreadId('desk', 't1'), onPairedDevices })
   for (const threadId of ['seen', 'beside']) showRemoteUserNotification({ ...about, threadId })
-  // What this computer's own user hides from others is no secret here.
+  // `onPairedDevices` only applies to paired machines, and not to this computer's own threads.
   showRemoteUserNotification({ ...about, threadId: 'own', title: 'Own', onPairedDevices })
-  // While other tabs are asked for the user, they come back to this one.
+  // The user returns to this tab while the other tabs are still being asked.
   useAppStore.setState({ view: { kind: 'thread', panes: ['seen'] } })
-  // Something lies over the other one.
+  // The thread "own" is covered.
   const stops = [readBesidePanes('beside', () => true), readBesidePanes('own', () => false)]
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval (quorvane-thread-own)'])

@@ -19,7 +19,7 @@ import { openNotificationTarget } from './openNotificationTarget.ts'
 import { OUTCOME_WORDS } from './outcomeWords.ts'
 import { isUserInOtherTab } from './userInOtherTab.ts'
 
-/** Tells the user through the system that a thread has ended or asks, as far as the settings want that. */
+/** Shows a system notification when a thread has ended or needs the user, if the settings allow it. */
 export function showRemoteUserNotification(message: unknown): void {
   const notice = ThreadNoticeSchema.safeParse(message).data
   if (!notice || isSideChatThread(notice.threadId)) return
@@ -36,7 +36,7 @@ export function showRemoteUserNotification(message: unknown): void {
     })
   if (!isWanted()) return
 
-  // The news of a short turn may be here before its thread's row.
+  // For a short turn, the notification may arrive before the thread's row.
   const state = useAppStore.getState()
   const projectId = threadsById(state.threads).get(threadId)?.projectId ?? notice.projectId
   const project = projectsById(state.projects).get(projectId)
@@ -52,16 +52,19 @@ export function showRemoteUserNotification(message: unknown): void {
   onceSettled(notice, () => ignoreFailure(callHost('withdrawNotification', { threadId })))
 }
 
-/** An agent that was answered may ask again at once, and rows can come later than the news of that. */
+/** An agent that was answered may ask again at once, and its row may arrive after the notification. */
 const REST_MS = 1000
-/** By thread. Its next notification takes the place of the one before, and must not be taken back for that. */
+/** One for each thread. Its next notification replaces the former one, and must not be closed for that. */
 const watches = new Map<string, () => void>()
 
-/** Once the thread was looked at or answered, here or on another device. */
+/**
+ * Calls `settle` once the thread was seen or answered, here or on another device. Returns a function that
+ * stops this.
+ */
 function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): () => void {
   watches.get(threadId)?.()
   const isNews = () => threadsById(useAppStore.getState().threads).get(threadId)?.status === outcome
-  // The news may be here before the row that tells the same.
+  // The notification may arrive before the thread's row has the same status.
   let wasNews = isNews()
   let timer: ReturnType<typeof setTimeout> | undefined
   const unsubscribe = useAppStore.subscribe(({ threads }, before) => {
@@ -92,11 +95,11 @@ async function showInBrowser(
   whenSettled: (close: () => void) => () => void,
 ) {
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
-  // To ask the other tabs takes a moment, in which the user may have come back to this one.
+  // Asking the other tabs takes a moment, in which the user may have returned to this one.
   if (!isWanted()) return
-  // The worker knows a thread by its host's id alone.
+  // The service worker knows a thread only by its id on the host.
   const tag = notificationTag(parseRemoteEntityId(threadId, 'thread')?.remoteId ?? threadId)
-  // On phones and tablets only the page's worker may notify. It leads to the path in `data`.
+  // On phones and tablets, only the service worker may show notifications. A press opens the path in `data`.
   if (['android', 'ios'].includes(detectClientPlatform())) {
     const registration = await navigator.serviceWorker?.getRegistration()
     const data = `/thread/${encodeURIComponent(threadId)}`
@@ -105,7 +108,7 @@ async function showInBrowser(
     whenSettled(() => shown?.forEach((notification) => notification.close()))
     return
   }
-  // By the tag, several tabs of one browser show it once.
+  // Because of the tag, several tabs of a browser show a single notification.
   const notification = new Notification(title, { ...options, tag })
   notification.onclose = whenSettled(() => notification.close())
   notification.onclick = () => {

@@ -7,7 +7,7 @@ it.each([
   ['is not told of its own focus', [true, true], false],
 ])('%s', async (_case, [here, there], expected) => {
   const stop = answerForUser()
-  // Both tabs are this test: the first to be asked is the one that wants to notify.
+  // This test plays both tabs. The first call comes from the one that wants to notify.
   vi.stubGlobal('document', { hasFocus: vi.fn().mockReturnValueOnce(here).mockReturnValue(there) })
   expect(await isUserInOtherTab()).toBe(expected)
   stop()

@@ -1,10 +1,10 @@
 const CHANNEL = 'quorvane-focused-tab'
-/** While agents keep the machine busy, a tab may need most of a second for its answer. */
+/** While agents keep the machine busy, a tab may take almost a second to answer. */
 const PATIENCE_MS = 1500
 
 type Message = 'asked' | 'here'
 
-/** Answers other tabs of this browser that ask for the user. The result ends that. */
+/** Answers other tabs of this browser that look for the user. Returns a function that stops this. */
 export function answerForUser(): () => void {
   const channel = new BroadcastChannel(CHANNEL)
   channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
@@ -14,7 +14,7 @@ export function answerForUser(): () => void {
   return () => channel.close()
 }
 
-/** Whether another tab has the focus. That one knows what the user is looking at. */
+/** Whether another tab of this browser has the focus. That tab knows what the user is looking at. */
 export async function isUserInOtherTab(): Promise<boolean> {
   if (document.hasFocus()) return false
   const channel = new BroadcastChannel(CHANNEL)

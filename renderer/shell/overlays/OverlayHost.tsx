@@ -25,7 +25,7 @@ import { CiRunsScreen, ProjectSettingsScreen } from './contextScreens.tsx'
 import { OverlaySurface } from './OverlaySurface.tsx'
 import { WindowDialogs } from './WindowDialogs.tsx'
 
-/** Everything that can cover the main window. Each is driven by its own store. */
+/** Everything that can cover the main window. Each part is controlled by its own store. */
 export function OverlayHost() {
   return (
     <>
@@ -48,7 +48,7 @@ export function OverlayHost() {
 const panels = usePanelStore.getState
 
 function Surface({ open, close, children }: { open: boolean; close: () => void; children: ReactNode }) {
-  // Only a dismissed surface is still open by then. Another's state may have been taken over since, by a page.
+  // Only a dismissed surface is still open at this point. The state of any other may belong to a page by now.
   const closeIfOpen = () => open && close()
   return (
     <OverlaySurface instantEnter open={open} onExited={closeIfOpen}>
@@ -60,7 +60,7 @@ function Surface({ open, close, children }: { open: boolean; close: () => void; 
 function SettingsSurface() {
   const isOpen = usePanelStore((state) => state.settingsOpen)
   const close = usePanelStore((state) => state.closeSettings)
-  // In a window that became narrow, the settings have levels, as on a phone.
+  // In a narrow window, the settings have several levels, as on a phone. Back goes up one of them.
   useClosedByBack(isOpen, () => {
     const { inner } = useInnerPageStore.getState()
     leavePage(inner?.page === 'settings' ? inner.goUp : close)
@@ -119,7 +119,8 @@ function PullRequestsSurface() {
   const hasList = usePanelStore((state) => state.pullRequestsOverlayOpen)
   const hasPullRequest = usePanelStore((state) => state.prReviewContext !== null)
   const close = usePanelStore((state) => state.closePullRequestsOverlay)
-  // A phone's page lies beneath all overlays. A run that a pull request has led to must cover it.
+  // A phone's page is below all overlays. So this overlay is hidden while the page shows a run that the pull
+  // request has led to.
   const isCovered = usePhonePage() === 'githubActions'
   useClosedByBack(hasList && !isCovered, () => leavePage(close))
   useClosedByBack(hasPullRequest && !isCovered, () => leavePage(() => panels().setPrReviewContext(null)))
@@ -147,7 +148,7 @@ function FileEditorSurface() {
     (state) => state.overlayMode === 'fullscreen' && state.rootContext !== null,
   )
   const close = () => useFileEditorStore.getState().setOverlayMode(null)
-  // It asks about unsaved text, and stays if the user wants it to.
+  // Asks about unsaved text first, and stays open if the user cancels.
   useClosedByBack(isOpen, () => void requestEditorClose(close))
   return (
     <Surface open={isOpen} close={close}>

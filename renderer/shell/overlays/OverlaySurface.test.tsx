@@ -60,7 +60,7 @@ it('leaves the keys to the message once a screen has closed that a button had op
   await expect.element(message).toHaveFocus()
   await expect.element(back).not.toBeInTheDocument()
 
-  // Who works by keys goes on where they were.
+  // A keyboard user continues at the button.
   await userEvent.keyboard('{Tab}{Enter}')
   await expect.element(back).toBeVisible()
   await userEvent.keyboard('{Tab}{Enter}')

@@ -7,9 +7,12 @@ import { useOverlayStack } from './useOverlayStack.ts'
 
 export interface OverlaySurfaceProps {
   open: boolean
-  /** Once for each closing, after the fade. A surface that has it can be dismissed, and must be closed by it. */
+  /**
+   * Called once for each closing, after the fade. With it, `dismissAll` can hide the surface, and this
+   * callback must then close it.
+   */
   onExited?: () => void
-  /** `contained` covers only the nearest positioned element. */
+  /** `contained` covers only the nearest positioned ancestor. */
   mode?: 'fixed' | 'contained'
   instantEnter?: boolean
   children: ReactNode
@@ -18,7 +21,7 @@ export interface OverlaySurfaceProps {
 const FADE_MS = 150
 const FIXED_Z_INDEX = 40
 
-/** The layer of a screen that covers the workspace. It keeps its last content while it fades out. */
+/** The layer of a screen that covers the workspace. It keeps showing its last content while it fades out. */
 export function OverlaySurface({ open, onExited, children, ...layer }: OverlaySurfaceProps) {
   const [isDismissed, setIsDismissed] = useState(false)
   if (isDismissed && !open) setIsDismissed(false)

@@ -19,7 +19,7 @@ import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
 import { useThreadTransferStore } from '../../threads/actions/useThreadTransferStore.ts'
 import { useLoginTerminalStore } from '../../terminal/sign-in/useLoginTerminalStore.ts'
 
-/** The dialogs that can open over any screen. None is loaded before it is first asked for. */
+/** The dialogs that can open over any screen. Each is loaded on first use. */
 export function WindowDialogs() {
   const { sourceThreadId: forkedId, throughItemId } = useThreadForkStore()
   const movedId = useThreadTransferStore((state) => state.sourceThreadId)
@@ -30,7 +30,7 @@ export function WindowDialogs() {
     usePanelStore((state) => state.remoteFolderPickerConnectionKey !== null),
   )
   const asksForFolder = useHasBeenTrue(useAskedFolder((state) => state.asked !== null))
-  // A page that was thrown away in the middle comes back as it was.
+  // Reopens a form that was open when the browser discarded the page.
   useEffect(() => {
     const { openCloneProjectModal, openCreateProjectModal } = usePanelStore.getState()
     if (typedClone.read()) openCloneProjectModal()

@@ -3,7 +3,7 @@ import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserR
 import type { GitHubActionsContext } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
-/* Screens that are an overlay in a window and a page on a phone. Without their context they show nothing. */
+/* Screens that are an overlay in a wide window and a page on a phone. They render nothing without context. */
 
 type Closable = { onClose: () => void }
 

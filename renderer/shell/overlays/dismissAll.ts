@@ -1,12 +1,15 @@
 const listeners = new Set<() => void>()
 
-/** For whatever covers the panes. Returns the end of the subscription. */
+/**
+ * Registers something that covers the panes, so that `dismissAll` closes it. Returns a function that
+ * unregisters it.
+ */
 export function subscribeDismissAll(dismiss: () => void): () => void {
   listeners.add(dismiss)
   return () => void listeners.delete(dismiss)
 }
 
-/** Clears the view for a thread that is opened from outside the window. */
+/** Closes everything that covers the panes, for example when a thread is opened from outside the window. */
 export function dismissAll(): void {
   for (const dismiss of new Set(listeners)) dismiss()
 }

@@ -9,8 +9,9 @@ export function focusOpenComposer(): void {
 }
 
 /**
- * The thread that was open comes back ready to be written to, as if it had been chosen. A desktop window hears of its threads
- * only once it is connected. Returns a way to call it off.
+ * Focuses the composer of the thread that was open last, as if the user had just chosen it. Waits for the
+ * thread, because a desktop window has no threads until it is connected. Returns a function that cancels
+ * this.
  */
 export function focusReturningComposer(): () => void {
   const paneId = selectFocusedPaneId(useAppStore.getState())

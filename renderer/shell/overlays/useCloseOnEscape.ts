@@ -2,7 +2,8 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import { isComposingKey } from '../../frame/util/isComposing.ts'
 
 /**
- * Closes the overlay on an Escape that no field, menu or dialog has a use for. The ref goes on any element inside it.
+ * Closes the overlay on an Escape that no field, menu or dialog has handled. Attach the ref to any element
+ * inside the overlay.
  */
 export function useCloseOnEscape(
   onClose: ((surface: Element) => void) | undefined,
@@ -21,7 +22,7 @@ export function useCloseOnEscape(
     )
       return
     if (target !== document.body && !surface.contains(target)) return
-    // What lies beneath listens, too.
+    // Elements below also listen for Escape.
     event.preventDefault()
     onClose(surface)
   })

@@ -4,7 +4,7 @@ import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { lastFieldInSight } from '../effects/returnLostFocus.ts'
 import { focusOpenComposer } from './focusOpenComposer.ts'
 
-/** Keys go to the layer as long as it shows, and then back to where they were. */
+/** Moves the focus into the layer while it is visible, and then back to where it was. */
 export function useFocusWhileVisible(isVisible: boolean) {
   const ref = useRef<HTMLDivElement>(null)
   const [opener] = useState(keysBefore)
@@ -13,12 +13,12 @@ export function useFocusWhileVisible(isVisible: boolean) {
     if (!isVisible || !layer) return
     if (!layer.contains(document.activeElement)) layer.focus({ preventScroll: true })
     return () => {
-      // What lies beneath takes no focus before the next render.
+      // Elements below can't take the focus before the next render.
       requestAnimationFrame(() => {
         const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
         if (!isUnclaimed) return
         if (opener instanceof HTMLElement) focusAtCaret(opener)
-        // It may have been in a menu, or in a row that was scrolled away.
+        // The opener may have been in a menu, or in a row that was scrolled out of view.
         if (document.activeElement === document.body) focusOpenComposer()
       })
     }
@@ -27,8 +27,8 @@ export function useFocusWhileVisible(isVisible: boolean) {
 }
 
 /**
- * Who has pressed a button by mouse goes on in the field beside it. With the button, what is written next would be lost, and
- * its first blank would open the layer again.
+ * Returns the element that gets the focus back. After a click on a button, it is the text field beside it. If
+ * the button got the focus, the next words would be lost, and a space would open the layer again.
  */
 function keysBefore(): Element | null {
   const opener = document.activeElement

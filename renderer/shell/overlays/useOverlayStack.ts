@@ -7,18 +7,21 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 const useSurfaceIds = create<string[]>()(() => [])
 
 export const isWorkspaceCovered = (): boolean => useSurfaceIds.getState().length > 0
-/** Also by the browser, which is no surface where it floats or has the full window. A window as narrow as a phone has none. */
+/**
+ * Also true for a browser that floats or fills the window, which isn't a surface. A compact window has no
+ * such browser.
+ */
 export const arePanesCovered = (): boolean =>
   isWorkspaceCovered() || (usePanelStore.getState().browserOverlayOpen && !isCompactLayout())
 export const subscribeWorkspaceCovered = (listener: () => void) => useSurfaceIds.subscribe(listener)
-/** Also when the window was covered already. */
+/** Also called if the window was already covered. */
 export const subscribeSurfaceOpened = (listener: () => void) =>
   useSurfaceIds.subscribe((ids, before) => {
     if (ids.length > before.length) listener()
   })
 export const useIsWorkspaceCovered = (): boolean => useSurfaceIds((ids) => ids.length > 0)
 
-/** A surface's place among those that cover the window: what opens later lies on top. */
+/** Returns a surface's place among those that cover the window. The one that opens last is on top. */
 export function useOverlayStack(isCovering: boolean): { level: number; isCovered: boolean } {
   const id = useId()
   const ids = useSurfaceIds()

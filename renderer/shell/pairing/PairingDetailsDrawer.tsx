@@ -5,7 +5,7 @@ import type { PairingActions } from './usePairingActions.ts'
 
 type Props = { isOpen: boolean; onClose: () => void; pairing: PairingActions }
 
-/** Pairing without the camera, before there is any host. */
+/** A form to pair without the camera, while there is no host yet. */
 export function PairingDetailsDrawer({ isOpen, onClose, pairing }: Props) {
   const form = usePairingForm(pairing)
   return (

@@ -12,7 +12,10 @@ import type { PairingActions } from './usePairingActions.ts'
 type Typed = { link: string; address: string; credential: string }
 export type PairingForm = ReturnType<typeof usePairingForm>
 
-/** What is typed to pair without the camera. Whatever finds a pairing link elsewhere fills it in by `change`. */
+/**
+ * The state of the form to pair without the camera. If a pairing link is found elsewhere, `change` fills it
+ * in.
+ */
 export function usePairingForm(pairing: PairingActions, address = '') {
   const [typed, setTyped] = useState<Typed>({ link: '', address, credential: '' })
   function change(patch: Partial<Typed>): void {
@@ -22,7 +25,7 @@ export function usePairingForm(pairing: PairingActions, address = '') {
   return { typed, change, pairing }
 }
 
-/** A link, or the address and the credential that it would hold. */
+/** Fields for a pairing link, or for the address and the credential that it would contain. */
 export function PairingFields({ typed, change, pairing }: PairingForm) {
   const { link, address, credential } = typed
   const canPair = !pairing.busy && Boolean(link.trim() || (address.trim() && credential.trim()))
@@ -78,13 +81,13 @@ export function PairingFields({ typed, change, pairing }: PairingForm) {
   )
 }
 
-/** The address and the credential that a whole pairing link holds. */
+/** Returns the address and the credential of a complete pairing link. */
 export function readPairingLink(text: string): Pick<Typed, 'address' | 'credential'> | undefined {
   const link = parsePairingLink(text)
   if (!link) return undefined
   try {
     return { address: normalizePairingEndpoint(link.host ?? link.url.href), credential: link.token }
   } catch {
-    return undefined // It names a host that is no address.
+    return undefined // The link's host isn't a valid address.
   }
 }

@@ -15,7 +15,7 @@ import { PairingDetailsDrawer } from './PairingDetailsDrawer.tsx'
 import { QrPairingScanner } from './QrPairingScanner.tsx'
 import { type PairingActions, usePairingActions } from './usePairingActions.ts'
 
-/** What a browser shows in place of the workspace while it has no host. */
+/** Shown in a browser instead of the workspace while it has no host. */
 export function PairingScreen() {
   const pairing = usePairingActions()
   const { mobile } = useResponsiveMenuMode()

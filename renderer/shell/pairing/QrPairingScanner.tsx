@@ -25,7 +25,7 @@ const FAILURES: Partial<Record<CameraState, { title: Message; hint: Message }>> 
 }
 
 type Props = {
-  /** True accepts the code. Otherwise the scan goes on, and `rejection` may say why. */
+  /** Returns true to accept the code. Otherwise the scan goes on, and `rejection` may say why. */
   onResult: (text: string) => boolean
   rejection: string | undefined
   onCancel: () => void

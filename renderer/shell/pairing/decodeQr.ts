@@ -7,7 +7,7 @@ type BarcodeDetectorClass = new (options: { formats: string[] }) => {
   detect: (source: ImageBitmapSource) => Promise<{ rawValue: string }[]>
 }
 
-/** The system's own reader where there is one, else a library's. */
+/** Uses the system's own reader if there is one, otherwise a library. */
 export function createQrDecoder(): QrDecoder {
   const detector = createDetector()
   if (detector)
@@ -24,7 +24,7 @@ export function createQrDecoder(): QrDecoder {
     try {
       return decode(pixels)
     } catch {
-      return undefined // The library's word for a picture without a code.
+      return undefined // The library throws if the picture has no code.
     }
   }
 }
@@ -39,6 +39,6 @@ function createDetector() {
   try {
     return BarcodeDetector && new BarcodeDetector({ formats: ['qr_code'] })
   } catch {
-    return undefined // It knows no such codes.
+    return undefined // The system's reader doesn't support QR codes.
   }
 }

@@ -6,5 +6,5 @@ export function showPhotoProblem(text: string): void {
   shown = toast.danger(text)
 }
 
-/** It stays until it is closed, and would lie over the way to another photo. */
+/** The message stays until it is closed, and would cover the buttons for another photo. */
 export const closePhotoProblem = (): void => toast.close(shown)

@@ -13,13 +13,13 @@ const FAILURES: Record<string, CameraState> = {
 }
 
 type Options = {
-  /** True ends the scan. */
+  /** Returns true to end the scan. */
   onResult: (text: string) => boolean
   onState: (state: CameraState) => void
   signal: AbortSignal
 }
 
-/** Shows the rear camera in a video element and reads codes from it. The camera is on exactly as long as this runs. */
+/** Shows the rear camera in a video element, and reads codes from it. The camera is only on meanwhile. */
 export async function scanWithCamera(
   video: HTMLVideoElement,
   { onResult, onState, signal }: Options,

@@ -46,10 +46,10 @@ export function usePairingActions({ onPaired }: { onPaired?: () => void } = {}) 
     setBusy(false)
   }
 
-  /** False for a text that is no pairing link. */
+  /** Returns false if the text isn't a pairing link. */
   function pairFromScan(text: string): boolean {
     const link = parsePairingLink(text)
-    // The whole link, which may name the host's certificate too.
+    // Passes the whole link, because it may also contain the host's certificate.
     if (link) void pair(link.host ?? link.url.href, link.token, text)
     return link !== undefined
   }
@@ -74,7 +74,7 @@ export function usePairingActions({ onPaired }: { onPaired?: () => void } = {}) 
   }
 }
 
-/** Empty for what is no address. */
+/** Returns an empty string if the text isn't a valid address. */
 function endpointOf(address: string): string {
   try {
     return normalizePairingEndpoint(address)

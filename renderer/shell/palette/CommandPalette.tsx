@@ -11,19 +11,19 @@ import { useKeyboardOffset } from '../phone/useKeyboardOffset.ts'
 import { PaletteField, type PaletteText } from './PaletteField.tsx'
 import { usePaletteStore } from './usePaletteStore.ts'
 
-/** The window's search for everything. Each opening starts afresh. */
+/** The search for everything in the window. It is empty each time it opens. */
 export function CommandPalette() {
   return usePaletteStore((state) => state.isOpen) && createPortal(<PaletteDialog />, document.body)
 }
 
 /*
- * Not the kit's modal: that makes the page inert, and working out all styles anew takes longer than an opening may.
- * No blur behind it either, which a machine without a graphics card would draw again for each letter.
+ * Doesn't use the kit's modal, which makes the page inert: restyling everything takes too long. Nor does it
+ * blur the page, because without a graphics card that is rendered again for each letter.
  */
 function PaletteDialog() {
   const close = usePaletteStore((state) => state.close)
   const dialog = useRef<HTMLDivElement>(null)
-  // Kept here, because typing may begin before the body is loaded.
+  // Kept here, because the user may start typing before the body has loaded.
   const [text, setText] = useState('')
   const query = { text, onTextChange: setText }
   useHeldFocus(dialog)
@@ -37,11 +37,11 @@ function PaletteDialog() {
   }, [isDragging, close])
 
   return (
-    // The dragged row has to stay mounted, so the palette only steps out of the way.
+    // Only hidden during a drag, because the dragged row must stay mounted.
     <div
       data-react-aria-top-layer
       className={`quorvane-no-drag fixed inset-0 z-(--z-index-overlay) flex items-start justify-center px-2 pt-[min(12vh,80px)] [@media(max-height:30rem)]:pt-2 ${isDragging ? 'pointer-events-none opacity-0' : ''}`}
-      // The last results must not lie under a keyboard on the screen.
+      // Keeps the last results above an on-screen keyboard.
       style={{ paddingBottom: liftOffset && liftOffset + 8 }}
     >
       <div aria-hidden className="absolute inset-0 touch-none bg-backdrop" onClick={close} />
@@ -53,7 +53,7 @@ function PaletteDialog() {
         data-overlay-surface=""
         className="relative flex max-h-[min(720px,82dvh,100%)] w-full max-w-[720px] flex-col overflow-hidden rounded-panel bg-overlay text-sm text-foreground shadow-overlay [@media(max-height:30rem)]:overflow-y-auto"
         onMouseDown={(event) => {
-          // A press on a heading or a row leaves the keys with the query.
+          // A press on a heading or a row leaves the focus in the input.
           if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
         }}
       >
@@ -78,7 +78,7 @@ function LoadingBody(query: PaletteText) {
   )
 }
 
-/** Keeps the focus and Escape from the page beneath, and gives the focus back at the end. */
+/** Keeps the focus and Escape inside the dialog, and returns the focus when it closes. */
 function useHeldFocus(dialog: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const { originTarget, close } = usePaletteStore.getState()

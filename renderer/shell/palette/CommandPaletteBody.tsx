@@ -16,7 +16,7 @@ const ROW_STEPS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown:
 export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
   const input = useRef<HTMLInputElement>(null)
   const [scope, setScope] = useState<PaletteScope>('all')
-  // By key: a late answer of a host moves rows, and the chosen one must stay chosen.
+  // A key and not an index, because late results move the rows, and the active one must stay active.
   const [activeKey, setActiveKey] = useState<string>()
   const found = usePaletteSearch(text, scope)
   const { sections, firstRow } = useSteadySections(found.sections, `${scope} ${text} ${found.awaitsFile}`)
@@ -27,10 +27,10 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
     rows.findIndex(({ key }) => key === (activeKey ?? firstRow)),
   )
   const active = rows[activeIndex]
-  /** The text for which Enter was pressed before the files had come. */
+  /** The text for which the user pressed Enter before the files were loaded. */
   const entered = useRef<string>(undefined)
   const openEntered = useEffectEvent(() => {
-    // Without such a file the user chooses from what else there is.
+    // If there is no such file, the user chooses from the other results.
     if (entered.current === text && active?.kind === 'file')
       activatePaletteResult(active, text, search.fileScope)
     entered.current = undefined
@@ -40,7 +40,7 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
   }, [found.awaitsFile])
 
   useLayoutEffect(() => {
-    // Typing goes on behind what was typed while this was loaded.
+    // Puts the caret behind the text that was typed while this was loading.
     const end = input.current?.value.length ?? 0
     input.current?.focus()
     input.current?.setSelectionRange(end, end)

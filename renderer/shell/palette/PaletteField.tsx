@@ -8,7 +8,7 @@ import { usePaletteStore } from './usePaletteStore.ts'
 
 export type PaletteText = { text: string; onTextChange: (text: string) => void }
 
-/** The query, and the way out. It stands already while the rest of the palette is loaded. */
+/** The search input and the close button. They are shown while the rest of the palette is still loading. */
 export function PaletteField({
   text,
   onTextChange,

@@ -41,7 +41,7 @@ export function PaletteRow(props: Props) {
 
 function PaletteThreadRow({ thread, ...row }: Props & { thread: Thread }) {
   const element = useRef<HTMLDivElement>(null)
-  // Registering a draggable is slow: it waits for the pointer, so that typing never pays for it.
+  // Registering a draggable is slow, so it waits for the pointer. Typing stays fast.
   const [wasPointedAt, setWasPointedAt] = useState(false)
   return (
     <div ref={element} className="group/row relative" onPointerMove={() => setWasPointedAt(true)}>
@@ -53,7 +53,7 @@ function PaletteThreadRow({ thread, ...row }: Props & { thread: Thread }) {
   )
 }
 
-/** For the pointer only: a list box can't hold controls, and the keys stay in the query. */
+/** Only for the pointer, because a list box can't contain controls, and the focus stays in the input. */
 function DragHandle({ thread, element }: { thread: Thread; element: RefObject<HTMLElement | null> }) {
   const { id: threadId, projectId, worktreePath } = thread
   const data: ThreadDragSource = {
@@ -154,7 +154,7 @@ function describeResult(result: PaletteResult): { icon: ReactNode; title: string
     case 'setting': {
       const { title, snippet } = result
       const section = settingsSectionLabel(result.section)
-      // Some pages are found as a whole, by their own name.
+      // Some results are a whole page of the settings, whose title is the section's name.
       return {
         icon: glyph(SCOPE_ICONS.settings),
         title,

@@ -30,7 +30,8 @@ export function activatePaletteResult(
       return close()
     case 'message':
       close()
-      // The dialog gives the focus back, and Enter would open the row that has it in place of what was found.
+      // The dialog returns the focus to this row of the sidebar. Enter would then open the row instead of the
+      // result.
       requestAnimationFrame(() => {
         if (target instanceof HTMLElement && target.closest('.quorvane-sidebar-aside')) target.blur()
       })
@@ -41,7 +42,7 @@ export function activatePaletteResult(
     case 'command':
     case 'action':
       close()
-      // While the dialog stands, it takes back any focus that a command gives away.
+      // While the dialog is open, it takes back any focus that a command sets.
       return void requestAnimationFrame(() => runCommand(result.command, undefined, { target }))
     case 'setting':
       close()
@@ -71,7 +72,7 @@ function openFile(
   })
 }
 
-/** Whatever would cover the thing that is opened. */
+/** Closes everything that would cover the opened result. */
 function closeSurfacesForPaletteTarget(kind: 'thread' | 'setting' | 'file'): void {
   const panels = usePanelStore.getState()
   panels.closeSettings()

@@ -16,7 +16,10 @@ import {
 } from '../find/useSearchMatchTargetStore.ts'
 import type { ConversationSearchHit } from './paletteResults.ts'
 
-/** Shows the thread of a hit, also one that this client doesn't hold, and leaves the hit for its pane. Never rejects. */
+/**
+ * Opens the thread of a search result, even if this client hasn't loaded it, and leaves the result to the
+ * thread's pane. Never rejects.
+ */
 export async function openConversationSearchHit(hit: ConversationSearchHit, rawQuery = ''): Promise<void> {
   const { source, itemId } = hit
   const owner =
@@ -57,7 +60,7 @@ function giveUp(target: SearchMatchTarget): void {
   toast.warning(t('The message is no longer in this thread.'))
 }
 
-/** Else a later visit to the thread would jump to a hit that the user has long left behind. */
+/** Drops the result when the user moves on. Otherwise, a later visit to the thread would jump to it. */
 function keepWhileMeaningful(target: SearchMatchTarget): void {
   const { threadId } = target
   const checkSource = () => {

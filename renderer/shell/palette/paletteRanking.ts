@@ -44,7 +44,7 @@ function byStarThenRecency(a: Thread, b: Thread): number {
   return byStar || Number(b.updatedAt > a.updatedAt) - Number(b.updatedAt < a.updatedAt)
 }
 
-/** Equal scores keep the order of the registry. */
+/** Commands with equal scores keep the order of the registry. */
 export function rankPaletteCommands(
   commands: readonly CommandRegistryEntry[],
   query: PreparedSearchQuery,
@@ -65,7 +65,8 @@ export function rankPaletteCommands(
         { text: command.keywords?.join(' '), weight: 0.4 },
         { text: command.id, weight: 0.3 },
       ]
-      // Their descriptions run to paragraphs that hold most words, and Enter would send one to the agent by mistake.
+      // For slash commands, only the title counts. Their long descriptions contain most words, and Enter
+      // would send one to the agent by mistake.
       const score = scoreSearchFields(isSlashCommand(command) ? [{ text: title }] : fields, query)
       return score === null
         ? []
@@ -74,7 +75,7 @@ export function rankPaletteCommands(
     .sort((a, b) => b.score - a.score)
 }
 
-/** The rows that each section shows beside the others, in the order that holds among equal scores. */
+/** How many rows each section shows in a search of everything. Sections with equal scores keep this order. */
 const PALETTE_SECTION_CAPS: readonly [PaletteCategory, number][] = [
   ['messages', 5],
   ['threads', 5],
@@ -84,7 +85,7 @@ const PALETTE_SECTION_CAPS: readonly [PaletteCategory, number][] = [
   ['files', 8],
 ]
 
-/** The sections that have rows; the one with the best first row leads. */
+/** Returns the sections that have results. The one with the best first row comes first. */
 export function buildPaletteSections(
   scope: PaletteScope,
   ranked: Record<PaletteCategory, readonly PaletteResult[]>,

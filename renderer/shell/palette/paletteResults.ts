@@ -7,7 +7,7 @@ import type { NamedSectionId } from '../../settings/sections.ts'
 import type { CommandRegistryEntry } from '../commands/command.ts'
 import type { ConversationSearchSource } from '../find/useSearchMatchTargetStore.ts'
 
-/** In the order of their chips. */
+/** In the order of their buttons. */
 export const PALETTE_SCOPES = [
   'all',
   'threads',
@@ -38,7 +38,7 @@ export const scopeCovers = (scope: PaletteScope, category: PaletteCategory) =>
 export type ConversationSearchHit = ConversationSearchEntry & {
   key: string
   source: ConversationSearchSource
-  /** The paired host's label; empty for this machine. */
+  /** The paired host's label. Empty for this machine. */
   sourceLabel: string
 }
 
@@ -53,5 +53,5 @@ export type PaletteResult = { key: string; score: number } & (
 
 export type PaletteResultOf<Kind extends PaletteResult['kind']> = PaletteResult & { kind: Kind }
 
-/** `total` counts the rows that were cut, too. */
+/** `total` includes the results that were cut off. */
 export type PaletteSection = { category: PaletteCategory; results: PaletteResult[]; total: number }

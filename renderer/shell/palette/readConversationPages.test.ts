@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { ConversationSearchEntry } from '../../contracts/records/threads/conversationSearch.ts'
 import { readConversationPages, type SearchedHost } from './readConversationPages.ts'
 
-/** Has one hit on each page; a page that is null fails. */
+/** Returns a host with one result per page. A page that is null fails. */
 function host(label: string, ...items: (string | null)[]): SearchedHost {
   return {
     label,

@@ -12,7 +12,7 @@ export type SearchedHost = {
 
 export type HostPage = Omit<SearchedHost, 'search'> & { page: ConversationSearchPage }
 
-/** Asks all hosts at once, each from where `previous` left off. One that fails keeps what it had. */
+/** Searches all hosts at once, each from where `previous` ended. A failed host keeps its former results. */
 export async function readConversationPages(
   hosts: readonly SearchedHost[],
   query: string,

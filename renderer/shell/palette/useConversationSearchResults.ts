@@ -21,7 +21,7 @@ export function useConversationSearchResults(rawQuery: string, enabled: boolean)
   const [found, setFound] = useState<Found>()
   const excludedProjectIds = useRemoteServersStore((state) => state.excludedProjectIds)
   const hostsKey = useSyncExternalStore(subscribeToHosts, () => JSON.stringify(listSearchedHosts()))
-  // By text: the hook would draw anew for each new list.
+  // Selected as text, because a new array each time would always cause a render.
   const offline = useRemoteServersStore(({ servers, runtime }) =>
     servers
       .filter((server) => runtime[remoteServerConnectionKey(server)]?.status !== 'online')
@@ -72,7 +72,7 @@ export function useConversationSearchResults(rawQuery: string, enabled: boolean)
     loading: key !== null && current?.pageRequest !== pageRequest,
     indexing: isIndexing(pages),
     failed: current?.failed ?? false,
-    /** The machines whose messages nobody has looked at. */
+    /** The offline machines, whose messages weren't searched. */
     offline,
     hasMore: pages.some(({ page }) => page.nextCursor),
     loadMore: () => setPageRequest(pageRequest + 1),

@@ -13,19 +13,25 @@ type Found = { key: string; entries: Entries; failed: boolean; provisional: bool
 
 const NO_ENTRIES: Entries = []
 
-/** Of a place in a file, as compilers and stack traces name it. */
+/** Reads a place in a file as compilers and stack traces write it, such as "src/cart.ts:12:3". */
 export function readFilePlace(query: string): { path: string; line?: number } {
-  // Copied along with its quotes, or from beside them.
+  // Removes quotes and brackets that were copied along with the path.
   const place = query.trim().replace(/^[`'"(]*(?:\.\/)?|[`'"),]*$/g, '')
   const [, path, line] = /^(.*?[^:\s]):(\d+)(?::\d+)?$/.exec(place) ?? []
   return path ? { path, line: Number(line) } : { path: place }
 }
 
-/** A path that was copied, above all with its line. Until the files are there, nothing else is what the user means. */
+/**
+ * Whether the query looks like a copied path, above all one with a line. Until the files are loaded, Enter
+ * then waits for them.
+ */
 export const readsAsFile = (query: string): boolean =>
   readFilePlace(query).line !== undefined || /^\S*[/\\]\S*\.\w+$/.test(query.trim())
 
-/** A host that is still listing the folder answers with what it has, and is asked again for the rest. */
+/**
+ * Searches the files of a folder. A host that is still listing the folder returns what it has, and is asked
+ * again for the rest.
+ */
 export function useFileSearchResults(
   { project, worktreePath }: PaletteFileScope,
   query: string,

@@ -13,7 +13,10 @@ export type PaletteFileScope = {
   worktreeBranch: string | undefined
 }
 
-/** The one folder whose files are searched: that of the editor or tree the user came from, else the one in view. */
+/**
+ * Returns the one folder whose files are searched: that of the editor or file tree that the user came from,
+ * or else the open one.
+ */
 export function usePaletteFileScope(origin: Element | null): PaletteFileScope {
   const panelContext = usePanelStore((panels) => panels.filesPanelContext)
   const editorRoot = useFileEditorStore(({ overlayMode, rootContext }) =>

@@ -15,16 +15,16 @@ import { readFilePlace, readsAsFile, useFileSearchResults } from './useFileSearc
 import { usePaletteFileScope } from './usePaletteFileScope.ts'
 import { usePaletteStore } from './usePaletteStore.ts'
 
-/** Below a hit in a title, above one in a lesser field. */
+/** Lower than a match in a title, and higher than one in a less important field. */
 const MESSAGE_SCORE = 100
 
-/** Above all that only mentions the file. */
+/** Higher than everything that only mentions the file. */
 const FILE_SCORE = 1000
 
 const PHONE_HIDDEN_PALETTE_COMMANDS = new Set([
   'sidebar.toggle',
   'thread.new.panel',
-  // It is done in the list, which has a page of its own there.
+  // On phones, threads are renamed in the list, which is a page of its own.
   'thread.rename',
   'thread.next',
   'thread.previous',
@@ -42,7 +42,7 @@ const PHONE_HIDDEN_PALETTE_COMMANDS = new Set([
 
 export type PaletteSearch = ReturnType<typeof usePaletteSearch>
 
-/** Answers one query from all the sources of a scope. */
+/** Searches all sources of a scope for one query. */
 export function usePaletteSearch(text: string, scope: PaletteScope) {
   const [origin] = useState(() => usePaletteStore.getState().originTarget)
   const query = useMemo(() => prepareSearchQuery(text), [text])
@@ -63,7 +63,7 @@ export function usePaletteSearch(text: string, scope: PaletteScope) {
     messages: messages.entries.map((hit) => ({
       kind: 'message',
       key: `message:${hit.key}`,
-      // Agents name files all day.
+      // Messages often mention files, so they come last if the query is a path.
       score: meansFile ? 0 : MESSAGE_SCORE,
       hit,
     })),
@@ -80,7 +80,7 @@ export function usePaletteSearch(text: string, scope: PaletteScope) {
   return { scope, query, sections, fileScope, files, messages, awaitsFile: meansFile && files.loading }
 }
 
-/** The user may have copied only the end of its path, or the whole one. */
+/** Whether the query is this path, only its end, or a longer path that ends with it. */
 function isSameFile(path: string, query: string): boolean {
   const wanted = `/${readFilePlace(query).path.replaceAll('\\', '/')}`
   return `/${path}`.endsWith(wanted) || wanted.endsWith(`/${path}`)

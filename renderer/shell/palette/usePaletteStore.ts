@@ -3,7 +3,7 @@ import { resolveFocusTarget } from '../commands/focusTargets.ts'
 
 interface PaletteState {
   isOpen: boolean
-  /** What had the focus when the command palette opened: it decides where the palette searches. */
+  /** The element that had the focus when the palette opened. It decides where the palette searches. */
   originTarget: Element | null
   open: () => void
   close: () => void

@@ -1,14 +1,14 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { PaletteSection } from './paletteResults.ts'
 
-/** A quick answer may still lead, as nobody has read the list by then. */
+/** Results that arrive sooner may still come first, because the user hasn't read the list yet. */
 const READING_TAKES_MS = 400
 
 type Read = { searchKey: string; categories: readonly string[]; firstRow: string | undefined }
 
 /**
- * Once the user has had time to look, what comes late stands below what was there, and the first row stays the one that
- * Enter takes. `searchKey` is another for another search.
+ * Keeps the order of the results once the user has had time to read them. Later sections are added at the
+ * end, and the first row stays the one that Enter opens. A new `searchKey` starts again.
  */
 export function useSteadySections(found: readonly PaletteSection[], searchKey: string) {
   const [lastRead, setRead] = useState<Read>()

@@ -7,7 +7,10 @@ import { useProjectLastDraftConfig } from '../../threads/actions/projects/usePro
 
 type Props = Partial<ComponentProps<typeof ThreadDraftView>> & { project: Project }
 
-/** The new-thread view of a project, with its machine's agents. In a pane, the new thread takes that pane's place. */
+/**
+ * The view for a new thread in a project, with the agents of its machine. In a pane, the new thread replaces
+ * it.
+ */
 export function DraftViewHost(props: Props) {
   const { project, paneId } = props
   const agents = useProjectAgentStatuses(project)

@@ -4,7 +4,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { threadsById, useThread } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 
-/** The terminals of threads that were shown lately go on taking their output, off the screen. */
+/** Keeps the terminals of recently shown threads mounted off screen, so that they go on processing output. */
 export function KeepAliveThreadPanes() {
   const threadIds = useAppStore(
     useShallow(({ keepAlivePaneIds, threads, view }) =>

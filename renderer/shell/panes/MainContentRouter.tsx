@@ -25,7 +25,7 @@ const PullRequestsView = createDeferredComponent(
   async () => (await import('../../forge/pull-requests/list/PullRequestsView.tsx')).PullRequestsView,
 )
 
-/** What the main area shows. A view of something that is gone shows home. */
+/** The content of the main area. If the view's subject no longer exists, shows the home view. */
 export function MainContentRouter() {
   const page = usePhonePage()
   return <Suspense fallback={<ScreenLoader />}>{page ? <MobileUtilityPage /> : <CurrentView />}</Suspense>
@@ -40,7 +40,7 @@ function CurrentView() {
       return <ExperimentComparisonView key={view.experimentId} experimentId={view.experimentId} />
     case 'schedules':
       return (
-        // An open editor must outlast a lost connection.
+        // Keeps an open editor when the connection is lost.
         <HostPage allowOffline>
           <SchedulesView />
         </HostPage>

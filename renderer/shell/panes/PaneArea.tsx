@@ -25,17 +25,17 @@ import { PaneLayoutView } from './PaneLayoutView.tsx'
 import { ThreadWindowPlaceholderPane } from './ThreadWindowPlaceholderPane.tsx'
 import { usePanesPutAside } from './usePanesPutAside.ts'
 
-/** Each holds the rows of a conversation that were in view, and some around them. */
+/** How many hidden conversations stay mounted. Each keeps its visible rows, and some around them. */
 const MOST_ASIDE = 2
 
-/** The panes of a view that has some. A phone shows the focused one alone. */
+/** The panes of a thread view. A phone shows only the focused one. */
 export function PaneArea({ view }: { view: ThreadView }) {
   const isCompact = useCompactLayout()
   const onlyPaneId = useAppStore((state) => (isCompact ? selectFocusedPaneId(state) : null))
   const fullLayout = useMemo(() => resolvePaneLayout(view)!, [view])
   const layout: PaneLayout = onlyPaneId === null ? fullLayout : { kind: 'leaf', paneId: onlyPaneId }
   const shownIds = listLayoutPaneIds(layout)
-  // As one text: a list would be a new one whenever the panes change, and all would be drawn a second time.
+  // Selected as one string, because a new array would cause a second render whenever the panes change.
   const domKeys = useAppStore(({ threads }) =>
     view.panes
       .map((paneId) =>
@@ -47,7 +47,7 @@ export function PaneArea({ view }: { view: ThreadView }) {
       )
       .join('\n'),
   ).split('\n')
-  // Where a split goes on with another thread, that one has taken over the element.
+  // If a pane now shows another thread, that thread has taken over the element.
   const asideIds = usePanesPutAside(view.panes, isCompact ? 0 : MOST_ASIDE).filter(
     (paneId) => !domKeys.includes(paneDomKey(paneId, undefined, 'gui')),
   )
@@ -76,7 +76,7 @@ export function PaneArea({ view }: { view: ThreadView }) {
   )
 }
 
-/** Without effects and as it was, so that it does nothing, and coming back changes nothing in it. */
+/** A hidden pane without effects. Its content is frozen, so that nothing changes when it is shown again. */
 function RestingPane({ isResting, children }: { isResting: boolean; children: ReactNode }) {
   return (
     <Activity mode={isResting ? 'hidden' : 'visible'}>
@@ -85,7 +85,10 @@ function RestingPane({ isResting, children }: { isResting: boolean; children: Re
   )
 }
 
-/** A conversation's pane goes on with the next thread that takes its slot. A terminal belongs to its thread. */
+/**
+ * In a conversation's pane, the next thread in the same slot reuses the element. A terminal's element belongs
+ * to its thread.
+ */
 function paneDomKey(paneId: string, paneSlotId: string | undefined, presentationMode: string | undefined) {
   return presentationMode === 'gui' ? `pane-slot:${paneSlotId ?? paneId}` : paneId
 }

@@ -2,10 +2,11 @@ import type { MouseEvent, ReactNode } from 'react'
 import { useAppStore } from '../../state/app/store.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 
-/** The pane with the keys is the one that panels and commands are about. */
+/** Makes the pane that has the focus the one that panels and commands act on. */
 export function PaneFocus({ paneId, children }: { paneId: string; children: ReactNode }) {
-  // Some buttons leave the keys where they are. That may be another pane's message, and what they open beside the panes would
-  // be that one's. Who only stops this agent, or marks its thread as done, goes on writing to the other.
+  // Some buttons don't take the focus, which may then stay in another pane's message. If such a button opens
+  // something beside the panes, this pane takes the focus, so that it belongs to this one. After other
+  // buttons, such as Stop or Done, the user goes on typing in the other pane.
   function enter({ currentTarget: pane, target }: MouseEvent<HTMLElement>) {
     const isElsewhere = selectFocusedPaneId(useAppStore.getState()) !== paneId
     if (isElsewhere && (target as Element).closest('[data-opens-beside]')) pane.focus({ preventScroll: true })

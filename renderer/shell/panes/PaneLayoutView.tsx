@@ -30,11 +30,11 @@ import {
 
 export interface PlacedPane {
   paneId: string
-  /** Under which its element is kept. */
+  /** The React key of its element. */
   domKey: string
-  /** Put aside: without effects, until the user comes back to it. */
+  /** Whether the pane is hidden and without effects, until the user returns to it. */
   isResting: boolean
-  /** The same element while a divider moves, so that nothing inside is drawn anew. */
+  /** Must stay the same element while a divider moves, so that nothing inside renders again. */
   content: ReactNode
 }
 
@@ -52,14 +52,14 @@ const EDGES: Record<PaneEdge, string> = {
   right: 'inset-y-0 right-0 w-1',
 }
 
-/** Lays panes out as the tree says. Those that it doesn't name stay mounted, out of sight. */
+/** Arranges the panes as in the layout tree. Panes that aren't in the tree stay mounted, but hidden. */
 export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: readonly PlacedPane[] }) {
   const containerRef = useRef<HTMLDivElement>(null)
-  // Holds for this very tree only: the next one finds the sizes that the store has carried over to it.
+  // Only valid for this layout object. The next one reads the sizes that the store has carried over to it.
   const [resized, setResized] = useState<{ layout: PaneLayout; sizes: Record<string, number[]> }>()
   const ownSizes = resized?.layout === layout ? resized.sizes : {}
   const [width, setWidth] = useState<number>()
-  // Goes on shrinking once the panes have their least width, such as while a panel opens beside them.
+  // Goes on shrinking once the panes have their minimum width, for example while a panel opens beside them.
   const [widthInSight, setWidthInSight] = useState<number>()
   useLayoutEffect(() => {
     const container = containerRef.current!
@@ -79,7 +79,7 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
   useEffect(() => {
     const container = containerRef.current!
     const pane = container.querySelector(`[data-pane-id="${CSS.escape(focusedId ?? '')}"]`)?.parentElement
-    // What the pointer presses stays under it.
+    // Doesn't scroll during a press, so that the pressed element stays under the pointer.
     if (!pane || container.matches(':active')) return
     const scroller = container.parentElement!
     const { offsetLeft: left, offsetWidth } = pane
@@ -115,7 +115,7 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
     writeSplitSizes(divider.storageKey, resize(divider, step * KEY_STEP))
   }
 
-  // An element that changes its place in the document loses its scroll position, and a frame in it its page.
+  // An element that moves in the DOM loses its scroll position, and a frame in it reloads.
   const inStableOrder = panes.toSorted((one, other) => one.domKey.localeCompare(other.domKey))
   return (
     <div className="min-h-0 flex-1 overflow-x-auto overflow-y-hidden">
@@ -144,8 +144,8 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
 function PaneBox({ rect, isResting, children }: PaneBoxProps) {
   const ref = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => (isResting && ref.current ? keepLaidOut(ref.current) : undefined), [isResting])
-  // Being inert or invisible is inherited, and each element of the pane would be styled anew. The clip keeps the pointer
-  // from finding the box itself, which may lie over the pane that is shown.
+  // Doesn't use `inert` or `visibility` for resting panes. These are inherited, and every element of the pane
+  // would be restyled. The clip keeps the box, which may cover the visible pane, from taking pointer events.
   const hiding = isResting ? '[clip-path:inset(50%)] [content-visibility:hidden]' : 'invisible opacity-0'
   return (
     <div
@@ -161,8 +161,9 @@ function PaneBox({ rect, isResting, children }: PaneBoxProps) {
 }
 
 /**
- * React takes what rests out of the layout, also whenever something in it changes. Undone before the next frame, that
- * spares laying out the whole pane anew when the user comes back.
+ * Keeps the layout of a resting pane. React hides such a pane with `display: none`, again whenever its
+ * content changes. Removing that before the next frame saves a new layout of the whole pane when the user
+ * returns.
  */
 function keepLaidOut(box: HTMLElement): (() => void) | undefined {
   const pane = box.firstElementChild
@@ -203,7 +204,7 @@ function PaneDivider({
   )
 }
 
-/** Along an outer edge: a drop here adds a whole row or column. */
+/** A drop zone along an outer edge, which adds a whole row or column. */
 function RootInsertZone({ side, layout }: { side: PaneEdge; layout: PaneLayout }) {
   const axis = side === 'left' || side === 'right' ? 'vertical' : 'horizontal'
   const end = layout.kind === 'split' && layout.axis === axis ? layout.children.length : 1

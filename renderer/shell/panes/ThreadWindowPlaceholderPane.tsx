@@ -11,7 +11,7 @@ import { usePaneDropIndicator } from '../drag/dragState.ts'
 import { PaneDropIndicators } from '../drag/PaneDropIndicators.tsx'
 import { usePaneDragTarget } from '../drag/usePaneDragTarget.ts'
 
-/** Keeps the place of a thread that is shown in a window of its own. */
+/** Shown in the pane of a thread that is open in a separate window. */
 export function ThreadWindowPlaceholderPane({
   threadId,
   onClose,
@@ -24,7 +24,7 @@ export function ThreadWindowPlaceholderPane({
   const dropIndicator = usePaneDropIndicator(threadId)
   if (!thread) return null
   const show = () => callHost('focusThreadWindow', threadId).catch(reportCommandFailure)
-  /** Who wrote there writes on here. */
+  /** Focuses the composer, so that the user can go on typing here. */
   const bringBack = () =>
     callHost('closeThreadWindow', threadId).then(
       () => useAppStore.getState().requestComposerFocus(threadId),

@@ -6,10 +6,13 @@ import { threadsById } from '../../state/selectors/records.ts'
 import { removePanes } from '../../state/view/viewPanes.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
-/** Closes a pane. A thread that leaves its group with that must do so on its host too, whose next list has it back else. */
+/**
+ * Closes a pane. If a thread thereby leaves its group, its host must be told. Otherwise, the host's next list
+ * would restore the group.
+ */
 export function closePaneCommand(paneId: string): void {
   const { view, threads, closePane } = useAppStore.getState()
-  // Candidates belong together, whoever looks at them.
+  // The candidates of an experiment always stay together.
   if (view.kind === 'thread' && view.activeGroupId && getExperimentById(view.activeGroupId)) {
     useAppStore.setState({ view: removePanes(view, [paneId]) })
     return
@@ -23,7 +26,10 @@ export function closePaneCommand(paneId: string): void {
   )
 }
 
-/** A host keeps an experiment's candidates together, of which a browser knows nothing. The pane is closed either way. */
+/**
+ * A host refuses to separate an experiment's candidates, which a browser doesn't know about. The pane is
+ * closed in any case.
+ */
 function reportUnlessKept(error: unknown): void {
   if (error instanceof RemoteRequestError && error.code === 'experiment_owned') return
   reportCommandFailure(error)

@@ -36,7 +36,7 @@ it.each([
 
 it('leaves each pane beside others room to be read', () => {
   const columns = (...children: PaneLayout[]): PaneLayout => ({ kind: 'split', axis: 'vertical', children })
-  // Each new one took half of the one before.
+  // Each new pane took half of the one before.
   const layout = columns(columns(columns(leaf('a'), leaf('b')), leaf('c')), leaf('d'))
   const widthsIn = (width: number) =>
     [...layoutPaneRects(layout, () => [50, 50], width).panes.values()].map((rect) =>

@@ -3,35 +3,38 @@ import { splitSizesKey } from '../../state/view/splitSizes.ts'
 import { insertZoneId } from '../drag/dragData.ts'
 
 /**
- * So many percent of the container, plus so many pixels. In these terms the browser itself follows a change of the
- * container's size: no script runs, and no pane is drawn anew.
+ * Percent of the container plus pixels. The browser itself can apply that when the container is resized,
+ * without running scripts or rendering panes.
  */
 export type Length = { percent: number; px: number }
 export type PaneRect = Record<'left' | 'top' | 'width' | 'height', Length>
 
 export type PaneDividerRecord = {
   zoneId: string
-  /** Of the split that it divides. */
+  /** The path of the split that it divides. */
   path: number[]
   axis: PaneAxis
   storageKey: string
   sizes: readonly number[]
-  /** What the split's children share: its extent without the dividers. */
+  /** The length that the split's children share, which excludes the dividers. */
   space: Length
-  /** Of the child after it. */
+  /** The index of the child after it. */
   index: number
   rect: PaneRect
 }
 
 const DIVIDER: Length = { percent: 0, px: 8 }
 const MIN_SHARE = 15
-/** The buttons of a new thread's composer take so much. */
+/** Enough for the buttons of a new thread's composer. */
 const LEAST_PANE_PX = 304
 const ZERO: Length = { percent: 0, px: 0 }
 const WHOLE: Length = { percent: 100, px: 0 }
 export const WHOLE_RECT: PaneRect = { left: ZERO, top: ZERO, width: WHOLE, height: WHOLE }
 
-/** `width`: the container's, once it is known. Columns then keep the least width as far as there is room. */
+/**
+ * Returns where panes and dividers are. With the container's `width`, columns keep their minimum width as far
+ * as there is room.
+ */
 export function layoutPaneRects(
   layout: PaneLayout,
   sizesOf: (storageKey: string, childCount: number) => readonly number[],
@@ -70,7 +73,7 @@ export function layoutPaneRects(
   return { panes, dividers }
 }
 
-/** What is too narrow grows to its least width, at the cost of the others. */
+/** Widens columns that are too narrow to their minimum width, at the cost of the others. */
 function withLeastWidths(
   sizes: readonly number[],
   least: readonly number[],
@@ -85,7 +88,7 @@ function withLeastWidths(
     const free = sum(sizes.filter((_size, index) => !isFixed[index]))
     return sizes.map((size, index) => (isFixed[index] ? needed[index]! : (size * room) / free))
   }
-  // Each one that grows may make others too narrow.
+  // Widening one column may make others too narrow.
   for (;;) {
     const now = fitted()
     const narrow = now.findIndex((size, index) => !isFixed[index] && size < needed[index]! - 1e-9)
@@ -94,7 +97,10 @@ function withLeastWidths(
   }
 }
 
-/** In a narrower place the panes keep this width, and it scrolls: a conversation of 100 px can't be read. */
+/**
+ * Returns the minimum width of a layout. In a narrower container, the panes keep this width and scroll,
+ * because a conversation of 100 px can't be read.
+ */
 export function leastWidth(layout: PaneLayout): number {
   if (layout.kind === 'leaf') return LEAST_PANE_PX
   const widths = layout.children.map(leastWidth)
@@ -102,11 +108,11 @@ export function leastWidth(layout: PaneLayout): number {
   return widths.reduce((sum, width) => sum + width, DIVIDER.px * (widths.length - 1))
 }
 
-/** Moves the divider before child `index` by so many points, as far as both neighbours keep their least share. */
+/** Moves the divider before child `index` by `points`, as far as both neighbours keep their minimum share. */
 export function moveDivider(sizes: readonly number[], index: number, points: number): number[] {
   const before = sizes[index - 1]!
   const after = sizes[index]!
-  // In a split of many, a pane may be smaller than that already: it can still grow.
+  // In a split with many panes, a pane may already be smaller than that. It can still grow.
   const moved = Math.min(Math.max(points, Math.min(0, MIN_SHARE - before)), Math.max(0, after - MIN_SHARE))
   return sizes.with(index - 1, before + moved).with(index, after - moved)
 }

@@ -5,12 +5,12 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { arePanesCovered, subscribeWorkspaceCovered } from '../overlays/useOverlayStack.ts'
 
 /**
- * Whether the user can read a thread that has a pane in this window. Settings may lie over it, or the pane only says that the
- * thread has a window of its own. That window, like one of a side chat, shows nothing but its thread.
+ * Whether the user can read a thread that has a pane in this window. Not if something covers it, such as the
+ * settings, or if the pane only says that the thread is open in a separate window.
  */
 export function isPaneInSight(threadId: string): boolean {
   if (arePanesCovered()) return false
-  // They are as narrow as a phone, but have none of its pages.
+  // These windows show only their thread. They are as narrow as a phone, but have none of its pages.
   if (isSideChatOrThreadWindow()) return true
   const isOnPage = isCompactLayout() && usePanelStore.getState().mobileUtilityPage !== null
   return !isOnPage && !useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)

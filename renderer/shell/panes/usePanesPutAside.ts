@@ -6,8 +6,9 @@ import { isSameSeen, seenItems } from '../../state/conversation/projection/first
 import { threadsById } from '../../state/selectors/records.ts'
 
 /**
- * The conversations that were shown last, newest first: their panes stay mounted, and going back to one only shows it. One
- * that changes meanwhile leaves. It is drawn anew, or what came in unseen would make its entrance then.
+ * Returns the last shown conversations, newest first. Their panes stay mounted, so that returning to one only
+ * has to show it. A conversation that changes meanwhile is removed and renders again later. Otherwise, its
+ * new items would be animated as if they had just arrived.
  */
 export function usePanesPutAside(shownIds: readonly string[], most: number): readonly string[] {
   const [{ lastShownIds, asideIds }, setPanes] = useState({
@@ -16,7 +17,7 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
   })
   if (!shallow(lastShownIds, shownIds)) {
     const { threads } = useAppStore.getState()
-    // With fewer panes than before, one was closed.
+    // If there are fewer panes than before, the user has closed one.
     const isSwitch = shownIds.length >= lastShownIds.length
     const left = lastShownIds.filter((id) => isSwitch && isAtRest(threadsById(threads).get(id)))
     const next = [...new Set([...left, ...asideIds])].filter((id) => !shownIds.includes(id))
@@ -38,7 +39,7 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
   return asideIds.slice(0, most)
 }
 
-/** Of a conversation. The text of an answer grows without a sign that this could watch. */
+/** Whether a conversation is idle. The text of an answer grows without any change that we could detect. */
 function isAtRest(thread: Thread | undefined): boolean {
   return thread?.presentationMode === 'gui' && !isTurnActiveStatus(thread.status)
 }

@@ -41,14 +41,14 @@ type Phase = {
 const DEFAULT_PHASE = 'default'
 const PHASE_LIMIT = 32
 const SPAN_NAME_LIMIT = 64
-/** Browsers report no shorter event. */
+/** Browsers don't report shorter events. */
 const LOWEST_THRESHOLD_MS = 16
 
 const newObserver = (): Observer => ({ status: 'not-installed', sampleCount: 0, skippedEntryCount: 0 })
 const larger = (held: number | null, value: number | null) =>
   value === null ? held : Math.max(held ?? 0, value)
 
-/** How responsive the window is, summed up for each phase that a caller names. Its memory is bounded. */
+/** Measures how responsive the window is, in phases that a caller names. Its memory is bounded. */
 export class PerfDiagnostics {
   readonly thresholds: { requestedMs: number; effectiveMs: number }
   readonly #options: PerfOptions
@@ -185,7 +185,7 @@ export class PerfDiagnostics {
     this.#observers[kind].status = status
   }
 
-  /** A copy: later records don't change it. */
+  /** Returns a copy, which later records don't change. */
   snapshot() {
     const { eventTiming } = this.#observers
     const thresholds = eventTiming.status === 'supported' ? this.thresholds : undefined

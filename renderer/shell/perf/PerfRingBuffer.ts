@@ -1,4 +1,4 @@
-/** Keeps the newest records and counts those that had to go. */
+/** Keeps the newest records, and counts those that were dropped. */
 export class PerfRingBuffer<Item> {
   readonly #capacity: number
   #records: Item[] = []

@@ -7,7 +7,10 @@ const HANDLE = '__quorvanePerfDiagnostics'
 
 let isInstalled = false
 
-/** Starts recording, and puts `snapshot` and `setPhase` where the console and benchmarks reach them. Once a window. */
+/**
+ * Starts recording, at most once per window. Makes `snapshot` and `setPhase` available to the console and to
+ * benchmarks.
+ */
 export function installPerfDiagnostics({
   target = window,
   ...options

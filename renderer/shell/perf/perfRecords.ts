@@ -1,4 +1,7 @@
-/* The platform's entries as plain records. Browsers differ in what they fill in: an unusable entry gives null. */
+/*
+ * Converts the browser's performance entries to plain records. Browsers fill in different fields. An unusable
+ * entry becomes null.
+ */
 
 export type EventTimingRecord = NonNullable<ReturnType<typeof toEventTimingRecord>>
 export type LongTaskRecord = NonNullable<ReturnType<typeof toLongTaskRecord>>
@@ -67,7 +70,10 @@ function toScriptRecord(raw: unknown) {
   }
 }
 
-/** Snapshots are passed around: they get no hosts, folders, queries or inlined sources. */
+/**
+ * Returns only a file's name. Snapshots are shared, and must not contain hosts, folders, queries or inlined
+ * sources.
+ */
 function fileNameOf(location: string | null): string | null {
   if (!location || /^data:/i.test(location)) return null
   return (

@@ -7,7 +7,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { useMessageActionStore } from './useMessageActionStore.ts'
 
-/** What a long press on a message offers, where nothing can be hovered. */
+/** The actions for a message after a long press, on devices without hover. */
 export function MessageActionSheet() {
   const { request, isOpen, close } = useMessageActionStore()
   if (!request) return null
@@ -18,7 +18,7 @@ export function MessageActionSheet() {
     copyText(text).then(() => toast.success(t('Copied')), showFailure)
   }
   const entries = [
-    // A message may be nothing but pictures.
+    // A message may consist of pictures only.
     ...(text ? [{ id: 'copy', label: t('Copy'), icon: <Copy /> }] : []),
     ...(requestRevert ? [{ id: 'revert', label: t('Revert to this message'), icon: <Undo2 /> }] : []),
   ]

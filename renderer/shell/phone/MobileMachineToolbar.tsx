@@ -4,12 +4,12 @@ import { RemoteServerPicker } from '../../projects/machines/RemoteServerPicker.t
 type Props = {
   leading?: ReactNode
   trailing?: ReactNode
-  /** Without both there is no picker. */
+  /** There is no machine picker unless both are given. */
   desktopId?: string | undefined
   onDesktopChange?: ((desktopId: string) => void) | undefined
 }
 
-/** Floats over the bottom of a phone's page, or of a narrow window's. */
+/** A toolbar that floats over the bottom of a page, on a phone or in a narrow window. */
 export function MobileMachineToolbar({ leading, trailing, desktopId, onDesktopChange }: Props) {
   return (
     <div

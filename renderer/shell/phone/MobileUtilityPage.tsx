@@ -43,7 +43,7 @@ const PAGES: Partial<Record<string, ComponentType>> = {
   subagent: SubAgentUtilityPage,
 }
 
-/** The body of the page that a phone shows; the workspace layout gives it its header. */
+/** The content of the page that a phone shows. The workspace layout renders its header. */
 export function MobileUtilityPage() {
   const page = usePanelStore((panels) => panels.mobileUtilityPage)
   const Page = PAGES[page ?? '']

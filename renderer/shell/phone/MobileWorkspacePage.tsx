@@ -17,7 +17,7 @@ import { navigateMobileBack } from './pageHistory.ts'
 import { MobilePageBottomBar } from './pageSlots.tsx'
 import { useKeyboardAvoidance } from './useKeyboardAvoidance.ts'
 
-/** The files and the changes of one project or worktree, as two tabs of a phone's page. */
+/** The files and changes of a project or worktree, as two tabs of a phone's page. */
 export function MobileWorkspacePage() {
   const context = usePanelStore((state) => state.gitReviewContext)
   const active = usePanelStore(({ rightPanelTab }) => (rightPanelTab === 'files' ? 'files' : 'changes'))
@@ -84,7 +84,7 @@ export function MobileWorkspacePage() {
   )
 }
 
-/** Whoever commits here came from one of many rows. */
+/** Says which folder is open, because the user has chosen it from many rows. */
 function FolderName({
   project,
   worktreePath,
@@ -102,7 +102,7 @@ function FolderName({
 
 type TabPanelProps = { id: string; label: string; isActive: boolean; children: ReactNode }
 
-/** Out of sight it keeps its scroll position and what was typed. */
+/** Stays mounted while hidden, to keep its scroll position and typed text. */
 function TabPanel({ id, label, isActive, children }: TabPanelProps) {
   return (
     <div

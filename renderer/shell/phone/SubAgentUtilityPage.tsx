@@ -17,7 +17,7 @@ import { SubAgentOverlay } from '../../thread-pane/sub-agents/SubAgentOverlay.ts
 import { SubAgentPageBar } from '../../thread-pane/sub-agents/SubAgentPageBar.tsx'
 import { useSubAgentSearch } from './useSubAgentSearch.ts'
 
-/** A sub-agent's run as a page. After a reload, neither its thread nor its item need be loaded yet. */
+/** A sub-agent's run as a page. After a reload, its thread and its item may not be loaded yet. */
 export function SubAgentUtilityPage() {
   const context = usePanelStore((state) => state.subAgentPanelContext)
   const threadId = context?.threadId

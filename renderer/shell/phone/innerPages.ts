@@ -4,10 +4,10 @@ import type { MobileUtilityPage } from '../../state/panels/panelState.ts'
 
 type InnerPage = { page: MobileUtilityPage; level: number; goUp: () => void }
 
-/** What a phone's page shows of its own lists and pages, if it has led into them. */
+/** The inner list or page that a phone's page shows, if any. */
 export const useInnerPageStore = create<{ inner: InnerPage | null }>()(() => ({ inner: null }))
 
-/** For a page with a way of its own: the way back goes up its levels before it leaves the page, which is level 0. */
+/** For a page with several levels. A phone's Back goes up one level at a time, and only then leaves it. */
 export function useInnerPage(page: MobileUtilityPage, level: number, goUp: () => void): void {
   const goUpNow = useEffectEvent(goUp)
   useLayoutEffect(() => {

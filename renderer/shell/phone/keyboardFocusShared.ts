@@ -2,8 +2,9 @@ import { readStoredNumber, writeStoredNumber } from '../../contracts/settings/st
 import { detectClientPlatform } from '../../runtime/values/platform.ts'
 
 /*
- * A phone opens its keyboard only for an input that takes the focus during a tap, and scrolls to that input. So a hidden
- * one at the top takes it, and hands it on once the real one has been lifted above where the keyboard will be.
+ * Phones open the keyboard only if an input takes the focus during a tap, and then scroll to that input. So a
+ * hidden input at the top takes the focus first. It passes the focus on once the real input was moved above
+ * the keyboard.
  */
 
 const PRIMER = 'data-composer-keyboard-primer'
@@ -14,7 +15,7 @@ let keyboardHeight: number | undefined
 const heightKey = () =>
   `quorvane-mobile-keyboard-height${detectClientPlatform() === 'android' ? ':android' : ''}`
 
-/** Pixels; 0 until a keyboard has been seen. */
+/** Returns the keyboard's height in pixels, or 0 until one has been seen. */
 export function recallKeyboardHeight(): number {
   return (keyboardHeight ??= Math.max(0, readStoredNumber(heightKey(), 0)))
 }
@@ -26,7 +27,7 @@ export function rememberKeyboardHeight(pixels: number): void {
   writeStoredNumber(heightKey(), rounded)
 }
 
-/** The room to keep under the composer. */
+/** Returns the space to keep free below the composer. */
 export function composerKeyboardOffset(keyboard: {
   focused: boolean
   probing: boolean
@@ -39,7 +40,7 @@ export function composerKeyboardOffset(keyboard: {
   return keyboard.keyboardOffset > 0 ? keyboard.keyboardOffset : keyboard.recalledHeight
 }
 
-/** iOS zooms in on an input whose text is smaller than 16 px. */
+/** Returns the hidden input. Its text has 16 px, because iOS zooms in on inputs with smaller text. */
 export const ensureKeyboardPrimer = (root: Element): HTMLElement =>
   ensureHidden(root, 'input', PRIMER, 'padding:0;border:0;font-size:16px')
 
@@ -58,7 +59,10 @@ export function primeKeyboard(root: Element): void {
   focusWithoutScroll(ensureKeyboardPrimer(root))
 }
 
-/** What was typed before the focus moved on, as with real keys. */
+/**
+ * Returns the text that was typed into the hidden input before the focus moved on, for example on a real
+ * keyboard.
+ */
 export function takePrimedText({ ownerDocument }: Element): string {
   const primer = ownerDocument.querySelector<HTMLInputElement>(`input[${PRIMER}]`)
   const text = primer?.value ?? ''

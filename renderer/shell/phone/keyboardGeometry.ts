@@ -1,4 +1,4 @@
-/** What the browser says of its viewports, in pixels. */
+/** What the browser reports about its viewports, in pixels. */
 export interface ViewportReading {
   isAndroid: boolean
   innerWidth: number
@@ -7,12 +7,13 @@ export interface ViewportReading {
   visual: { height: number; offsetTop: number; pageTop: number; scale: number }
 }
 
-/** Less than this is rounding. */
+/** Smaller differences come from rounding. */
 const NOISE_PX = 2
 
 /**
- * How much the on-screen keyboard hides, against the tallest the viewport has been since the device was turned. iOS lays
- * the keyboard over the page, so that content must be lifted; Android may shrink the page instead, and then nothing must.
+ * Computes how much the on-screen keyboard hides, compared to the tallest viewport since the device was
+ * turned. On iOS, the keyboard covers the page, and content must be lifted. On Android, the page may shrink
+ * instead, and nothing must be lifted.
  */
 export function keyboardGeometry(
   reading: ViewportReading,
@@ -20,7 +21,7 @@ export function keyboardGeometry(
 ) {
   const { isAndroid, innerWidth, innerHeight, rootHeight, visual } = reading
   const earlierBaseline = earlier?.innerWidth === innerWidth ? earlier.baselineExtent : 0
-  // Two fingers that magnify the page show less of it, too, and no keyboard.
+  // Pinch zoom also makes the viewport smaller, without a keyboard.
   const isMagnified = visual.scale > 1
   const visualTop = isMagnified ? 0 : Math.max(0, visual.offsetTop, isAndroid ? visual.pageTop : 0)
   const visualBottom = visual.height * visual.scale + visualTop

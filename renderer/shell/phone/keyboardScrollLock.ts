@@ -1,8 +1,8 @@
 import { traceKeyboard } from './useKeyboardOffset.ts'
 
 /*
- * A phone scrolls the page, and every container around an input, while its keyboard comes and goes; at moments of its
- * own choosing. The lock puts them back, again and again, until it has had its turn.
+ * While the keyboard opens and closes, phones scroll the page and every container around an input, at
+ * unpredictable times. The lock restores the positions repeatedly, until it ends.
  */
 
 type Lock = { top: number; containers: Map<Element, number>; listening: AbortController }
@@ -12,7 +12,7 @@ const CORRECTION_DELAYS_MS = [0, 16, 50, 150, 300, 500]
 let lock: Lock | undefined
 let timers: ReturnType<typeof setTimeout>[] = []
 
-/** Call before the element takes the focus. */
+/** Call it before the element takes the focus. */
 export function lockScrollForKeyboard(element: Element | null | undefined): void {
   lock ??= beginLock()
   for (

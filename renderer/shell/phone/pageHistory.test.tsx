@@ -12,7 +12,10 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { homeView } from '../../state/view/workspaceView.ts'
 import { useMobilePageHistory } from './pageHistory.ts'
 
-/** A phone's browser: it skips all entries of a page that has added one by itself since the last step back. */
+/**
+ * Simulates a phone's browser. It skips all entries of a page that has added one without a user's action
+ * since the last step back.
+ */
 function phoneBrowser() {
   let entries: unknown[] = [null]
   let at = 0
@@ -49,7 +52,7 @@ function phoneBrowser() {
 }
 
 beforeEach(async () => {
-  // All files of a run share the browser's storage, and with it the view that another one has left.
+  // All test files of a run share the browser's storage, and with it the last view of another test.
   await expect.poll(useAppStore.persist.hasHydrated).toBe(true)
   useAppStore.setState({ view: homeView })
 })

@@ -11,32 +11,37 @@ import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
 import { narrowPage, widenPage } from './turnedPage.ts'
 
 /*
- * Makes the back gesture work over a phone's screens. The truth is the trail, which changes at once with the stores. The
- * browser's history follows it as fast as it can: each entry holds its screen and all those below, so that a reload
- * knows the whole way back. Only a step that the user took there moves the stores.
+ * Makes the back gesture work for a phone's screens. The trail is the source of truth, and changes at once
+ * with the stores. The browser's history follows as soon as it can. Each entry contains its screen and all
+ * those below, so that a reload keeps the whole way back. Only a step by the user in the history changes the
+ * stores.
  *
- * After such a step, browsers skip whatever a page adds before the user acts on it, and the next one would leave the
- * product. So a dialog that stays takes up the entry again that the step has left, and new ones wait.
+ * After such a step, browsers skip the entries that a page adds before the user acts on it, and the next step
+ * would leave the app. So a dialog that stays open reuses the entry that the step has left, and new entries
+ * wait.
  */
 
 const ENTRY_KEY = '__quorvaneMobilePage'
-/** A step to an entry that the browser has dropped never arrives. */
+/** A step to an entry that the browser has dropped never fires an event. */
 const STEP_LIMIT_MS = 1000
 
-/** What the user acts on a page with, as browsers see it. */
+/** The events that count as user actions for browsers. */
 const ACTIONS = ['pointerup', 'keydown'] as const
 
 let trail: Trail = []
-/** The way to the last entry that the browser still has. */
+/** The trail of the last entry that the browser still has. */
 let furthest: Trail = []
 let mayAdd = true
 let hasScreens = true
 let isFollowing = false
 let ownStep: ReturnType<typeof setTimeout> | undefined
-/** Only the screen that a page was loaded on is restored: a window that becomes narrow keeps what it shows. */
+/** Only a freshly loaded page restores its screen. A window that becomes narrow later keeps what it shows. */
 let isFreshPage = true
 
-/** Where there is no phone's one screen at a time, a tablet's way back still closes what covers the window. */
+/**
+ * Connects the screens with the browser's history. Tablets don't have a phone's single screens, but their
+ * Back still closes what covers the window.
+ */
 export function useMobilePageHistory(isPhone: boolean, isTablet = false): void {
   useEffect(() => {
     const restores = isPhone && isFreshPage
@@ -48,7 +53,10 @@ export function useMobilePageHistory(isPhone: boolean, isTablet = false): void {
   }, [isPhone, isTablet])
 }
 
-/** Leaves the shown screen; from the first one, for home. A dialog that has led here may still be open. */
+/**
+ * Leaves the current screen, or goes home from the first one. Ignores a dialog that is still open, because
+ * this may be called from it.
+ */
 export function navigateMobileBack(): void {
   trail = leaveScreen(followTrail(trail, { ...buildMobilePageState(), covers: undefined }))
   applyMobilePageState(trail.at(-1) ?? {})
@@ -64,7 +72,7 @@ function followScreens(restores: boolean): () => void {
   else if (restores) applyMobilePageState(trail.at(-1) ?? {})
   noteScreen()
 
-  // One action often writes both stores: only where it ends is a screen.
+  // An action often changes both stores, and only the final state is a screen.
   let isScheduled = false
   const schedule = () => {
     if (isScheduled) return
@@ -107,7 +115,8 @@ function handleStep(): void {
     const entry = readEntry() ?? []
     const { inner } = useInnerPageStore.getState()
     const goesUp = hasScreens && buildMobilePageState().level && entry.length < trail.length
-    // Drawn at once: a dialog that is still there then, because it is busy or asks first, keeps its place in the trail.
+    // Renders at once, so that a dialog that is still open afterwards keeps its place in the trail. It may be
+    // busy, or ask first.
     if (openDialogs.count() > 0) flushSync(openDialogs.closeTop)
     else
       leavePage(() => {
@@ -126,7 +135,10 @@ function noteScreen(): void {
   if (ownStep === undefined) catchUp()
 }
 
-/** A phone that is held sideways keeps its screens: browsers would skip them, were they added when it is turned back. */
+/**
+ * Returns the trail while a phone is in landscape. It keeps the phone's screens: if they were added again
+ * when the phone is turned back, browsers would skip them.
+ */
 function followCovers(): Trail {
   const covers = openDialogs.count()
   return covers > 0 ? followTrail(trail, { covers }) : trail.filter((screen) => !screen.covers)
@@ -135,7 +147,7 @@ function followCovers(): Trail {
 function catchUp(): void {
   const held = readEntry() ?? []
   const shared = sharedDepth(held, trail)
-  // The entry at which the two part can be written over, if the trail goes on there.
+  // The first entry that differs can be overwritten, if the trail continues there.
   const depth = shared === held.length ? shared : Math.min(shared + 1, trail.length)
   if (depth < held.length) return step(depth - held.length)
   const kept = trail.slice(0, depth)
@@ -149,7 +161,7 @@ function catchUp(): void {
     writeEntry('pushState', trail.slice(0, length))
 }
 
-/** How many of its first screens a trail has in common with another one. */
+/** Returns how many screens two trails have in common at their start. */
 function sharedDepth(one: Trail, other: Trail): number {
   const differing = one.findIndex(
     (screen, index) => !other[index] || routeKey(screen) !== routeKey(other[index]),
@@ -172,7 +184,7 @@ function endOwnStep(): void {
   ownStep = undefined
 }
 
-/** None for an entry that we have never written. */
+/** Returns undefined for an entry that other code has written. */
 function readEntry(): Trail | undefined {
   const entry: unknown = isRecord(history.state) ? history.state[ENTRY_KEY] : undefined
   if (!isRecord(entry)) return undefined
@@ -183,6 +195,6 @@ function readEntry(): Trail | undefined {
 function writeEntry(how: 'pushState' | 'replaceState', screens: Trail): void {
   const others = isRecord(history.state) ? history.state : {}
   history[how]({ ...others, [ENTRY_KEY]: { ...screens.at(-1), below: screens.slice(0, -1) } }, '')
-  // Entries ahead stay, but lead nowhere once one below them stands for another screen.
+  // Later entries stay, but are useless once an entry below them was overwritten by another screen.
   if (how === 'pushState' || sharedDepth(screens, furthest) < screens.length) furthest = screens
 }

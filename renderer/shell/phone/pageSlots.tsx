@@ -2,7 +2,7 @@ import { createContext, type ReactNode, use, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Button, type ButtonProps } from '../../frame/controls/Button.tsx'
 
-/* Lets a panel deep inside a phone's page put its controls into that page's header or bottom bar. */
+/* Lets a panel deep inside a phone's page render controls into that page's header or bottom bar. */
 
 type SlotName = 'header' | 'left' | 'right'
 type Slots = Partial<Record<SlotName, HTMLElement | null>>
@@ -11,7 +11,7 @@ type SlotRefs = Record<SlotName, (element: HTMLElement | null) => void>
 const SlotsContext = createContext<Slots>({})
 const SlotRefsContext = createContext<Partial<SlotRefs>>({})
 
-/** Around one page. Pages that cover each other keep their controls apart. */
+/** Wraps a single page, so that pages that cover each other keep their controls separate. */
 export function MobilePageHeaderScope({ children }: { children: ReactNode }) {
   const [slots, setSlots] = useState<Slots>({})
   const refs = useMemo<SlotRefs>(() => {

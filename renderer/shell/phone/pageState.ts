@@ -18,22 +18,22 @@ const PAGES = [
   'settings',
 ] as const
 
-/** History entries outlive the version that wrote them: what can't be read of one is left out. */
+/** History entries may have been written by another version of the app. Invalid fields are ignored. */
 const lenient = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
 
 const StateSchema = lazy(() =>
   z.object({
     page: lenient(z.enum(PAGES).transform((page): string => page)),
-    /** How far the page has led into lists and pages of its own. */
+    /** How many levels deep the user is inside the page. */
     level: lenient(z.int().positive()),
     settingsSection: lenient(text),
     githubActionsContext: lenient(z.object({ projectId: text.optional(), runId: text.optional() })),
     projectSettingsId: lenient(text),
     projectSettingsSection: lenient(text),
     workspaceContext: lenient(z.object({ projectId: text, worktreePath: lenient(text) })),
-    /** The folder whose terminals the page shows. */
+    /** The folder whose terminals are shown. */
     terminalContext: lenient(z.object({ projectId: text, worktreePath: lenient(text) })),
-    /** How many dialogs and other things lie over the page or view. */
+    /** The number of dialogs and other layers over the page or view. */
     covers: lenient(z.int().positive()),
     subagentContext: lenient(z.object({ threadId: nonEmpty, parentItemId: nonEmpty })),
     view: lenient(
@@ -47,11 +47,11 @@ const StateSchema = lazy(() =>
   }),
 )
 
-/** One screen of a phone: a view, perhaps a page over it, and what covers both. Without any, home. */
+/** A phone's screen: a view, perhaps a page over it, and the layers that cover both. Empty for home. */
 export type MobilePageHistoryState = z.infer<typeof StateSchema>
 export type MobileView = NonNullable<MobilePageHistoryState['view']>
 
-/** The screens that lead from home to the shown one, which is the last. Home itself is the empty trail. */
+/** The screens from home to the current one, which is the last. Empty for home itself. */
 export type Trail = readonly MobilePageHistoryState[]
 
 export function parseMobilePageState(value: unknown): MobilePageHistoryState {
@@ -71,20 +71,21 @@ export function routeKey(screen: MobilePageHistoryState): string {
   return view ? `view:${view.kind}` : 'home'
 }
 
-/** Where the way back leads once the phone shows `screen`. */
+/** Returns the trail after the phone has opened `screen`. */
 export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail {
   const key = routeKey(screen)
   if (key === 'home') return []
   const known = trail.findIndex((earlier) => routeKey(earlier) === key || isDeeper(earlier, screen))
-  // Coming to a screen again is going back to it, so that the way home never runs in circles.
+  // Opening an earlier screen again means going back to it, so that the way home has no loops.
   if (known >= 0) return [...trail.slice(0, known), screen]
-  // Each dialog over another has an entry of its own, and each level of a page, also when it is opened deep inside. So
-  // no step back needs a new one: browsers skip what a page adds by itself, and the next step would leave the product.
+  // Each dialog over another one has its own entry, and so has each level of a page, even if the page opens
+  // at a deeper one. So a step back never needs a new entry, which browsers would skip: the next step would
+  // leave the app.
   const { page, level, covers: top } = screen
   const below = level && !top ? followTrail(trail, { ...screen, level: level - 1 }) : trail
-  // What was chosen in a dialog takes its place.
+  // What the user has chosen in a dialog replaces the dialog.
   if (page || top) return [...below.filter(({ covers = 0 }) => covers < (top ?? 1)), screen]
-  // Nobody wants to return to a page that has led on to a view, or to a draft that has become a thread.
+  // Nobody wants to return to a page that has led to a view, or to a draft that has become a thread.
   const kept = trail.findLastIndex((entry) => !entry.page && !entry.covers && entry.view?.kind !== 'draft')
   return [...trail.slice(0, kept + 1), screen]
 }
@@ -92,7 +93,7 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
 const isDeeper = (earlier: MobilePageHistoryState, { page, level = 0, covers }: MobilePageHistoryState) =>
   !covers && page !== undefined && earlier.page === page && (earlier.level ?? 0) > level
 
-/** The way back from below the shown screen. A page is left with all that it has led into. */
+/** Returns the trail after the current screen was left. A page is left with all its levels. */
 export function leaveScreen(trail: Trail): Trail {
   const shown = trail.at(-1)
   return trail.slice(0, shown?.level ? trail.findIndex(({ page }) => page === shown.page) : -1)

@@ -10,7 +10,7 @@ import { useInnerPageStore } from './innerPages.ts'
 import type { MobilePageHistoryState, MobileView } from './pageState.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/** The screen that the stores stand for, with only the fields that belong to its page. */
+/** Returns the current screen according to the stores, with only the fields that belong to its page. */
 export function buildMobilePageState(): MobilePageHistoryState {
   const panels = usePanelStore.getState()
   const { mobileUtilityPage: page, gitReviewContext: git, subAgentPanelContext: subagent } = panels
@@ -51,15 +51,15 @@ function currentView(): MobileView | undefined {
   return threadId ? { kind: 'thread', threadId } : undefined
 }
 
-/** Moves the stores to a screen, at once. One whose thread or project is gone shows home. */
+/** Updates the stores to show a screen, at once. If its thread or project no longer exists, shows home. */
 export function applyMobilePageState(screen: MobilePageHistoryState): void {
-  // A thread that is still on its way would come over it.
+  // Cancels a thread that is still opening, which would replace this screen.
   beginThreadNavigation()
   const left = usePanelStore.getState().mobileUtilityPage
   const terminal = useShellTabStore.getState()
   const { terminalContext: folder } = screen
   if (left === 'terminal' && screen.page !== left) terminal.closePanel()
-  // Leaving the page has closed them, and without a folder it can't open any.
+  // Leaving the page has closed its terminals, and without a folder it can't open any.
   else if (folder && !terminal.isOpen)
     terminal.openWorktreePanel(folder.projectId, folder.worktreePath ?? null)
   const threadId = screen.subagentContext?.threadId

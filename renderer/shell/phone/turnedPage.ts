@@ -7,15 +7,15 @@ import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
 
 type WideForm = {
   open?: (page: MobilePageHistoryState) => void
-  /** Whether it is still open when the phone is turned back. */
+  /** Whether the wide form is still open when the phone is turned back. */
   isOpen: () => boolean
 }
 
 const panels = () => usePanelStore.getState()
 
-/** What stands for each page where the window is wide. */
+/** What replaces each phone page in a wide window. */
 const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
-  // Its panel opens with the context, which the page has set.
+  // Its panel opens by itself, because the page has set the context.
   workspace: { isOpen: () => panels().gitReviewContext !== null },
   terminal: { isOpen: () => useShellTabStore.getState().isOpen },
   settings: {
@@ -56,13 +56,16 @@ const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
   notes: { open: () => panels().openNotesPanel(), isOpen: () => panels().notesPanelOpen },
   ports: { open: () => panels().openPortsPanel(), isOpen: () => panels().portsPanelOpen },
   browser: { open: () => panels().openBrowserPanel(), isOpen: () => panels().browserPanelOpen },
-  // Only phones have it.
+  // Only phones have this page.
   projects: { isOpen: () => true },
 }
 
 let turned: { page: MobileUtilityPage; screen: MobilePageHistoryState } | undefined
 
-/** Call when the window has become wide, as when a phone is turned: what its page showed stays open in another form. */
+/**
+ * Call it when the window becomes wide, for example when a phone is turned. The content of the phone's page
+ * stays open in its wide form.
+ */
 export function widenPage(): void {
   const { mobileUtilityPage: page, closeMobileUtilityPage } = panels()
   if (!page) return
@@ -72,7 +75,7 @@ export function widenPage(): void {
   turned = { page, screen }
 }
 
-/** Call when it is narrow again. A page whose wide form was closed meanwhile doesn't return. */
+/** Call it when the window is narrow again. A page isn't restored if its wide form was closed meanwhile. */
 export function narrowPage(): void {
   if (turned && WIDE_FORMS[turned.page]?.isOpen()) applyMobilePageState(turned.screen)
   turned = undefined

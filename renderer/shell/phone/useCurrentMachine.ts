@@ -3,7 +3,10 @@ import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConn
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 
-/** The machine whose things a phone's pages show: the one that the page is bound to, else the first paired one. */
+/**
+ * Returns the machine whose data a phone's pages show: the one that the page is connected to, or else the
+ * first paired one.
+ */
 export function useCurrentMachine() {
   const first = useRemoteServersStore(({ servers }) => servers[0])
   const server = useSettingsHostServer() ?? first
@@ -11,8 +14,8 @@ export function useCurrentMachine() {
 }
 
 /**
- * For pages of which a desktop window shows its own machine's, as it does when it is wide: `isOwn` then. Else they show the
- * current machine's, and nothing while there is none.
+ * For pages that show this machine's own data in a desktop window, whether wide or narrow (`isOwn`). In a
+ * browser, they show the current machine's data, or nothing if there is none.
  */
 export function usePageMachine() {
   const key = useCurrentMachine()?.key

@@ -5,14 +5,14 @@ import { lockScrollForKeyboard, unlockScrollForKeyboard } from './keyboardScroll
 import { useKeyboardOffset } from './useKeyboardOffset.ts'
 import { placeMenusAnew } from './useRoomAboveKeyboard.ts'
 
-/** Less is a toolbar of the browser. */
+/** A smaller difference comes from a toolbar of the browser. */
 const LEAST_KEYBOARD_PX = 120
 
-/** The props of a page that ends above the keyboard, from the moment that one of its inputs takes the focus. */
+/** Returns the props of a page that ends above the keyboard as soon as one of its inputs has the focus. */
 export function useKeyboardAvoidance() {
   const { liftOffset } = useKeyboardOffset()
   const [isInputFocused, setIsInputFocused] = useState(false)
-  // Android makes the page itself shorter.
+  // On Android, the page itself becomes shorter.
   const isCovered = detectClientPlatform() !== 'android'
   const height = Math.max(liftOffset, useViewportInset(isCovered))
   const isOpen = height > LEAST_KEYBOARD_PX
@@ -20,7 +20,7 @@ export function useKeyboardAvoidance() {
   useEffect(() => {
     if (isOpen) rememberKeyboardHeight(height)
   }, [isOpen, height])
-  // A keyboard can be put away while the input keeps the focus.
+  // The user can close the keyboard while the input keeps the focus.
   useEffect(() => (isOpen ? release : undefined), [isOpen])
   useEffect(() => unlockScrollForKeyboard, [])
 
@@ -45,7 +45,10 @@ export function useKeyboardAvoidance() {
   }
 }
 
-/** Unlike the lift, it stays the same when the browser pans the page under its keyboard. */
+/**
+ * Returns the height of the hidden part. Unlike `liftOffset`, it stays the same when the browser pans the
+ * page.
+ */
 function useViewportInset(isMeasured: boolean): number {
   const [inset, setInset] = useState(0)
   useEffect(() => {

@@ -6,7 +6,7 @@ import { keyboardGeometry } from './keyboardGeometry.ts'
 
 const NO_KEYBOARD = { liftOffset: 0, visibilityOffset: 0 }
 
-/** `liftOffset`: how far what stands at the page's bottom must rise. `visibilityOffset`: how much is hidden. */
+/** `liftOffset`: how far elements at the page's end must move up. `visibilityOffset`: how much is hidden. */
 export function useKeyboardOffset(isWanted = true): { liftOffset: number; visibilityOffset: number } {
   const [offsets, setOffsets] = useState(NO_KEYBOARD)
   useEffect(() => {
@@ -35,14 +35,14 @@ export function useKeyboardOffset(isWanted = true): { liftOffset: number; visibi
       visual.addEventListener(type, measure, { signal: listening.signal })
     return () => {
       listening.abort()
-      // Nobody hears of the keyboard's end from now on.
+      // From now on, no event would report that the keyboard has closed.
       setOffsets(NO_KEYBOARD)
     }
   }, [isWanted])
   return offsets
 }
 
-/** Whether a phone brings up its keyboard for it. */
+/** Whether a phone opens its keyboard for the element. */
 export const isTextField = (element: Element): boolean =>
   element.matches('textarea, input:not([type=checkbox], [type=radio]), [contenteditable=true]')
 
@@ -50,7 +50,7 @@ export const useKeyboardVisibilityOffset = (): number => useKeyboardOffset().vis
 
 const isTracing = readStoredText('quorvane-mobile-keyboard-debug') === '1'
 
-/** Keyboards can only be debugged on real phones: this tells a remote console what happened. */
+/** Logs to a remote console, because on-screen keyboards can only be debugged on real phones. */
 export function traceKeyboard(name: string, record: object): void {
   if (isTracing) console.debug(name, { ...record, focused: document.activeElement?.localName })
 }

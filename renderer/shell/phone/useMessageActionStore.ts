@@ -2,11 +2,11 @@ import { create } from 'zustand'
 
 export type MessageActionRequest = {
   text: string
-  /** Null when the conversation can't be taken back to this message. */
+  /** Null if the conversation can't be reverted to this message. */
   requestRevert: (() => void) | null
 }
 
-/** The request stays when the sheet closes, which shows it on its way out. */
+/** Keeps the request when the sheet closes, because the sheet still shows it during its exit animation. */
 export const useMessageActionStore = create<{
   request: MessageActionRequest | null
   isOpen: boolean

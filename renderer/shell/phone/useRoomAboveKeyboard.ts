@@ -2,18 +2,21 @@ import { useLayoutEffect } from 'react'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeyboardOffset } from './useKeyboardOffset.ts'
 
-/** Tablets lay their keyboard over the page, where it would hide the button that sends, and the terminal's last lines. */
+/**
+ * Ends the window above a tablet's keyboard, which would otherwise cover the Send button and a terminal's
+ * last lines.
+ */
 export function useRoomAboveKeyboard(): void {
   const isTouch = useCoarseInput()
   useShorterWindow(!useCompactLayout() && isTouch)
 }
 
-/** The same for a phone's page with fields among its text. Composers, editors and sheets rise by themselves. */
+/** The same for a phone's page with fields in its text. Composers, editors and sheets move by themselves. */
 export function usePageAboveKeyboard(isWanted = true): void {
   useShorterWindow(useCompactLayout() && isWanted)
 }
 
-/** The window ends above the keyboard. */
+/** Ends the window above the on-screen keyboard. */
 function useShorterWindow(isWanted: boolean): void {
   const { liftOffset } = useKeyboardOffset(isWanted)
   const height = isWanted ? liftOffset : 0
@@ -30,18 +33,24 @@ function useShorterWindow(isWanted: boolean): void {
   }, [height])
 }
 
-/** They have looked where their buttons are when the keyboard moved, and before these moved with it. */
+/**
+ * Makes open menus update their position. They have done so when the keyboard moved, but before their buttons
+ * moved with it.
+ */
 export function placeMenusAnew(): void {
   window.dispatchEvent(new Event('resize'))
 }
 
-/** What floats above the end of a page, such as its tabs. */
+/** Space for elements that float over the end of a page, such as its tabs. */
 const FLOATING_PX = 80
 
-/** The browser has looked after the field before the page, or the form around it, became shorter. */
+/**
+ * Scrolls to the focused field. The browser has done so before the page, or the form around the field, became
+ * shorter.
+ */
 export function showFocusedField(pageEnd: number): void {
   const field = document.activeElement
-  // Composers rise with the page. Terminals and code editors write into a field that nobody sees.
+  // Composers move up with the page. Terminals and code editors write into a hidden field.
   if (
     field?.matches('input, textarea') &&
     field.clientWidth > 20 &&

@@ -6,7 +6,7 @@ import { retainThreadHistory } from '../../threads/history/retainThreadHistory.t
 
 type Search = 'searching' | 'found' | 'failed' | 'exhausted'
 
-/** Loads a thread's history, and pages back through it until the call that started a sub-agent is there. */
+/** Loads a thread's history page by page, until it contains the call that started a sub-agent. */
 export function useSubAgentSearch(threadId: string, itemId: string): Search {
   const [outcome, setOutcome] = useState<Search>('searching')
   const isKnown = useAppStore((state) => state.runtimeItemsByIdByThread[threadId]?.[itemId] !== undefined)

@@ -1,6 +1,6 @@
 export type PreparedSearchQuery = { text: string; terms: string[] }
 export type SearchField = { text: string | null | undefined; weight?: number; fuzzy?: boolean }
-/** Offsets in the text as it is shown; `end` is exclusive. */
+/** Offsets in the displayed text. `end` is exclusive. */
 export type MatchRange = { start: number; end: number }
 
 const NOT_ASCII = /\P{ASCII}/u
@@ -8,11 +8,11 @@ const LETTER_OR_NUMBER = /[\p{L}\p{N}]/u
 const ONE_WORD = /^[\p{L}\p{N}]+$/u
 const MAX_FUZZY_GAP = 32
 
-/** Without accents and case. */
+/** Removes accents and case. */
 export function normalizeSearchText(text: string): string {
   if (!NOT_ASCII.test(text)) return text.toLowerCase()
   const plain = text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
-  // A sigma is lowered differently at the end of a word, where a half-typed query always ends.
+  // At the end of a word, a sigma has another lower-case form. An unfinished query always ends there.
   return plain.replaceAll('ς', 'σ').replaceAll('ß', 'ss')
 }
 
@@ -21,7 +21,7 @@ export function prepareSearchQuery(raw: string): PreparedSearchQuery {
   return { text, terms: text.split(/\s+/).filter(Boolean) }
 }
 
-/** Null when some term is in none of the fields. */
+/** Returns null if one of the query's terms is in none of the fields. */
 export function scoreSearchFields(fields: readonly SearchField[], query: PreparedSearchQuery): number | null {
   if (query.terms.length === 0) return 0
   const plain = fields.map(({ text, weight = 1, fuzzy = false }) => ({
@@ -50,12 +50,12 @@ export function scoreFileEntry({ name, path }: { name: string; path: string }, q
   )
 }
 
-/** What to mark in a text, sorted and merged. */
+/** Returns the ranges to highlight in a text, sorted and merged. */
 export function searchMatchRanges(text: string, query: PreparedSearchQuery, fuzzy = true): MatchRange[] {
   if (query.terms.length === 0) return []
   let plain = ''
   const origins: MatchRange[] = []
-  // A letter and its accents are one: a mark must not end between them.
+  // A letter and its accents belong together, so a highlight must not end between them.
   for (const { 0: letter, index: start } of text.matchAll(/\P{M}\p{M}*/gu)) {
     plain += normalizeSearchText(letter)
     while (origins.length < plain.length) origins.push({ start, end: start + letter.length })
@@ -71,7 +71,10 @@ export function searchMatchRanges(text: string, query: PreparedSearchQuery, fuzz
   return ranges
 }
 
-/** 110 to 240 for the term in one piece, 20 to 70 for letters of it in order, else 0. */
+/**
+ * Returns 110 to 240 if the text contains the whole term, 20 to 70 if it contains its letters in order, else
+ * 0.
+ */
 function scoreTerm(text: string, term: string, fuzzy: boolean, positions?: Set<number>): number {
   const at = text.indexOf(term)
   if (at >= 0) {
@@ -90,8 +93,9 @@ function scoreTerm(text: string, term: string, fuzzy: boolean, positions?: Set<n
 }
 
 /**
- * Where the letters are those that a person would leave of a text: the beginnings of words ("fub" for "Follow-up
- * behaviour"), or a word without some of its letters ("stngs"). Any few letters stand somewhere in a long title.
+ * Finds the letters of an abbreviation: the beginnings of words ("fub" for "Follow-up behaviour"), or a word
+ * without some of its letters ("stngs"). Other positions don't count, because a long title contains almost
+ * any few letters.
  */
 function findScattered(text: string, term: string): number[] | undefined {
   const beginsWord = (index: number) => index === 0 || !LETTER_OR_NUMBER.test(text.charAt(index - 1))
@@ -137,5 +141,5 @@ function findLetters(
   return found
 }
 
-/** How many letters were skipped. */
+/** Returns how many letters were skipped. */
 const gapOf = (found: readonly number[]) => (found.at(-1) ?? 0) - (found[0] ?? 0) + 1 - found.length

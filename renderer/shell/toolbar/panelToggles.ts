@@ -7,7 +7,7 @@ import { prepareRightPanelTab } from '../../threads/actions/panels/rightPanel.ts
 import { useHomeShellTabsStore } from '../../terminal/shell/useHomeShellTabsStore.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/* A panel that is open behind another tab comes to the front; only one that is in sight closes. */
+/* A toggle brings a panel to the front that is open behind another tab. It only closes a visible panel. */
 
 export function toggleBrowserPanel(): void {
   const panels = usePanelStore.getState()

@@ -8,7 +8,7 @@ import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { updateProgressView } from './updateProgressView.ts'
 import { useAppUpdateProgressStore } from './useAppUpdateProgressStore.ts'
 
-/** In place of the loading screen when that has stood for too long. */
+/** Replaces the loading screen if that takes too long. */
 export function StartupStalledScreen({ onKeepWaiting }: { onKeepWaiting: () => void }) {
   const { phase, errorMessage } = useAppUpdateProgressStore()
   return (

@@ -10,7 +10,7 @@ import { useAppUpdateProgressStore } from './useAppUpdateProgressStore.ts'
 export function UpdateCheckIndicator() {
   const phase = useAppUpdateProgressStore((state) => state.phase)
   const hasAsked = useRef(false)
-  // Straight from the store: a quick check may be over before anything is drawn.
+  // Subscribes to the store directly, because a quick check may end before anything renders.
   useEffect(
     () =>
       useAppUpdateProgressStore.subscribe((state, before) => {

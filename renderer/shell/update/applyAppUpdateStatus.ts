@@ -20,7 +20,7 @@ const AppUpdateStatusSchema = lazy(() =>
   ]),
 )
 
-/** Takes a message of the shell's updater. One of an unknown kind changes nothing. */
+/** Applies a message of the desktop shell's updater. Unknown kinds are ignored. */
 export function applyAppUpdateStatus(message: unknown, notify = true): void {
   const status = AppUpdateStatusSchema.safeParse(message).data
   const progress = useAppUpdateProgressStore.getState()

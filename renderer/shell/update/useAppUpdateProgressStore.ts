@@ -2,7 +2,7 @@ import { create } from 'zustand'
 
 export interface AppUpdateProgress {
   phase: 'idle' | 'checking' | 'downloading' | 'downloaded' | 'error'
-  /** The one that is being downloaded, or was. */
+  /** The version that is being downloaded, or was. */
   version: string | null
   downloadPercent: number
   errorMessage: string | null
@@ -15,7 +15,7 @@ export interface AppUpdateProgressStore extends AppUpdateProgress {
   setChecking: () => void
   beginUpdateDownload: (version: string) => void
   setNotAvailable: () => void
-  /** Without figures, the last ones stay. */
+  /** Without `progress`, the last figures stay. */
   setDownloading: (
     percent: number,
     progress?: { transferred: number; total: number; bytesPerSecond: number },
@@ -34,7 +34,7 @@ const idle: AppUpdateProgress = {
   downloadBytesPerSecond: null,
 }
 
-/** How far the desktop shell is with updating the app. */
+/** The progress of an app update by the desktop shell. */
 export const useAppUpdateProgressStore = create<AppUpdateProgressStore>()((set) => ({
   ...idle,
   setChecking: () => set({ ...idle, phase: 'checking' }),

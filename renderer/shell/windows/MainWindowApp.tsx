@@ -16,9 +16,9 @@ import { wireMainWindow } from './wiring.ts'
 
 const STALL_MS = 20_000
 
-/** The root of the main window and of a browser's page. */
+/** The root component of the main window and of a browser's page. */
 export function MainWindowApp() {
-  // Before the hydration, which closes the agents of all threads that no window is known to show.
+  // Must start before the hydration, which stops the agents of all threads that no window is known to show.
   useEffect(syncThreadWindows, [])
   useEffect(() => readBridge()?.onUpdateStatus?.((status) => applyAppUpdateStatus(status)), [])
   const { initialLoading, runtimeSnapshotsReady, storeHydrated } = useAppHydration()
@@ -39,7 +39,7 @@ export function MainWindowApp() {
   )
 }
 
-/** Beside the rest of the start, so that the view is there with the sidebar. */
+/** Loads the view's code during the rest of the start, so that it appears together with the sidebar. */
 function preloadRestoredView(): void {
   const { kind } = useAppStore.getState().view
   if (kind === 'thread') void DeferredThreadPaneContainer.preload()

@@ -15,11 +15,17 @@ import {
 } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
 import { deleteThreadCommand } from '../../threads/actions/removal/deleteThreadCommand.ts'
 
-/** The threads of closed side chats. One whose row hasn't arrived, or whose host is away, is deleted later. */
+/**
+ * The threads of closed side chats, which must be deleted. If a thread's row hasn't arrived or its host is
+ * offline, that happens later.
+ */
 const disposedThreadIds = new Set<string>()
 const sourcesInQuestion = new Set<string>()
 
-/** Takes in where the desktop shell says that the side chats are. Only the main window has a panel for them. */
+/**
+ * Applies the desktop shell's message about where the side chats are. Only the main window has a panel for
+ * them.
+ */
 export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel: boolean): void {
   const { composerInput, panel, disposing = [], closedThreadId } = message
   if (composerInput) {
@@ -38,7 +44,10 @@ export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel
   catchUp()
 }
 
-/** Looks again whenever a host returns or a side chat's source leaves the list. Returns the end of that. */
+/**
+ * Checks the side chats again whenever a host comes back or the source of one leaves the list. Returns a
+ * function that stops this.
+ */
 export function watchSideChatSources(): () => void {
   const stops = [
     subscribeManagedRootCatalogStatus(catchUp),
@@ -63,7 +72,10 @@ function catchUp(): void {
   reconcileSideChatPanels()
 }
 
-/** Closes the side chats whose source its host no longer has. A row that is only missing here proves nothing. */
+/**
+ * Closes the side chats whose source no longer exists on its host. It isn't enough that its row is missing
+ * here.
+ */
 function reconcileSideChatPanels(): void {
   const state = useAppStore.getState()
   for (const { source } of Object.values(useSideChatPanelStore.getState().entries)) {

@@ -21,7 +21,7 @@ import { showRemoteUserNotification } from '../notifications/showRemoteUserNotif
 import { answerForUser } from '../notifications/userInOtherTab.ts'
 import { applyWindowPanelState, watchSideChatSources } from './sideChats.ts'
 
-/** What the main window listens to once its stores are loaded. Returns the end of that. */
+/** Adds the main window's listeners, once its stores are loaded. Returns a function that removes them. */
 export function wireMainWindow(): () => void {
   const bridge = readBridge()
   ports.showRemoteUserNotification = showRemoteUserNotification
@@ -42,9 +42,9 @@ export function wireMainWindow(): () => void {
     isBrowserHost() ? answerForUser() : undefined,
     hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,
   ]
-  // Nobody knows of consent before.
+  // The user's consent isn't known before.
   ignoreFailure(waitForSharedSettingsHydration().then(trackAppStarted))
-  // Last: from now on the shell hands over what was written in the quick composer.
+  // Must be last, because the shell now passes on what was written in the quick composer.
   ignoreFailure(Promise.resolve(bridge?.notifyQuickComposerMainReady?.()))
   return () => stops.forEach((stop) => stop?.())
 }
