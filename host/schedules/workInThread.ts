@@ -109,6 +109,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       onAnswered,
     } = request
     await reachFolders(host, threadId, schedule.projectId ?? undefined)
+    if (signal.aborted) return { status: 'cancelled' }
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
     // In an existing thread, the user has already decided what the agent may
