@@ -1,6 +1,9 @@
 import { t } from '../frame/text/t.ts'
 
-/** Rows of the past still tell of a profile that was removed since: by its agent's name, and its own id. */
+/**
+ * Returns an agent's display name. For a profile that was removed since, falls back to the agent's name with
+ * the profile's id.
+ */
 export function agentLabel(kind: string, labelOf: (kind: string) => string | undefined): string {
   const [driver = '', profile] = kind.split(/:(.*)/, 2)
   const provider = labelOf(driver)

@@ -13,7 +13,7 @@ import type { AgentStatusLists } from './statuses/agentStatusRecords.ts'
 import { detectAgents } from './statuses/detectAgents.ts'
 import { useAgentDiscoveryStore } from './statuses/useAgentDiscoveryStore.ts'
 
-/** Looks after the agents of one host: this window's own, or a paired one. */
+/** Manages the agents of one host: this window's own, or a paired one. */
 export type AgentRegistryClient = {
   key: string
   connectionKey: string | undefined
@@ -22,18 +22,18 @@ export type AgentRegistryClient = {
     name: Name,
     payload: ProcedurePayload<Name>,
   ) => Promise<ProcedureResult<Name>>
-  /** Makes the host look again. Resolves when the stores show what it found. */
+  /** Makes the host search for agents again. Resolves once the stores have the result. */
   rediscoverAgents: (wslDistros: readonly string[], scope?: AgentStatusScope) => Promise<AgentStatusLists>
-  /** After something that the host did itself, and so knows of. */
+  /** Like `rediscoverAgents`, but after an action of the host, which already has the new status. */
   refreshAgentStatuses: AgentRegistryClient['rediscoverAgents']
   recordRegistryInstalls: (installed: readonly InstalledAcpAgent[], changedIds?: readonly string[]) => void
-  /** A sign-in has left the browser in front. */
+  /** Call after a sign-in, which leaves the browser in front of the app. */
   focusAfterAuth: () => void
 }
 
 const clients = new Map<string | undefined, AgentRegistryClient>()
 
-/** The same object for a host each time, so that effects may depend on it. */
+/** Returns the same object for the same host, so that effects can depend on it. */
 export function agentRegistryClientForHost(hostId: string | undefined): AgentRegistryClient {
   const client = clients.get(hostId) ?? (hostId ? createRemoteClient(hostId) : createLocalClient())
   clients.set(hostId, client)
@@ -43,7 +43,7 @@ export function agentRegistryClientForHost(hostId: string | undefined): AgentReg
 export const agentRegistryClientForMachine = (machine: { desktopId?: string }) =>
   agentRegistryClientForHost(machine.desktopId)
 
-/** The distributions that are known here mean nothing to a paired host. */
+/** Returns the WSL distributions to search. Those of this machine don't exist on a paired host. */
 export function rediscoveryDistros(
   { isRemote }: Pick<AgentRegistryClient, 'isRemote'>,
   environment: AgentEnvironment,
@@ -59,7 +59,7 @@ export const hostAgentKey = (hostKey: string, agentKind: string): string => `${h
 function createLocalClient(): AgentRegistryClient {
   const rediscoverAgents: AgentRegistryClient['rediscoverAgents'] = async (wslDistros, scope) => {
     const { windows, wsl } = await detectAgents(undefined, wslDistros, scope)
-    // The host's events say the same, but may come after this answer.
+    // The host also sends these statuses as events, but they may arrive after this answer.
     for (const status of [...windows, ...wsl]) useAgentDiscoveryStore.getState().mergeAgentStatus(status)
     return { windows, wsl }
   }
@@ -90,7 +90,7 @@ function createRemoteClient(hostId: string): AgentRegistryClient {
     callProcedure: (name, payload) => callHostByKey(hostId, name, payload),
     rediscoverAgents: (wslDistros, scope) => detectAgents(hostId, wslDistros, scope).then(readStatuses),
     refreshAgentStatuses: readStatuses,
-    // It keeps its own records, and its browser opened on its own screen.
+    // A paired host keeps its own records, and its browser is on its own screen.
     recordRegistryInstalls: () => undefined,
     focusAfterAuth: () => undefined,
   }

@@ -1,8 +1,8 @@
 import type { AgentStatus, AuthMethod } from '../contracts/records/agents/agentStatus.ts'
 
-/* The ways of signing in that a status offers. */
+/* Helpers for the sign-in methods in an agent's status. */
 
-/** The method that the agent carries out by itself, with nothing to type. */
+/** Returns the method that the agent handles itself, without any input in a terminal. */
 export function agentAcpSignInMethod({ authMethods }: AgentStatus): AuthMethod | undefined {
   return authMethods?.find(({ type }) => type === undefined || type === 'agent')
 }
@@ -15,7 +15,10 @@ export function agentPrefersTerminalLogin({ preferTerminalLogin }: AgentStatus):
   return preferTerminalLogin === true
 }
 
-/** Tells the host which of its environments a request about the agent means. */
+/**
+ * Returns the fields that say on which system a request about the agent applies, the host itself or a WSL
+ * distribution.
+ */
 export function agentStatusEnvFields({ envKind, envDistro }: AgentStatus) {
   return { ...(envKind && { envKind }), ...(envDistro && { wslDistro: envDistro }) }
 }

@@ -2,8 +2,8 @@ import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 
 /**
- * The agents that can work in a folder, of those that its machine reported. Older hosts don't say in which WSL
- * distribution an agent was found.
+ * Returns the agents that can work in a folder. Older hosts don't report the WSL distribution of an agent, so
+ * those agents are the fallback.
  */
 export function agentStatusesForLocation(
   location: ProjectLocation,

@@ -2,8 +2,8 @@ import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import { PRACTICE_AGENT_KIND } from '../contracts/records/agents/practiceAgentKind.ts'
 
 /**
- * The agent that a new draft begins with: the one used last, else the one that is closest to work. The practice agent has no
- * model, so it is chosen only where there is no other, even if it was used last.
+ * Returns the agent for a new draft: the last used one, otherwise the one that needs the least setup. The
+ * practice agent has no model, so it is only chosen if there is no other, even if it was used last.
  */
 export function chooseDraftAgent(
   agents: readonly AgentStatus[],
@@ -14,13 +14,16 @@ export function chooseDraftAgent(
   return (
     candidates.find(({ kind }) => kind === lastKind) ??
     candidates.find(isAgentReady) ??
-    // Its adapter is installed with the first message, and a sign-in is offered beside it.
+    // Its adapter is installed with the first message, and the composer offers a sign-in if necessary.
     candidates.find(({ requiredRegistryAgentId }) => requiredRegistryAgentId) ??
     candidates.find(({ authState }) => authState === 'missing') ??
     candidates[0]
   )
 }
 
-/** One that could not be asked has no models. Its name may even be that of another program. */
+/**
+ * Whether the agent can start immediately. An agent that didn't answer has no models, and may even be another
+ * program with the same name.
+ */
 export const isAgentReady = ({ authState, requiredRegistryAgentId, capabilities }: AgentStatus): boolean =>
   authState !== 'missing' && !requiredRegistryAgentId && capabilities.models.length > 0

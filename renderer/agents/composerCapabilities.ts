@@ -3,7 +3,7 @@ import type { SessionConfigOption } from '../contracts/records/threads/thread.ts
 import { getProviderManifest } from './providerManifest.ts'
 import { foldSessionConfigOptions } from './sessionCapabilities.ts'
 
-/** The capabilities as an agent's composer shows them, with what its live session offers. */
+/** Returns the capabilities for the agent's composer, including what its running session offers. */
 export function buildComposerCapabilities(
   kind: string,
   capabilities: ProviderCapabilities,

@@ -1,6 +1,6 @@
 import { normalizeProviderKind } from '../contracts/records/agents/providerKind.ts'
 
-/** What a provider's module registered under its kind also serves the profiles and former names of that kind. */
+/** Returns the entry for an agent kind. Profiles and former names of a kind use the same entry. */
 export function lookupByProviderKind<T>(registry: ReadonlyMap<string, T>, kind: string): T | undefined {
   return registry.get(kind) ?? registry.get(normalizeProviderKind(kind))
 }

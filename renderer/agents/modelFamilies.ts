@@ -2,14 +2,15 @@ import type { ModelFamily, ProviderCapabilities } from '../contracts/records/age
 import { isKnownMessageKey } from '../frame/text/translateMessageKey.ts'
 
 /*
- * A family is several concrete models that a picker offers as one entry: choices such as speed and size lead to a
- * member. Declarations come from hosts, so each is checked, and one that doesn't hold together is left out.
+ * A family consists of several models that a picker shows as a single entry. Options such as speed and size
+ * select one of its members. Hosts declare the families, so each declaration is validated, and inconsistent
+ * ones are left out.
  */
 
 export type ModelFamilyMember = ModelFamily['members'][number]
 export type FamilyMember = { family: ModelFamily; member: ModelFamilyMember }
 
-/** In declaration order, each with the members that the agent lists now. */
+/** Returns the valid families in their declared order, with the members that the agent currently lists. */
 export function listModelFamilies(capabilities: ProviderCapabilities): ModelFamily[] {
   const listed = new Set(capabilities.models.map(({ id }) => id))
   const families: ModelFamily[] = []
@@ -24,7 +25,7 @@ export function listModelFamilies(capabilities: ProviderCapabilities): ModelFami
   return families
 }
 
-/** The family that has the model among its members. */
+/** Returns the family that the model belongs to. */
 export function findModelFamily(capabilities: ProviderCapabilities, model: string): ModelFamily | undefined {
   return findFamilyMember(listModelFamilies(capabilities), model)?.family
 }
@@ -86,7 +87,7 @@ function validateFamily(declared: ModelFamily, listed: ReadonlySet<string>): Mod
   }
 }
 
-/** Equal for members that the same choices would lead to. */
+/** Returns the same key for members that can't be told apart by the options. */
 function choicesKey(member: ModelFamilyMember, bindsEffort: boolean, bindsFast: boolean): string {
   const selections = Object.entries(member.selections ?? {}).sort(([a], [b]) => (a < b ? -1 : 1))
   return JSON.stringify([selections, bindsEffort && member.effort, bindsFast && member.fast])

@@ -21,17 +21,17 @@ export function effortLabel(effort: string): string {
   return label ? t(label) : effort.charAt(0).toUpperCase() + effort.slice(1)
 }
 
-/** Not translated, for names of models. */
+/** For model names, so not translated. */
 export function effortDisplayName(effort: string): string {
   return effort === 'xhigh' || effort === 'xHigh' ? 'Extra High' : capitalizeFirst(effort)
 }
 
-/** A single letter keeps its case. */
+/** Doesn't change a single letter. */
 export function capitalizeFirst(text: string): string {
   return text.length > 1 ? text.charAt(0).toUpperCase() + text.slice(1) : text
 }
 
-/** Model, effort and fast mode on one line. */
+/** Formats model, effort and fast mode in one line. */
 export function formatModelSelectionLabel(
   agent: AgentStatus | undefined,
   selection: { model?: string; effort?: string; fast?: boolean },
@@ -57,7 +57,7 @@ export function resolveModelLabel(
   return models.find(({ id }) => id === normalized)?.label ?? normalized
 }
 
-/** A name for a model of which little more than the id is known. */
+/** Derives a display name from a model's id. */
 export function modelDisplayName(id: string, label?: string): string {
   if (id === 'default') return 'Auto'
   const composer = /^composer-(\d+(?:\.\d+)?)$/i.exec(id)

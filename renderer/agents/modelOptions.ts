@@ -1,6 +1,6 @@
 import type { CapabilityOption, ProviderCapabilities } from '../contracts/records/agents/capabilities.ts'
 
-/* What an agent offers for one of its models. */
+/* What an agent supports for each of its models. */
 
 export type ModelControlOptions = {
   reasoning: { values: string[]; default?: string }
@@ -30,7 +30,7 @@ export function hasEffortChoice(capabilities: ProviderCapabilities | undefined, 
   return capabilities !== undefined && getModelControlOptions(capabilities, model).reasoning.values.length > 1
 }
 
-/** An agent that nobody has asked yet may have one. */
+/** Also true if the agent's modes aren't known yet. */
 export function hasPlanMode(capabilities: ProviderCapabilities | undefined): boolean {
   return !capabilities?.modes.length || capabilities.modes.includes('plan')
 }
@@ -39,19 +39,24 @@ export function isWorkflowModel(capabilities: ProviderCapabilities, model: strin
   return capabilities.workflowModels?.includes(model) ?? false
 }
 
-/** The model when the agent has it, else its first one; empty when it has none. */
+/** Returns the model if the agent has it, otherwise the agent's first one. Empty if there is none. */
 export function resolveModelId(capabilities: ProviderCapabilities, model?: string): string {
   const { models } = capabilities
   return models.some(({ id }) => id === model) ? (model ?? '') : (models[0]?.id ?? '')
 }
 
-/** The effort when the model offers it, else the model's default; empty when it offers none. */
+/**
+ * Returns the effort if the model supports it, otherwise the model's default. Empty if the model has none.
+ */
 export function resolveEffort(capabilities: ProviderCapabilities, model: string, effort?: string): string {
   const { values, default: initial } = getModelControlOptions(capabilities, model).reasoning
   return effort && values.includes(effort) ? effort : (initial ?? '')
 }
 
-/** Without the models that the user hid, or those that the agent hides while the user hid none. */
+/**
+ * Removes hidden models. If the user has never chosen any, these are the ones that the agent hides by
+ * default.
+ */
 export function removeHiddenModels(
   capabilities: ProviderCapabilities,
   hiddenModels: readonly string[] = capabilities.defaultHiddenModels ?? [],
@@ -68,7 +73,7 @@ export function removeHiddenModelsUnlessEmpty(
   return filtered.models.length > 0 ? filtered : capabilities
 }
 
-/** A hidden model stays in the list while it is the one in use. */
+/** Adds the selected model back to the list if it is hidden. */
 export function keepSelectedModel(
   filtered: ProviderCapabilities,
   all: ProviderCapabilities,
@@ -80,7 +85,7 @@ export function keepSelectedModel(
   return { ...filtered, models: all.models.filter((model) => isSelected(model) || shown.has(model.id)) }
 }
 
-/** Model ids come from outside and may be the name of an inherited member. */
+/** Reads own properties only, because a model id may be the name of an inherited one. */
 function ownValue<T>(map: Record<string, T> | undefined, key: string): T | undefined {
   return map && Object.hasOwn(map, key) ? map[key] : undefined
 }

@@ -5,24 +5,24 @@ import { findFamilyMember, listModelFamilies, type ModelFamilyMember } from './m
 import { getModelControlOptions } from './modelOptions.ts'
 
 /*
- * What an edit in a model picker does to a configuration. A family may bind effort or fast to its members: then a
- * member's own value counts, and choosing another value means another member.
+ * Applies a change in a model picker to the configuration. In some families, effort or fast mode depends on
+ * the member. The member's own value is used then, and another value selects another member.
  */
 
-/** The part of a thread's configuration that says which model runs, and how. */
+/** The part of a thread's configuration that determines the model and its settings. */
 export type ModelConfig = Partial<
   Pick<ThreadConfig, 'model' | 'effort' | 'fast' | 'thinking' | 'contextSize' | 'workflows'>
 >
 
 export type ModelPickerChange =
   | { kind: 'model'; model: string }
-  /** `model` is the one that represents the family. */
+  /** `model` is the model that represents the family. */
   | { kind: 'family'; model: string }
   | { kind: 'selector'; selectorId: string; value: string }
   | { kind: 'effort'; value: string }
   | { kind: 'fast'; value: boolean }
 
-/** The change to merge into the configuration, empty when nothing is to change; none when it is refused. */
+/** Returns the fields to change, which may be none. Returns undefined if the change isn't possible. */
 export function applyModelPickerChange(
   capabilities: ProviderCapabilities,
   config: ModelConfig,
@@ -68,13 +68,16 @@ export function applyModelPickerChange(
   }
 }
 
-/** A family that binds values to its members has none for thinking or another context size. */
+/**
+ * Whether the family supports the current settings. Families that bind effort or fast mode support neither
+ * thinking nor another context size.
+ */
 export function canEditFamilySelection({ bindings }: ModelFamily, config: ModelConfig): boolean {
   if (bindings.effort !== 'model' && bindings.fast !== 'model') return true
   return config.thinking !== true && isDefault(config.contextSize)
 }
 
-/** Values that live in the member's model are cleared in the configuration. */
+/** Selects a member. Clears the settings that the member determines itself. */
 export function familyMemberPatch({ bindings }: ModelFamily, member: ModelFamilyMember): ModelConfig {
   return {
     model: member.model,
@@ -83,7 +86,10 @@ export function familyMemberPatch({ bindings }: ModelFamily, member: ModelFamily
   }
 }
 
-/** Model, effort and fast as in force for a family member; none for any other model or a muddled configuration. */
+/**
+ * Returns the effective model, effort and fast mode of a family member. Undefined for any other model, and
+ * for an inconsistent configuration.
+ */
 export function resolveFamilyBoundConfig(
   capabilities: ProviderCapabilities,
   config: ModelConfig,
@@ -96,7 +102,7 @@ export function resolveFamilyBoundConfig(
   return { model: member.model, ...(effort !== undefined && { effort }), ...(fast !== undefined && { fast }) }
 }
 
-/** The options that lead to a member, everything else staying as it is. */
+/** Returns the options for which there is a member with the same other settings. */
 export function listSelectorOptions(
   capabilities: ProviderCapabilities,
   config: ModelConfig,
@@ -134,7 +140,7 @@ export function canToggleFast(capabilities: ProviderCapabilities, config: ModelC
   return findMember(family, { ...member, fast: !member.fast }) !== undefined
 }
 
-/** The member with these choices, as far as the family binds them. */
+/** Finds the member with these settings. Ignores effort and fast mode if the family doesn't bind them. */
 export function findMember(
   { members, bindings }: ModelFamily,
   wanted: Omit<ModelFamilyMember, 'model'>,
@@ -147,7 +153,7 @@ export function findMember(
   )
 }
 
-/** Whether the configuration has no value of its own where the family's members fix one. */
+/** Whether the configuration leaves the settings empty that the family's members determine. */
 export function leavesBoundValuesAlone({ bindings }: ModelFamily, config: ModelConfig): boolean {
   return (
     (bindings.effort !== 'model' || isDefault(config.effort)) && (bindings.fast !== 'model' || !config.fast)

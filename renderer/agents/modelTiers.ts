@@ -9,7 +9,7 @@ export function classifyModelTier(model: string, label = ''): ModelTier {
   return /\b(opus|fable|pro|max|ultra|big|terra|astra)\b/i.test(text) ? 'max-capability' : 'balanced'
 }
 
-/** The cheapest other model, of the same agent where that has one. */
+/** Returns the cheapest other model. Prefers one of the same agent. */
 export function pickFallbackCandidateByTier<One extends Candidate>(
   candidates: readonly One[],
   current: Candidate,

@@ -1,6 +1,9 @@
 import { normalizeEffort } from './threadConfig/effortNames.ts'
 
-/* Some agents write a model's options into its id: "gpt-5-high-thinking-fast", "model[context=1m]". */
+/*
+ * Parses the options that some agents include in a model's id, such as "gpt-5-high-thinking-fast" or
+ * "model[context=1m]".
+ */
 
 export type ParsedModelVariant = {
   baseId: string
@@ -29,7 +32,7 @@ export function parseModelVariantId(modelId: string): ParsedModelVariant {
   }
 }
 
-/** The keys and values of the first bracket group; a later key wins. */
+/** Returns the options in the first pair of brackets. If a key is repeated, the last one wins. */
 export function parseBracketOptions(modelId: string): Map<string, string> {
   const group = /\[([^\]]*)\]/.exec(modelId)?.[1] ?? ''
   const pairs = group.split(',').flatMap((item) => {
@@ -43,7 +46,7 @@ export function stripBracketOptions(modelId: string): string {
   return modelId.replace(/\[[^\]]*\]/g, '')
 }
 
-/** One model was renamed while its old id lives on in saved choices. */
+/** Maps the old id of a renamed model, which may still be stored. */
 export function canonicalModelId(modelId: string): string {
   return modelId === 'gpt-5.1-codex' ? 'gpt-5.1-codex-max' : modelId
 }

@@ -2,8 +2,8 @@ import type { CapabilityOption, ProviderCapabilities } from '../contracts/record
 import type { ModelConfig } from './modelPickerChange.ts'
 
 /**
- * For an agent that lists the fast form of a model as a model of its own, told by a suffix of its id. The composer
- * shows one model with a switch for fast mode instead.
+ * For agents that list the fast version of a model as a separate model, whose id has a suffix. The composer
+ * shows a single model with a switch for fast mode instead.
  */
 export function createModelVariantSuffix(suffix: string) {
   const isVariantId = (id: string) => id.endsWith(suffix) && id.length > suffix.length
@@ -35,7 +35,7 @@ export function createModelVariantSuffix(suffix: string) {
       )
       if (variants.size === 0) return capabilities
       const toStandard = (id: string) => variants.get(id) ?? id
-      /** The standard model's own entry wins; the variant's fills a missing one. */
+      /** Moves the variant's entries to the standard model, unless that has its own. */
       const fold = <T>(map: Record<string, T>) => {
         const own = Object.entries(map).filter(([id]) => !variants.has(id))
         const moved = Object.entries(map).flatMap(([id, value]) =>

@@ -4,11 +4,11 @@ import type { SessionRef } from '../contracts/records/threads/thread.ts'
 import type { PresentationMode } from '../contracts/records/threads/threadConfig.ts'
 
 /*
- * A host reports an agent once, with what differs between its terminal and its structured interface beside it. These
- * functions show the agent as it is in one of them. Where nothing differs they return what they were given.
+ * A host reports each agent once, together with the differences between its terminal and chat modes. These
+ * functions return the status for one mode, or the same object if nothing differs.
  */
 
-/** `session` picks the runtime when several programs run the agent in that mode. */
+/** `session` selects the runtime if several programs can run the agent in this mode. */
 export function resolveAgentStatusForPresentation(
   status: AgentStatus,
   mode: PresentationMode,
@@ -63,7 +63,10 @@ export function selectRuntimeVariant(
   return variant?.presentationMode === mode ? variant : undefined
 }
 
-/** A mode's own declaration replaces everything that describes models; what it leaves out there is empty. */
+/**
+ * Returns the capabilities in one mode. If that mode declares any, they replace everything about models, and
+ * what is missing there is empty.
+ */
 export function resolvePresentationCapabilities(
   capabilities: ProviderCapabilities,
   mode: PresentationMode,
@@ -110,7 +113,7 @@ export function presentationAuthState(status: AgentStatus, mode: PresentationMod
   return status.presentationAuthStates?.[mode] ?? status.authState
 }
 
-/** Whether an installed agent can't work because nobody is signed in. */
+/** Whether an installed agent can't be used because it isn't signed in. */
 export function agentAuthMissing(status: AgentStatus): boolean {
   if (!status.installed) return false
   const installed = Object.values(status.runtimeVariants ?? {}).filter((variant) => variant.installed)

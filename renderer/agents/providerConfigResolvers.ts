@@ -2,7 +2,7 @@ import type { ProviderCapabilities } from '../contracts/records/agents/capabilit
 import type { PresentationMode, ThreadConfig } from '../contracts/records/threads/threadConfig.ts'
 import { lookupByProviderKind } from './lookupByProviderKind.ts'
 
-/** The fields that a configuration needs changed to work in a presentation mode; empty when none. */
+/** Returns the fields that must change for a configuration to work in a presentation mode. Empty if none. */
 export type ProviderConfigResolver = (input: {
   capabilities: ProviderCapabilities
   config: ThreadConfig
@@ -11,7 +11,7 @@ export type ProviderConfigResolver = (input: {
 
 const resolvers = new Map<string, ProviderConfigResolver>()
 
-/** Called by a provider's module when it is loaded. */
+/** Call this when an agent's module is loaded. */
 export function registerProviderConfigResolver(kind: string, resolver: ProviderConfigResolver): void {
   resolvers.set(kind, resolver)
 }
@@ -20,7 +20,7 @@ export function getProviderConfigResolver(kind: string): ProviderConfigResolver 
   return lookupByProviderKind(resolvers, kind)
 }
 
-/** The two presentation modes of some agents name the same approval policy differently. */
+/** Some agents have different names for the same approval policy in their two presentation modes. */
 export const resolveApprovalPolicyAlias: ProviderConfigResolver = ({ capabilities, config }) => {
   const { approvalPolicy } = config
   const isOffered = (policy: string) => capabilities.approvalPolicies.some(({ id }) => id === policy)

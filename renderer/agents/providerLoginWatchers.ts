@@ -4,10 +4,13 @@ import { lookupByProviderKind } from './lookupByProviderKind.ts'
 
 type SignIn = { status: SigningIn; project?: Pick<Project, 'remoteServerId'>; onAuthenticated: () => void }
 
-/** What a watch needs to know of its agent. */
+/** The fields of the agent's status that a watcher needs. */
 export type SigningIn = Pick<AgentStatus, 'kind' | 'envKind' | 'envDistro' | 'authState'>
 
-/** For agents whose sign-in command does not end by itself. Returns the end of the watch. */
+/**
+ * Detects the sign-in to agents whose command doesn't exit by itself. Returns the function that stops
+ * watching.
+ */
 export type ProviderLoginWatcher = (signIn: SignIn) => () => void
 
 const watchers = new Map<string, ProviderLoginWatcher>()

@@ -9,27 +9,27 @@ import { type Message, msg, t } from '../frame/text/t.ts'
 import type { ModelConfig } from './modelPickerChange.ts'
 import { createModelVariantSuffix } from './modelVariantSuffix.ts'
 
-/** What the client knows of an agent before any host has told it anything. */
+/** What the app knows about an agent without asking a host. */
 export type ProviderManifest = Readonly<{
   kind: ProviderKind
   label: Message
-  /** Lower comes first in lists of agents. */
+  /** Agents with a lower value come first in lists. */
   order: number
-  /** The rank for tasks such as writing a title; `order` when absent. */
+  /** The order for tasks such as writing a title. Defaults to `order`. */
   utilityOrder?: number
-  /** Whether picking a model that can run fast turns fast mode on. It does unless this says no. */
+  /** Whether selecting a model enables its fast mode. Defaults to true. */
   defaultFastEnabled?: boolean
   normalizeModelConfig?: <Config extends ModelConfig>(
     config: Config,
     models: readonly CapabilityOption[],
   ) => Config
-  /** The capabilities as the composer should see them. */
+  /** Adapts the capabilities for the composer. */
   projectComposerCapabilities?: (capabilities: ProviderCapabilities) => ProviderCapabilities
-  /** Names the usage of a profile that has a home folder, and so an account, of its own. */
+  /** Returns the label for the usage of a profile with its own home folder, and therefore its own account. */
   profileUsageLabel?: (profile: AgentProfile) => string | undefined
-  /** The usage provider that stands for the kind; the kind itself when absent. */
+  /** The id of the usage provider. Defaults to the agent's kind. */
   usageProviderId?: string
-  /** How older records name the agent's two runtimes. */
+  /** The names of the agent's two runtimes in older records. */
   legacyTerminalRuntimeLabel?: string
   legacyGuiRuntimeVariant?: string
 }>
@@ -84,7 +84,7 @@ const manifests: readonly ProviderManifest[] = [
 
 const byKind: ReadonlyMap<string, ProviderManifest> = new Map(manifests.map((each) => [each.kind, each]))
 
-/** None for agents from a registry and for kinds we don't know. */
+/** Returns undefined for agents from a registry and for unknown kinds. */
 export function getProviderManifest(kind: string): ProviderManifest | undefined {
   return byKind.get(normalizeProviderKind(kind))
 }
@@ -93,7 +93,7 @@ export function listProviderManifests(): ProviderManifest[] {
   return manifests.toSorted((a, b) => a.order - b.order)
 }
 
-/** Agents that we don't know come last. */
+/** Unknown agents come last. */
 export function getProviderOrder(kind: string): number {
   return getProviderManifest(kind)?.order ?? Number.MAX_SAFE_INTEGER
 }
@@ -107,7 +107,7 @@ export function isFastDefaultEnabled(kind: string): boolean {
   return getProviderManifest(kind)?.defaultFastEnabled ?? true
 }
 
-/** Rewrites what an agent names differently from how we keep it. */
+/** Converts an agent's own names to the ones that the app uses. */
 export function normalizeProviderModelConfig<Config extends ModelConfig>(
   kind: string,
   config: Config,
@@ -135,7 +135,7 @@ function geminiUsageLabel({ id, displayName, config }: AgentProfile): string | u
   return readGeminiProfileSettings(config).homeDir && t('Gemini · {profile}', { profile: displayName || id })
 }
 
-/** "ultracode" is the highest effort together with workflows. */
+/** "ultracode" stands for the highest effort with workflows. */
 function foldUltracode<Config extends ModelConfig>(config: Config): Config {
   if (config.effort !== 'ultracode') return config
   return { ...config, effort: 'xHigh', workflows: config.workflows ?? true }

@@ -4,8 +4,8 @@ import { normalizeEffort, sortEfforts } from './threadConfig/effortNames.ts'
 import { listModelFamilies } from './modelFamilies.ts'
 
 /**
- * Folds what a running session itself offers into the agent's capabilities: its models, and for the model it runs the
- * efforts, context sizes, fast mode and thinking.
+ * Merges what a running session offers into the agent's capabilities: its models, and the efforts, context
+ * sizes, fast mode and thinking of the current model.
  */
 export function foldSessionConfigOptions(
   capabilities: ProviderCapabilities,

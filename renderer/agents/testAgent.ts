@@ -5,7 +5,7 @@ import {
   ProviderCapabilitiesSchema,
 } from '../contracts/records/agents/capabilities.ts'
 
-/* For tests. */
+/* Test data for agents. */
 
 export function testCapabilities(
   models: readonly string[],
@@ -22,8 +22,8 @@ export function testAgent(kind: string, capabilities: ProviderCapabilities): Age
 }
 
 /**
- * A family with one selector, `speed`, and an effort bound to the member: "quick-high" is the model for the speed
- * `quick` at effort `high`.
+ * Returns a family with one selector, `speed`, whose members determine their effort: "quick-high" is the
+ * model with speed `quick` and effort `high`.
  */
 export function testFamily(members: readonly string[], fields: Partial<ModelFamily> = {}): ModelFamily {
   return {

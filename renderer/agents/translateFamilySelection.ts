@@ -12,13 +12,13 @@ import {
 
 export type FamilyTranslation =
   | { kind: 'translated'; patch: ModelConfig }
-  /** No family is involved: the model is carried over like any other. */
+  /** The model doesn't belong to a family, so it is carried over like any other. */
   | { kind: 'no-family' }
   | { kind: 'refused' }
 
 const refused: FamilyTranslation = { kind: 'refused' }
 
-/** Carries a choice within a model family to the matching family of another agent. */
+/** Converts a selection within a model family to the matching family of another agent. */
 export function translateFamilySelection(
   source: ProviderCapabilities,
   target: ProviderCapabilities,

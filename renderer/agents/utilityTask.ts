@@ -7,17 +7,17 @@ import { lookupByProviderKind } from './lookupByProviderKind.ts'
 import { getProviderUtilityOrder } from './providerManifest.ts'
 
 /*
- * A utility task is a small job outside any conversation, such as writing a title. The user picks who does it; these
- * rules turn that choice into an agent, model and effort that are really there.
+ * A utility task is a small job outside of threads, such as writing a title. These functions find an
+ * available agent, model and effort for the user's choice.
  */
 
-/** What suits a task best, for one kind of agent. */
+/** The best settings for a task with a certain agent. */
 export type UtilityTaskDefaults = { model?: string; effort?: string; label?: string; hint?: string }
 
 export type UtilityTaskRegistry = {
   register: (kind: string, defaults: UtilityTaskDefaults) => void
   get: (kind: string) => UtilityTaskDefaults | undefined
-  /** The defaults in one line, for the settings. None when there is nothing to tell. */
+  /** Describes the defaults in one line for the settings. Undefined if there are none. */
   getHint: () => string | undefined
 }
 
@@ -38,8 +38,8 @@ export function createUtilityTaskRegistry(): UtilityTaskRegistry {
 type DefaultsOf = UtilityTaskRegistry['get']
 
 /**
- * The agents to try, in order. `auto` stands for whoever suits the task best, but for those that are switched off: at the
- * machine that has them, where it isn't this window's own.
+ * Returns the agents to try, in this order. `auto` stands for the most suitable agents, without the ones that
+ * the user has disabled. For another host, pass that host's `disabledAgents`.
  */
 export function listUtilityTaskProviders(
   statuses: readonly AgentStatus[],
@@ -58,7 +58,7 @@ export function listUtilityTaskProviders(
       (!requireOneShot || capabilities.supportsOneShot === true),
   )
   if (provider !== 'auto') return fit.filter(({ kind }) => kind === provider)
-  // The practice agent knows its own tricks and no other: whoever wants it for a task has to name it.
+  // The practice agent can't do real tasks, so `auto` never selects it.
   const offered = fit.filter(({ kind }) => kind !== PRACTICE_AGENT_KIND && !disabledAgents.includes(kind))
   const atTheirBest = offered.filter((status) => {
     const model = defaultsOf(status.kind)?.model
@@ -73,7 +73,9 @@ export function sortByUtilityOrder(statuses: readonly AgentStatus[]): AgentStatu
 
 export type UtilityTaskModel = { model: string; effort: string; availableEfforts: readonly string[] }
 
-/** What the agent can do of what was asked for, else the first of the fallbacks that it offers. */
+/**
+ * Returns the requested model and effort if the agent supports them, otherwise the first supported fallback.
+ */
 export function resolveUtilityTaskModel(
   status: AgentStatus | undefined,
   model: string,
@@ -103,14 +105,14 @@ export function resolveUtilityTaskModel(
   return { model: chosen, effort: chosenEffort ?? '', availableEfforts }
 }
 
-/** Small models are quick and cheap, and good enough for a line of text. */
+/** Returns a small model, which is fast, cheap and good enough for a line of text. */
 export function findMiniModelId({ capabilities }: AgentStatus): string | undefined {
   return capabilities.models.find(({ id, label }) => /\bmini\b/i.test(id) || /\bmini\b/i.test(label))?.id
 }
 
 export type UtilityTaskChoice = { model: string; effort: string; fast: boolean }
 
-/** The selection to send: as stored, with a model where none was chosen. */
+/** Returns the selection to send. If the stored one has no model, adds one. */
 export function completeUtilityTaskSelection(
   stored: ModelSelection | null | undefined,
   choice: UtilityTaskChoice,

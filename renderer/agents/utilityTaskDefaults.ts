@@ -1,12 +1,12 @@
 import { createUtilityTaskRegistry, type UtilityTaskDefaults } from './utilityTask.ts'
 
-/* Which model each kind of agent does the small tasks with. The modules of the agents fill these. */
+/* The models that agents use for small tasks by default. Registered by the agents' modules. */
 
 export const titleTask = createUtilityTaskRegistry()
 export const commitGenTask = createUtilityTaskRegistry()
 export const conflictResolverTask = createUtilityTaskRegistry()
 
-/** For agents that do all three with the same model. */
+/** For agents that use the same model for all three tasks. */
 export function registerUtilityTaskDefaults(kind: string, defaults: UtilityTaskDefaults): void {
   for (const task of [titleTask, commitGenTask, conflictResolverTask]) task.register(kind, defaults)
 }

@@ -9,7 +9,7 @@ import {
 import type { ModelConfig } from './modelPickerChange.ts'
 import type { UtilityTaskChoice } from './utilityTask.ts'
 
-/* The stored choice of a model for a utility task, and its binding to a model family. */
+/* The stored model for a utility task, with its binding to a model family. */
 
 export const UTILITY_TASK_PRESENTATION_MODE = 'terminal'
 
@@ -18,7 +18,7 @@ export type UtilityTaskSelectionEdit =
   | { kind: 'carrier'; axes: readonly SelectionBindingAxis[]; patch?: ModelConfig }
   | { kind: 'family-noop' | 'presentation' | 'reset' }
 
-/** Earlier builds stored the three plain values only. */
+/** Older versions only stored the three separate values. */
 export function readUtilityTaskSelection(
   stored: unknown,
   { model, effort, fast }: UtilityTaskChoice,
@@ -31,7 +31,7 @@ type Change = {
   next: GeneratorSelection
   owner: SelectionBinding['owner']
   isSameProvider: boolean
-  /** Whether a pick within a family may begin a binding. */
+  /** Whether selecting a family member may create a binding. */
   mayMint: boolean
   edit: UtilityTaskSelectionEdit
 }

@@ -17,7 +17,7 @@ import {
 import { type CollapsibleLabelProps, PickerTrigger, type TriggerAppearance } from './PickerTrigger.tsx'
 import { usePickerOpenState } from './usePickerOpenState.ts'
 
-/** What the model lets the user choose, and what is chosen. */
+/** The options that the model supports, with their current values. */
 export type EffortChoices = {
   efforts?: readonly PickerOption[]
   effortValue?: string
@@ -25,7 +25,7 @@ export type EffortChoices = {
   contextSizes?: readonly PickerOption[]
   contextValue?: string
   onContextChange?: (id: string) => void
-  /** Another context size starts the session anew, so the user is asked first. */
+  /** Asks for confirmation before changing the context size, because that restarts the session. */
   confirmContextChange?: boolean
   contextSizeReloadStopsSubagents?: boolean
   thinkingSupported?: boolean
@@ -44,7 +44,10 @@ export type EffortControlProps = CollapsibleLabelProps &
     onOpenChange?: (isOpen: boolean) => void
   }
 
-/** Effort, context size, thinking and workflows behind one button. Nothing where the model has none of them. */
+/**
+ * A button for effort, context size, thinking and workflows. Renders nothing if the model supports none of
+ * them.
+ */
 export function EffortControl(props: EffortControlProps) {
   const { efforts = [], contextSizes = [], effortValue, contextValue, thinkingSupported, workflows } = props
   const { mobile } = useResponsiveMenuMode()

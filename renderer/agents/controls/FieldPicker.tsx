@@ -9,11 +9,11 @@ import { usePickerOpenState } from './usePickerOpenState.ts'
 
 export type FieldPickerProps = CollapsibleLabelProps & {
   value: string | undefined
-  /** A text stands for an option with that id and label. */
+  /** A string is short for an option with that id and label. */
   options: readonly (PickerOption | string)[]
   onChange: (id: string) => void
   icon?: ReactNode
-  /** Shown while there is no value, and always the control's name. */
+  /** Shown if there is no value. Always used as the control's accessible name. */
   placeholder?: string
   isDisabled?: boolean
   className?: string
@@ -23,7 +23,7 @@ export type FieldPickerProps = CollapsibleLabelProps & {
   onOpenChange?: (isOpen: boolean) => void
 }
 
-/** Picks one of a few plain options. */
+/** Selects one of a few plain options. */
 export function FieldPicker(props: FieldPickerProps) {
   const { value, placeholder = t('Select'), buttonVariant = 'secondary' } = props
   const { mobile } = useResponsiveMenuMode()

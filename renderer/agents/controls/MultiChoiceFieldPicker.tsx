@@ -12,14 +12,14 @@ type Props = {
   value: readonly string[]
   options: readonly PickerOption[]
   onChange: (ids: string[]) => void
-  /** What the field says of the choice. */
+  /** The button's text, which describes the selection. */
   summary: string
   variant?: ButtonProps['variant']
   className?: string
   isDisabled?: boolean
 }
 
-/** Picks any number of options, and stays open meanwhile. Ids that are no longer offered drop out. */
+/** Selects any number of options, and stays open meanwhile. Drops selected ids that are no longer offered. */
 export function MultiChoiceFieldPicker({
   'aria-label': label,
   value,

@@ -6,7 +6,7 @@ import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMod
 
 export type TriggerAppearance = 'composer' | 'field' | 'label'
 
-/** How a control gives up its text when the composer's bar runs out of room. */
+/** How a control hides its label when the composer's bar gets too narrow. */
 export type CollapsibleLabelProps = {
   hideLabelOnWrap?: boolean
   forceHideLabel?: boolean
@@ -16,9 +16,9 @@ export type CollapsibleLabelProps = {
 type Props = {
   ref?: Ref<HTMLButtonElement>
   appearance: TriggerAppearance
-  /** The control's name. */
+  /** The name of the control. */
   label: string
-  /** Its value. */
+  /** The current value. */
   text: string
   detail?: string
   icon?: ReactNode
@@ -28,7 +28,7 @@ type Props = {
   className?: string
   collapse?: CollapsibleLabelProps
   isDisabled?: boolean
-  /** A popover opens by itself; a sheet has to be told. */
+  /** Only called for sheets, because a popover opens by itself. */
   onOpen: () => void
 }
 

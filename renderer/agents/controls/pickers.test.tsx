@@ -34,7 +34,7 @@ it('stays open between two lists, and asks only before another context size', as
 
 it('picks by keys in a long list, and Escape picks nothing', async () => {
   const onChange = vi.fn()
-  vi.stubGlobal('process', { env: { VIRT_ON: 'true' } }) // The kit draws every row while it is tested.
+  vi.stubGlobal('process', { env: { VIRT_ON: 'true' } }) // Otherwise, tests render all rows.
   await render(
     <FieldPicker
       value="300"
@@ -49,7 +49,7 @@ it('picks by keys in a long list, and Escape picks nothing', async () => {
   await open()
   expect(page.getByRole('option').elements().length).toBeLessThan(100)
   await userEvent.keyboard('{Escape}')
-  // Opened again while it still fades, it would be the same list, which takes the focus only once.
+  // Wait until the list is unmounted. If it were opened again while it fades out, it wouldn't take the focus.
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
   await open()
   await userEvent.keyboard('{ArrowDown}{Enter}')

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 
 type Options = {
-  /** Each new value opens the picker; one that comes while it is disabled waits. */
+  /** A new value opens the picker. If the picker is disabled, it opens once it is enabled. */
   openSignal?: number
   isDisabled?: boolean
-  /** Not told when a signal opens the picker: its sender knows. */
+  /** Not called when `openSignal` opens the picker. */
   onOpenChange?: (isOpen: boolean) => void
 }
 
@@ -12,7 +12,7 @@ export function usePickerOpenState({ openSignal, isDisabled = false, onOpenChang
   const [state, setState] = useState({ isOpen: false, openings: 0 })
   const change = (isOpen: boolean) => setState({ isOpen, openings: state.openings + Number(isOpen) })
 
-  // A signal opens once. Else a picker that was opened by a command would open again whenever it is enabled again.
+  // Each signal opens the picker only once. Otherwise, it would open again whenever it is enabled again.
   const [answered, setAnswered] = useState(openSignal)
   if (openSignal !== answered && !isDisabled) {
     setAnswered(openSignal)

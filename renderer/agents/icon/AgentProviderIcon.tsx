@@ -6,14 +6,19 @@ import { getProviderIconComponent, type ProviderIconProps } from './providerIcon
 
 type Props = ProviderIconProps & {
   kind: string
-  /** The image that the agent's status names. */
+  /** The image from the agent's status. */
   icon?: string
-  /** The agent's status has not arrived: keeps the place, where a letter would flash. */
+  /**
+   * Set while the agent's status is loading. Keeps the space empty, instead of showing a letter for a moment.
+   */
   pending?: boolean
   fallbackLabel?: string
 }
 
-/** 16 px unless `className` says otherwise. Says nothing to a screen reader: put the name beside it. */
+/**
+ * The icon of an agent, 16 px wide unless `className` says otherwise. Hidden from screen readers, so show the
+ * name next to it.
+ */
 export function AgentProviderIcon({
   kind,
   tone = 'inactive',

@@ -3,12 +3,14 @@ import type { ProviderIconProps } from './providerIconRegistry.ts'
 import { useScanBandRef } from './useAnimationClock.ts'
 
 type Props = ProviderIconProps & {
-  /** The icon's shape, through which the band of light shines while the agent works. */
+  /** The icon's shape as a mask for the animation while the agent works. */
   mask?: CSSProperties
   children: ReactNode
 }
 
-/** What all provider icons share: the tone's colour, the motion of work and the mark of a thread that is done. */
+/**
+ * The common parts of all agent icons: the colour, the animation while working, and the check mark when done.
+ */
 export function ProviderIconFrame({ tone = 'inactive', className = '', mask, children }: Props) {
   return (
     <span aria-hidden className={`quorvane-provider-icon quorvane-provider-icon--${tone} ${className}`}>

@@ -6,7 +6,7 @@ import { type ProviderIconTone, threadIconTone } from './threadIconTone.ts'
 
 type Props = { thread: Thread; tone?: ProviderIconTone; className?: string }
 
-/** The icon of a thread's agent, in the tone of the thread's status. */
+/** The icon of a thread's agent, with the colour of the thread's status. */
 export function ThreadProviderIcon({ thread, tone = threadIconTone(thread), className }: Props) {
   const location = useProject(thread.projectId)?.location
   const agent = useHostAgentStatuses(thread.remoteServerId, location).find(

@@ -1,6 +1,7 @@
 /*
- * One timer moves everything that shows work in progress. Animations of the style sheet would draw at the screen's
- * rate, for every working thread, all day; this one slows down in the background and stops when nobody looks.
+ * Runs all progress animations with a single timer. CSS animations would repaint at the screen's refresh
+ * rate, for each working thread, all day. This timer slows down in the background, and stops when nothing is
+ * visible.
  */
 
 export type Motion = 'shimmer' | 'scan' | 'pulse'
@@ -20,7 +21,7 @@ let timer: ReturnType<typeof setInterval> | undefined
 let interval = 0
 let surroundings: ReturnType<typeof watchSurroundings> | undefined
 
-/** Moves the element while it is in view, until the returned function is called. */
+/** Animates the element while it is visible. Returns the function that stops the animation. */
 export function joinAnimationClock(element: HTMLElement | SVGElement, motion: Motion): () => void {
   const createPainter = () => painters[motion](element)
   surroundings ??= watchSurroundings()

@@ -3,14 +3,17 @@ import {
   normalizeProviderKind,
 } from '../../contracts/records/agents/providerKind.ts'
 
-/** The one character that stands for an agent without an icon. */
+/** Returns the character that represents an agent without an icon. */
 export function badgeLetter(text: string): string {
   const name = text.replace(/^acp-generic:/, '').trim()
   const first = /[A-Za-z0-9]/.exec(name)?.[0] ?? new Intl.Segmenter().segment(name).containing(0)?.segment
   return first?.toUpperCase() ?? '?'
 }
 
-/** A label that only repeats the kind would give all registry agents the same letter. */
+/**
+ * Returns the text for the letter. Ignores a label that only repeats the kind, because all agents from the
+ * registry would get the same letter.
+ */
 export function genericAgentBadgeText(kind: string, fallbackLabel = ''): string {
   const base = normalizeProviderKind(kind)
   const id = kind.slice(base.length + 1)

@@ -7,7 +7,7 @@ export type ProviderIconSpec = {
   path: string
   viewBox?: string
   fillRule?: 'evenodd'
-  /** A fainter shape beside the main one. */
+  /** An additional shape with a fainter colour. */
   secondaryPath?: string
 }
 

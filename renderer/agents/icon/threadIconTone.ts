@@ -5,7 +5,7 @@ export type ProviderIconTone = 'done' | 'error' | 'attention' | 'working' | 'fin
 
 type Activity = {
   hasBackgroundActivity?: boolean
-  /** The thread only waits for something else to end, so nothing should move. */
+  /** Whether the thread only waits for something else. It isn't animated then. */
   isWaiting?: boolean
 }
 

@@ -3,11 +3,11 @@ import { joinAnimationClock, type Motion } from './animationClock.ts'
 
 type Moving = HTMLElement | SVGElement
 
-/** Moves the element's background. The class `quorvane-shimmer` gives text a background to move. */
+/** Animates the element's background. The class `quorvane-shimmer` adds such a background to text. */
 export const useShimmerRef = <T extends Moving = HTMLSpanElement>(isEnabled: boolean) =>
   useMotion(useRef<T>(null), 'shimmer', isEnabled)
 
-/** Lets the paths inside the element fade in turn. */
+/** Fades the paths inside the element one after the other. */
 export const usePulsingPathsRef = <T extends Moving = SVGSVGElement>(isEnabled: boolean) =>
   useMotion(useRef<T>(null), 'pulse', isEnabled)
 
@@ -21,7 +21,7 @@ function useMotion<T extends Moving>(ref: RefObject<T | null>, motion: Motion, i
     const leave = joinAnimationClock(element, motion)
     return () => {
       leave()
-      // Else a finished icon would keep the last frame's faded paths.
+      // Otherwise, the icon would keep the faded paths of the last frame.
       if (motion === 'pulse') element.querySelectorAll('path').forEach(({ style }) => (style.opacity = ''))
     }
   }, [ref, motion, isEnabled])

@@ -16,7 +16,10 @@ import {
   toolTogglesOf,
 } from './resolveLaunchConfig.ts'
 
-/* How each choice changes what a thread will be started on. A choice that can't be applied gives nothing. */
+/*
+ * Functions that apply a choice of the user to the target of a new thread. They return undefined if the
+ * choice isn't possible.
+ */
 
 export type LaunchTarget = { agentKind: string; presentationMode: PresentationMode; config: ThreadConfig }
 
@@ -29,7 +32,9 @@ export type LaunchChoices = LaunchPreferences & {
 
 const quietly = { showFailureToast: false }
 
-/** Another agent starts from what was last chosen for it, and takes only the tools along. */
+/**
+ * Switches to another agent. Starts from the last settings for that agent, and only keeps the selected tools.
+ */
 export function withAgent(
   target: LaunchTarget,
   choices: LaunchChoices,
@@ -44,7 +49,8 @@ export function withAgent(
     : choosePresentationMode(agent, choices.lastPresentationModeByAgent, choices.sourcePresentationMode)
   const capabilities = launchCapabilities(agent, mode, choices.hiddenModelsByAgent)
   const start = resolveAgentStartConfig(agent, mode, choices) ?? {}
-  // Another model of the same agent must not bring back permissions that the user has just taken away.
+  // For another model of the same agent, keep the current settings: the user may have just restricted the
+  // permissions.
   const carried =
     agentKind === target.agentKind ? stripModelSelection(target.config) : toolTogglesOf(target.config)
 
@@ -90,7 +96,10 @@ export function withModelPick(
   return patch && withConfigPatch(target, choices, patch, isFamily ? 'family-resolved' : 'raw-pick')
 }
 
-/** The same agent keeps its whole configuration; one that can't run that way gives way to the first that can. */
+/**
+ * Switches the mode. Keeps the agent and its configuration if it supports the mode, otherwise selects the
+ * first agent that does.
+ */
 export function withPresentationMode(
   target: LaunchTarget,
   choices: LaunchChoices,

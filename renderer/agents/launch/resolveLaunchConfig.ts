@@ -26,7 +26,10 @@ export type LaunchPreferences = Partial<
   hiddenModelsByAgent?: Readonly<Record<string, readonly string[] | undefined>>
 }
 
-/** The nearest configuration that the agent can run. Permissions that it doesn't know become its default, never more. */
+/**
+ * Returns the closest configuration that the agent supports. Unknown permissions are replaced by the agent's
+ * default, never by more.
+ */
 export function resolveLaunchConfig(
   capabilities: ProviderCapabilities,
   presentationMode: PresentationMode,
@@ -55,7 +58,10 @@ export function resolveLaunchConfig(
   return config
 }
 
-/** What the agent offers in a mode, without the models that the user hid, unless that would leave none. */
+/**
+ * Returns the agent's capabilities in a mode, without the models that the user has hidden, unless that would
+ * leave none.
+ */
 export function launchCapabilities(
   { kind, capabilities }: AgentStatus,
   mode: PresentationMode,
@@ -65,7 +71,7 @@ export function launchCapabilities(
   return removeHiddenModelsUnlessEmpty(resolvePresentationCapabilities(capabilities, mode), hidden)
 }
 
-/** What the user last chose for the agent, if anything. */
+/** Returns the user's last settings for the agent, if there are any. */
 export function resolveAgentStartConfig(
   agent: AgentStatus,
   mode: PresentationMode,
@@ -113,7 +119,7 @@ function resolveModelSelection(
   requested: Partial<ThreadConfig>,
 ): ThreadConfig {
   const model = resolveModelId(capabilities, requested.model)
-  // The member of a family stands for its own effort and speed; filling them in would contradict it.
+  // A family member determines its own effort and speed, so separate values would contradict it.
   if (model === requested.model && findModelFamily(capabilities, model))
     return toModelSelection({ ...requested, model }, capabilities)
 

@@ -27,7 +27,7 @@ type Options = LaunchChoices & {
   isDisabled?: boolean
 }
 
-/** The state and the controls of a screen on which an agent, a model and a mode are chosen. Nothing is stored. */
+/** State and controls for screens that select an agent, a model and a mode. Nothing is stored. */
 export function useProviderTargetSelection(options: Options) {
   const { agents, hiddenModelsByAgent, isDisabled } = options
   const [target, setTarget] = useState(() => initialTarget(options))

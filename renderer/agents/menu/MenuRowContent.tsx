@@ -69,7 +69,7 @@ function CrewRowContent({ item }: { item: CrewItem }) {
   )
 }
 
-/** Keeps the end of a row free for `MenuRowActions`. */
+/** Reserves the space for `MenuRowActions` at the end of a row. */
 export function RowActionsSpace({ item, canDrag }: { item: ModelItem | CrewItem; canDrag: boolean }) {
   if (!hasActions(item)) return null
   const count = 1 + Number(isRecentRow(item)) + Number(canDrag)
@@ -88,9 +88,9 @@ const isRecentRow = (item: ModelItem | CrewItem) =>
 type ActionsProps = Pick<ComponentProps<'span'>, 'style' | 'onPointerMove'> & {
   item: ModelItem | CrewItem
   rowId: string
-  /** Only the active row's buttons are stops for the tab key. */
+  /** Only the buttons of the active row can be reached with the Tab key. */
   isActive: boolean
-  /** In a sheet no row becomes active under a pointer, so all show their buttons. */
+  /** In a sheet, all rows show their buttons, because there is no hover. */
   mobile: boolean
   dragHandle?: ComponentProps<'button'>
   onToggleFavorite: (item: ModelItem | CrewItem) => void
@@ -149,7 +149,7 @@ function RowButton({ className, ...props }: ComponentProps<'button'>) {
   return (
     <button
       type="button"
-      // The caret stays in the search field.
+      // Keep the focus in the search field.
       onMouseDown={(event) => event.preventDefault()}
       {...props}
       className={`grid size-6 place-items-center rounded-sm text-muted outline-none hover:text-foreground focus-visible:ring-2 focus-visible:ring-focus pointer-coarse:size-10 ${className}`}
@@ -157,7 +157,10 @@ function RowButton({ className, ...props }: ComponentProps<'button'>) {
   )
 }
 
-/** What a screen reader says of a row. Headers mean nothing to it, so each model names its agent. */
+/**
+ * Returns the accessible name of a row. It includes the agent, because screen readers don't associate rows
+ * with the headers.
+ */
 export function menuRowLabel(item: SelectableMenuItem, isFast: boolean): string {
   if (item.type === 'new-crew') return `${item.label}, ${item.meta}`
   if (item.type === 'crew') return [item.name, item.leadLabel, ...item.details.split('\n')].join(', ')
@@ -165,7 +168,7 @@ export function menuRowLabel(item: SelectableMenuItem, isFast: boolean): string 
   const { label, providerLabel, subProviderLabel, contextDescription, priceLine, supportsFast } = item
   const { name, hint } = splitModelLabel(label)
   const parts = [
-    // As the row shows it: people who speak to their computer say what they see.
+    // The same text as in the row, because users of voice control say what they see.
     hint ? `${name} ${hint}` : name,
     providerLabel,
     subProviderLabel,

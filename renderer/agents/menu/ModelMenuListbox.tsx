@@ -30,11 +30,13 @@ const MAX_HEIGHT = 288
 const END_GAP = 4
 const ROWS_ABOVE = 6
 const SPARE_ROWS = 14
-/** A menu that opens under a resting pointer must not lose its place to it. */
+/**
+ * Ignore the pointer for a moment after opening, so that a menu which opens below it keeps its active row.
+ */
 const POINTER_GUARD_MS = 150
 const TOOLTIP_DELAY_MS = 1000
 
-/** The caret stays in the search field, also after a press on a heading. */
+/** Keeps the focus in the search field, also after a click on a header. */
 const keepFocus = (event: MouseEvent) => event.preventDefault()
 
 export type ModelMenuListboxHandle = { moveActive: (step: number) => void; selectActive: () => void }
@@ -43,7 +45,7 @@ type Props = {
   ref?: Ref<ModelMenuListboxHandle>
   domIdPrefix: string
   items: readonly ModelMenuItem[]
-  /** The text that the items were found for. When it changes, the list starts over at its best row. */
+  /** The search text that `items` match. A new text makes the first row active. */
   search: string
   selectedKeys: ReadonlySet<string>
   modelRowHeight: number
@@ -58,7 +60,7 @@ type Props = {
   onReorderFavorites: (favorites: ModelPick[]) => void
 }
 
-/** Draws only the rows around those in view, so that thousands of models cost no more than fifty. */
+/** Renders only the rows near the viewport, so that thousands of models are as fast as fifty. */
 export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
   const { domIdPrefix, search, selectedKeys, mobile, mobileExpanded, onActiveChange, onSelect } = props
   const scroller = useRef<HTMLDivElement>(null)
@@ -120,7 +122,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
     }
     const step = steps[event.key]
     if (step !== undefined) {
-      // The focus may be on a button of the row that is about to be left.
+      // The focus may be on a button of the row that is no longer active.
       list.current?.focus({ preventScroll: true })
       moveActive(step)
     } else if ((event.key === 'Enter' || event.key === ' ') && event.target === list.current) selectActive()
@@ -137,7 +139,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
 
   const start = Math.max(0, Math.min(firstIndex, rows.length - 1) - ROWS_ABOVE)
   const drawn = rows.slice(start, start + pageSize + SPARE_ROWS)
-  // What a screen reader is pointed to, and what is being dragged, must exist wherever the list is scrolled to.
+  // Always render the active row, because screen readers refer to it, and it may be dragged.
   if (active && !drawn.includes(active)) drawn.push(active)
   const { header, subHeader } = rows[Math.min(firstIndex, rows.length - 1)] ?? {}
   const stuck = header ?? subHeader
@@ -182,7 +184,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
     )
   }
 
-  /** Over their row and not in it: a screen reader is told of nothing inside an option. */
+  /** Rendered above the row instead of inside it, because screen readers ignore the content of an option. */
   function renderActions(row: MenuRow) {
     const { item, top, height } = row
     if (item.type !== 'model' && item.type !== 'crew') return null
@@ -265,7 +267,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
   )
 }
 
-/** One tooltip for the whole list, at the active row: keys bring it up as well as the pointer. */
+/** A single tooltip for the list, shown for the active row. It therefore also works with the keyboard. */
 function RowTooltip({ rowId, text }: { rowId: string; text: string }) {
   const [trigger, setTrigger] = useState<{ current: HTMLElement | null }>()
   useEffect(() => {
@@ -273,7 +275,7 @@ function RowTooltip({ rowId, text }: { rowId: string; text: string }) {
     return () => clearTimeout(timer)
   }, [rowId])
   if (!trigger?.current) return null
-  // The kit's tooltip fails without a trigger around it, though the row isn't in there.
+  // The UI library requires a surrounding trigger, although the row isn't inside it.
   return (
     <TooltipTrigger isOpen>
       <Tooltip

@@ -32,7 +32,7 @@ type Props = {
   onChoose: (item: ModelMenuItem) => void
 }
 
-/** The open menu: a search field that steers the list below it. */
+/** The open menu, with a search field that also handles the keys for the list. */
 export function ModelMenuPanel({ onClose, ...props }: Props & { onClose: () => void }) {
   const { mobile } = props
   const id = useId()
@@ -44,7 +44,7 @@ export function ModelMenuPanel({ onClose, ...props }: Props & { onClose: () => v
   useMenuSearchFocus(true, mobile, field)
 
   function handleKeyDown(event: KeyboardEvent): void {
-    // The dialog needs Tab to keep the focus inside; to all shortcuts this is only typing.
+    // The dialog needs Tab to trap the focus. No other key should trigger a shortcut while the user types.
     if (event.key !== 'Tab') event.stopPropagation()
     if (isComposing(event)) return
     if (event.key === 'Escape') onClose()
@@ -94,7 +94,7 @@ type ResultsProps = Props & {
   onActiveChange: (id: string | undefined) => void
 }
 
-/** Apart from the field, so that a letter shows at once and its list follows. */
+/** Separate from the search field, so that typing isn't delayed by the list. */
 const Results = memo(function Results({ ref, field, ...props }: ResultsProps) {
   const { menu, selection, label, search, mobile, onChoose } = props
   const listbox = useRef<ModelMenuListboxHandle>(null)
@@ -105,7 +105,7 @@ const Results = memo(function Results({ ref, field, ...props }: ResultsProps) {
     moveActive: (step) => listbox.current?.moveActive(step),
     chooseFor(typed) {
       if (typed === search) return listbox.current?.selectActive()
-      // The list still shows what an earlier letter found.
+      // The list still has the results for an earlier text.
       const first = buildItems(typed).find(isSelectableItem)
       if (first) onChoose(first)
     },

@@ -30,15 +30,15 @@ export type ModelMenuRowsInput = {
   lockedAgentKind?: string
   currentAgentKind?: string
   currentModel?: string
-  /** These decide where rows stand. */
+  /** The favourites as shown at the top of the menu. */
   favorites?: readonly ModelPick[]
-  /** These decide which rows have a star; `favorites` when absent. */
+  /** The models with a star. Defaults to `favorites`. */
   favoriteStateRefs?: readonly ModelPick[]
   recents?: readonly ModelPick[]
   recentsLimit?: number
   hiddenModels?: Readonly<Record<string, readonly string[] | undefined>>
   providerOrder?: readonly string[]
-  /** Other sections stand above, so even a single agent needs its header. */
+  /** Whether there are other sections above. If so, even a single agent needs a header. */
   hasOtherSections?: boolean
 }
 
@@ -60,13 +60,16 @@ type Source = {
   cache: ModelPickCache
   headerLabel: string
   fastModels: ReadonlySet<string>
-  /** Its models are found by the provider's words, too. */
+  /** The provider's own search text, which also finds its models. */
   searchText: string
 }
 
 type Menu = ModelMenuRowsInput & { query: string; sources: Source[]; starred: ReadonlySet<string> }
 
-/** Favourites, recent models, then each provider's. A search only filters: nothing changes its place. */
+/**
+ * Builds the menu: favourites, recent models, then the models of each provider. A search only filters the
+ * rows, and keeps their order.
+ */
 export function buildModelMenuRows(input: ModelMenuRowsInput): ModelMenuItem[] {
   const { providers, favorites = [], recents = [], recentsLimit = RECENTS_LIMIT } = input
   const query = input.search.trim()
@@ -108,7 +111,7 @@ export function underHeader(header: MenuHeaderItem, items: readonly ModelMenuIte
   return items.length > 0 ? [header, ...items] : []
 }
 
-/** Two stored spellings of one model give the same id. */
+/** Returns the id in the agent's current spelling, because stored ids may differ. */
 export function normalizedPickId(pick: ModelPick, providers: readonly ModelPickerProvider[]): string {
   const entry = findProviderEntry(providers, pick.agentKind, pick.presentationMode)
   return normalizeProviderModelId(pick.agentKind, pick.modelId, entry?.capabilities.models ?? [])
@@ -139,7 +142,9 @@ function listSources({ providers, lockedAgentKind, providerOrder = [] }: ModelMe
   })
 }
 
-/** Entries of one agent that would read the same also say how they run. */
+/**
+ * Returns the agent's header. If two entries of an agent have the same name, adds the mode or the runtime.
+ */
 function headerLabelOf(entry: ModelPickerProvider, entries: readonly ModelPickerProvider[]): string {
   const label = providerEntryLabel(entry)
   const hasTwin = entries.some(
@@ -149,7 +154,10 @@ function headerLabelOf(entry: ModelPickerProvider, entries: readonly ModelPicker
   return `${label} · ${entry.presentationMode === 'terminal' ? t('Terminal') : (entry.runtimeVariant ?? t('Chat'))}`
 }
 
-/** The rows of stored favourites or recents. A model that its agent no longer lists stays; a hidden one does not. */
+/**
+ * Builds the rows of stored favourites or recent models. Includes models that the agent no longer lists, but
+ * not hidden ones.
+ */
 function pickItems(menu: Menu, section: 'fav' | 'recent', picks: readonly ModelPick[]): ModelItem[] {
   const entries = menu.sources.map(({ entry }) => entry)
   const items = new Map<string, ModelItem>()
@@ -192,7 +200,7 @@ function resolveModelMenuRef(
   return spellings.some((id) => hidden.includes(id)) ? undefined : unlistedRow(source, modelId)
 }
 
-/** A single provider has no sections: its favourites are its own rows, moved to the top. */
+/** With a single provider there are no sections, so its favourites are moved to the top of its own rows. */
 function pinToProvider(item: ModelItem, { entry, cache, fields }: Source): ModelItem {
   const modelId = normalizeProviderModelId(entry.kind, item.modelId, entry.capabilities.models)
   const prefix = cache.memberLabels.has(modelId) ? 'model-exact' : 'model'
@@ -242,7 +250,9 @@ function groupBySubProvider(menu: Menu, source: Source, rows: readonly ModelPick
   })
 }
 
-/** A row that stands alone has no headers above it to say whose it is. */
+/**
+ * Builds the row of a model. Outside of its provider's section, `standsAlone` adds the name of the provider.
+ */
 function modelItem(menu: Menu, source: Source, row: ModelPickRow, standsAlone: boolean): ModelItem {
   const { entry, fields } = source
   const isAmbiguous =
@@ -272,7 +282,7 @@ function priceLineOf({ entry, cache }: Source, row: ModelPickRow): string | unde
   const prices = row.familyModelIds.flatMap(
     (id) => parseModelPrice(entry.kind, cache.modelById.get(id)?.tooltipDescription)?.price ?? [],
   )
-  // A range that leaves out a member would promise too much.
+  // Only show a range if all members have a price.
   const range = prices.length === row.familyModelIds.length ? mergePriceRanges(prices) : undefined
   return range && formatPriceRange(range)
 }

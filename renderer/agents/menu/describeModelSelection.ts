@@ -5,15 +5,15 @@ import { findProviderEntry, modelPickerKeyOfEntry, type ModelPickerProvider } fr
 
 export type ModelSelection = {
   entry?: ModelPickerProvider
-  /** In the spelling of the agent's list. */
+  /** The model's id in the spelling of the agent's list. */
   model: string
   mainLine: string
   secondLine?: string
-  /** The ids of all rows that may stand for the selection. */
+  /** The ids of all rows that represent the selection. */
   keys: string[]
 }
 
-/** What the menu's button says, and which rows it marks. */
+/** Returns the text of the menu's button, and the rows to mark as selected. */
 export function describeModelSelection(props: ModelMenuProps): ModelSelection {
   const { providers, currentAgentKind: kind = '', currentModel = '', optionScope, crewSection } = props
   if (optionScope) {

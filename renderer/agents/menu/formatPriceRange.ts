@@ -1,7 +1,10 @@
 import { msg, t } from '../../frame/text/t.ts'
 import type { PriceRange, PriceTerms } from './priceRange.ts'
 
-/** Input and output as "$1–3 / $15"; the parts of a combined price are joined by a plus. */
+/**
+ * Formats the prices of input and output as "$1–3 / $15". The parts of a combined price are joined with a
+ * plus.
+ */
 export function formatPriceRange(price: PriceRange): string {
   return [price, ...(price.components ?? []).map(({ terms }) => terms)].map(formatTerms).join(' + ')
 }

@@ -6,10 +6,10 @@ export type MenuRow = {
   item: ModelMenuItem
   top: number
   height: number
-  /** The headers that govern the row, which may be the row itself. */
+  /** The headers above the row. A header refers to itself. */
   header?: MenuHeaderItem
   subHeader?: MenuHeaderItem
-  /** Among the rows that can be chosen; -1 for a header. */
+  /** The position among the selectable rows, or -1 for a header. */
   position: number
 }
 
@@ -33,7 +33,7 @@ export function buildMenuListLayout(items: readonly ModelMenuItem[], rowHeight: 
   return layout
 }
 
-/** The index of the row that covers the offset. */
+/** Returns the index of the row at this offset. */
 export function rowIndexAt({ rows }: ModelMenuListLayout, offset: number): number {
   let [low, high] = [0, rows.length - 1]
   while (low < high) {
@@ -44,7 +44,7 @@ export function rowIndexAt({ rows }: ModelMenuListLayout, offset: number): numbe
   return low
 }
 
-/** The nearest offset at which the row shows whole, clear of the header that sticks to the top. */
+/** Returns the closest scroll offset at which the row is completely visible below the sticky header. */
 export function offsetRevealing(row: MenuRow, offset: number, viewportHeight: number): number {
   const covered = row.header || row.subHeader ? HEADER_HEIGHT : 0
   return Math.min(Math.max(offset, row.top + row.height - viewportHeight), row.top - covered)

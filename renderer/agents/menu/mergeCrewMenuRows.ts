@@ -4,7 +4,7 @@ import type { CrewItem, CrewMenuSection, ModelItem, ModelMenuItem } from './mode
 
 export type SavedCrew = { id: string; favorite?: boolean; lastUsedAt?: number }
 
-/** Crews join the favourites and the recent models, and get a section of their own ahead of the providers. */
+/** Adds crews to the favourites and the recent models, and as a section of their own before the providers. */
 export function mergeCrewMenuRows(
   modelItems: readonly ModelMenuItem[],
   crewItems: readonly ModelMenuItem[],
@@ -32,7 +32,7 @@ export function mergeCrewMenuRows(
   ]
 }
 
-/** The crews that match the search, then the row that makes a new one. */
+/** Returns the crews that match the search, followed by the row that creates a new one. */
 export function buildCrewItems(
   { entries, canCreate }: Pick<CrewMenuSection, 'entries' | 'canCreate'>,
   search: string,

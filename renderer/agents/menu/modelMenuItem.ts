@@ -3,7 +3,7 @@ import type { ModelPick } from '../../contracts/records/agents/modelPicks.ts'
 import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import type { Message } from '../../frame/text/t.ts'
 
-/** One line of the model menu. Its `id` is unique in the list. */
+/** A row of the model menu. Its `id` is unique in the list. */
 export type ModelMenuItem = MenuHeaderItem | SelectableMenuItem
 
 export type SelectableMenuItem =
@@ -38,7 +38,7 @@ export type ModelItem = ProviderFields & {
   optionHint?: string
   showProviderIcon?: boolean
   supportsFast?: boolean
-  /** Set where the row stands for a family, whose member is chosen elsewhere. */
+  /** Only set for a row that represents a model family. Another control selects the member. */
   familyModelIds?: string[]
   favoriteRef?: ModelPick
   recentRef?: ModelPick
@@ -52,7 +52,7 @@ export type CrewMenuEntry = {
   leadLabel: string
   leadKind: string
   helperKinds: readonly string[]
-  /** The lead, then each role, one a line. */
+  /** One line each for the lead and the roles. */
   details: string
 }
 
@@ -68,7 +68,7 @@ export type CrewMenuChoice = { crewId: string } | { newCrew: true }
 
 export type CrewMenuSection = {
   entries: readonly CrewMenuEntry[]
-  /** The crew of the current selection; it need not be a saved one. */
+  /** The crew of the current selection, even if it isn't saved. */
   current?: { name: string }
   currentCrewId?: string
   canCreate?: boolean
@@ -76,7 +76,7 @@ export type CrewMenuSection = {
   onSelect: (choice: CrewMenuChoice) => void
 }
 
-/** Plain options that the menu lists in place of agents' models. */
+/** Plain options that the menu lists instead of models. */
 export type ModelMenuOptionScope = {
   label: string
   icon?: ReactNode

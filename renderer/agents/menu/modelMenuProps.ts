@@ -10,17 +10,17 @@ export type ModelMenuProps = CollapsibleLabelProps & {
   onChange: (change: ModelMenuChange) => void
   lockedAgentKind?: string
   presentationMode?: PresentationMode
-  /** The machine whose order of providers and whose crews apply. */
+  /** The machine whose provider order and crews are used. */
   machineKey?: string
   optionScope?: ModelMenuOptionScope
   crewSection?: CrewMenuSection
   triggerAppearance?: TriggerAppearance
-  /** The text of the appearance `label`. */
+  /** The button's text if `triggerAppearance` is `label`. */
   triggerLabel?: string
   menuLabel?: string
   isDisabled?: boolean
   showFamilySelectionSummary?: boolean
-  /** Each new value opens the menu. */
+  /** A new value opens the menu. */
   openSignal?: number
   onOpenChange?: (isOpen: boolean) => void
 }

@@ -2,7 +2,7 @@ import type { ProviderCapabilities } from '../../contracts/records/agents/capabi
 import { lookupByProviderKind } from '../lookupByProviderKind.ts'
 import type { PriceRange } from './priceRange.ts'
 
-/* What providers' modules add to the model menu. */
+/* What the agents' modules add to the model menu. */
 
 export type ModelPrice = { hint: string; explanation: string; price: PriceRange }
 type ModelPriceParser = (description: string) => ModelPrice | undefined
@@ -23,7 +23,7 @@ export function registerProviderPrimaryModels(kind: string, list: PrimaryModels)
   primaryModels.set(kind, list)
 }
 
-/** The models that the menu lists ahead of the provider's others. */
+/** Returns the models that are listed before the provider's others. */
 export function getProviderPrimaryModels(kind: string, capabilities: ProviderCapabilities): string[] {
   return lookupByProviderKind(primaryModels, kind)?.(capabilities) ?? []
 }

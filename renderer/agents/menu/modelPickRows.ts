@@ -8,7 +8,7 @@ import { translateMessageKey } from '../../frame/text/translateMessageKey.ts'
 import { effortDisplayName } from '../modelLabels.ts'
 import { type FamilyMember, findFamilyMember, listModelFamilies } from '../modelFamilies.ts'
 
-/** One model to pick, or a whole family as one row. */
+/** A row for one model or for a whole family. */
 export type ModelPickRow = {
   id: string
   label: string
@@ -16,15 +16,15 @@ export type ModelPickRow = {
   subLabel?: string
   contextDescription?: string
   tooltipDescription?: string
-  /** In lower case. */
+  /** Lowercase. */
   searchText: string
-  /** Only for a family: its members. */
+  /** The members, if the row represents a family. */
   familyModelIds?: string[]
 }
 
 export type ModelPickCache = {
   locale: string
-  /** Every model, also those inside families. */
+  /** All models, including the members of families. */
   modelById: ReadonlyMap<string, ModelPickRow>
   pickRows: readonly ModelPickRow[]
   memberLabels: ReadonlyMap<string, string>
@@ -32,7 +32,7 @@ export type ModelPickCache = {
 
 const caches = new WeakMap<ProviderCapabilities, ModelPickCache>()
 
-/** All that a search needs, worked out once. */
+/** Returns everything that a search needs. Computed once per capabilities object and language. */
 export function getModelPickCache(capabilities: ProviderCapabilities): ModelPickCache {
   const cached = caches.get(capabilities)
   if (cached?.locale === i18n.locale) return cached
@@ -79,7 +79,7 @@ export function buildModelPickRow(model: CapabilityOption, capabilities: Provide
 
 export type ModelFamilySummary = { familyLabel: string; selectorSummary: string; representativeModel: string }
 
-/** None for a model outside families. */
+/** Returns undefined if the model doesn't belong to a family. */
 export function modelFamilyDisplay(
   capabilities: ProviderCapabilities | undefined,
   model: string | undefined,
@@ -90,13 +90,15 @@ export function modelFamilyDisplay(
   return { familyLabel: label, selectorSummary: describeMember(found), representativeModel }
 }
 
-/** "Opus (1M context)" and "Opus · 1M context" have the name "Opus". */
+/**
+ * Splits a label into name and hint: both "Opus (1M context)" and "Opus · 1M context" have the name "Opus".
+ */
 export function splitModelLabel(label: string): { name: string; hint?: string } {
   const [, name, hint] = /^(.+?) · (.+)$/.exec(label) ?? /^(.+?) \(([^()]+)\)$/.exec(label) ?? []
   return name ? { name, hint } : { name: label }
 }
 
-/** The sub-provider's name, unless the row's own already says it. */
+/** Returns the sub-provider's name, unless the model's label already contains it. */
 export function distinctSubLabel({
   label,
   subLabel,

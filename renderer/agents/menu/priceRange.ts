@@ -1,6 +1,6 @@
 import type { Message } from '../../frame/text/t.ts'
 
-/** Dollars for a million tokens. */
+/** Dollars per million tokens. */
 export type PriceTerms = {
   inputMin: number
   inputMax: number
@@ -9,13 +9,16 @@ export type PriceTerms = {
   free: boolean
 }
 
-/** With components, the range itself is that of the first of several models that work together. */
+/**
+ * The prices of a model. If several models work together, the range itself is for the first one, and
+ * `components` has the others.
+ */
 export type PriceRange = PriceTerms & {
   label?: Message
   components?: { label: Message; terms: PriceTerms }[]
 }
 
-/** The range that spans all; none when they are not made of the same parts. */
+/** Returns the range that covers all prices, or undefined if they have different components. */
 export function mergePriceRanges(prices: readonly PriceRange[]): PriceRange | undefined {
   const [first] = prices
   if (!first || prices.some((price) => shapeOf(price) !== shapeOf(first))) return undefined

@@ -2,7 +2,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
 import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 
-/** An agent as a model picker offers it. One kind may have several: one for each mode or runtime. */
+/** An agent as listed in a model picker. An agent can have several entries, one per mode or runtime. */
 export type ModelPickerProvider = {
   kind: string
   label: string
@@ -11,7 +11,7 @@ export type ModelPickerProvider = {
   icon?: string
   modelPickerKey?: string
   hiddenModelsKey?: string
-  /** Without hidden models. Keep the object while nothing changes: rows are cached by it. */
+  /** Without hidden models. Keep the same object while nothing changes, because the rows are cached by it. */
   capabilities: ProviderCapabilities
 }
 
@@ -19,7 +19,10 @@ export function modelPickerKeyFor(kind: string, mode?: PresentationMode, runtime
   return [kind, mode, runtimeVariant].filter(Boolean).join('/')
 }
 
-/** A model is hidden in all modes of an agent at once. Only a runtime behind the interface has a list of its own. */
+/**
+ * Returns the key under which hidden models are stored. A model is hidden in all modes of an agent. Only
+ * runtimes of the chat mode have separate lists.
+ */
 export function hiddenModelsKeyFor(kind: string, mode?: PresentationMode, runtimeVariant?: string): string {
   return mode === 'gui' && runtimeVariant ? `${kind}-${runtimeVariant}` : kind
 }
@@ -31,7 +34,7 @@ export const hiddenModelsKeyOfEntry = (
   entry: Pick<ModelPickerProvider, 'kind' | 'hiddenModelsKey'>,
 ): string => entry.hiddenModelsKey ?? entry.kind
 
-/** The agent's name, followed by that of its runtime where the host asks for it. */
+/** The agent's name, followed by its runtime if the host requests that. */
 export function providerEntryLabel({
   label,
   capabilities,
@@ -40,7 +43,7 @@ export function providerEntryLabel({
   return runtime && !label.endsWith(runtime) ? `${label} ${runtime}` : label
 }
 
-/** The one entry of an agent that has the same models in every mode. */
+/** Returns a single entry, for an agent that has the same models in all modes. */
 export function defaultProviderEntry(agent: AgentStatus): ModelPickerProvider {
   const { kind, icon, capabilities } = agent
   return {
@@ -53,7 +56,7 @@ export function defaultProviderEntry(agent: AgentStatus): ModelPickerProvider {
   }
 }
 
-/** The entry of a kind in a mode; one that names no mode serves all. */
+/** Finds an agent's entry for a mode. An entry without a mode matches all of them. */
 export function findProviderEntry(
   providers: readonly ModelPickerProvider[],
   kind: string | undefined,

@@ -3,7 +3,7 @@ import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import type { ModelConfig } from '../modelPickerChange.ts'
 import { isFastDefaultEnabled, normalizeProviderModelConfig } from '../providerManifest.ts'
 
-/** Whether picking the model would turn fast mode on. */
+/** Whether selecting the model would enable fast mode. */
 export function startsFast(
   kind: string,
   modelId: string,

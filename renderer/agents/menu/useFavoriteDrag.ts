@@ -9,8 +9,8 @@ type Drag = { item: ModelItem; from: number; to: number }
 export type FavoriteDrag = ReturnType<typeof useFavoriteDrag>
 
 /**
- * Reorders favourites by pointer or keys. Their rows are equally high and stand together, so a place is a matter of
- * arithmetic, and the list itself shows where the row would land.
+ * Reorders favourites with the pointer or the keyboard. All their rows have the same height and are adjacent,
+ * so the position can be computed from the offset. The list shows the new order during the drag.
  */
 export function useFavoriteDrag(
   items: readonly ModelMenuItem[],
@@ -53,7 +53,7 @@ export function useFavoriteDrag(
   function handlePointerDown(item: ModelItem, down: PointerEvent<HTMLElement>): void {
     const list = down.currentTarget.closest('.quorvane-model-menu-listbox')
     if (down.button !== 0 || !list || drag) return
-    // The list takes the pointer, so that the click that ends the drag chooses no row.
+    // Capture the pointer, so that the click at the end of the drag doesn't select a row.
     list.setPointerCapture(down.pointerId)
     const origin = down.clientY + list.scrollTop
     let current = move(item)

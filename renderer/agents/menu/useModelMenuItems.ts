@@ -15,8 +15,8 @@ import { findProviderEntry } from './providerEntries.ts'
 import { startsFast } from './startsFast.ts'
 
 /**
- * The rows of an open menu, and the edits that can be made in them. Rows keep the places they had when it opened, so
- * that a star moves nothing under the pointer; only dragging and removing show at once.
+ * The rows of an open menu, and the actions that change them. Rows keep their initial order, so that a new
+ * favourite doesn't move them below the pointer. Only dragging and removing have an immediate effect.
  */
 export function useModelMenuItems(props: ModelMenuProps, currentModel: string, menuLabel: string) {
   const { providers, currentAgentKind, lockedAgentKind, presentationMode, optionScope, crewSection } = props
@@ -34,7 +34,7 @@ export function useModelMenuItems(props: ModelMenuProps, currentModel: string, m
   const { crews, setCrewFavorite, setCrewLastUsedAt } = useCrewsForScope(machineKey)
   const [favorites, setFavorites] = useState(favoriteModels)
   const [recents, setRecents] = useState(() => useSharedSettingsStore.getState().recentModels)
-  // Those of another machine may arrive after the menu has opened.
+  // The crews of another machine may load after the menu was opened.
   const [localCrews, setLocalCrews] = useState<readonly SavedCrew[] | undefined>(
     machineKey === 'local' ? crews : undefined,
   )

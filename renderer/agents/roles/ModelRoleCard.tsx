@@ -29,7 +29,7 @@ export type ModelRoleCardProps = {
 type Mode = 'auto' | 'custom' | 'disabled'
 const UNSET = { model: '', effort: '', fast: false }
 
-/** Who does one of the small tasks: whoever suits it, a chosen agent and model, or nobody. */
+/** Selects who does a small task: the most suitable agent, a certain agent and model, or nobody. */
 export function ModelRoleCard(props: ModelRoleCardProps) {
   const {
     heading,
@@ -57,14 +57,14 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
 
   const isSignedOut = mode === 'custom' && chosen?.authState === 'missing'
 
-  // One that is not installed may come back, and one that gave no answer may give it later. One that cannot do the task
-  // never will do it.
+  // Reset the choice only if the agent can't do the task. An agent that isn't installed may come back, and
+  // one that hasn't answered may still do so.
   const present = agentStatuses.find(({ kind, installed }) => installed && kind === provider)
   const isUnfit = mode === 'custom' && !chosen && present?.acpSessionEstablished !== undefined
   const reset = useEffectEvent(() => onConfigChange({ provider: 'auto', ...UNSET }, { kind: 'reset' }))
   const hasReset = useRef(false)
   useEffect(() => {
-    // Once: a host that refuses brings the old choice back.
+    // Only once: if the host rejects the change, the old value comes back.
     if (!isUnfit || isReadOnly || hasReset.current) return
     hasReset.current = true
     reset()

@@ -27,14 +27,17 @@ type Props = {
   settings: DesktopSettingsPatch
   texts: Record<ModelRole, RoleTexts>
   agentStatuses: readonly AgentStatus[]
-  /** Inside a Windows host's WSL, roles have settings of their own. */
+  /** Whether these are the roles inside WSL, which have separate settings. */
   isWsl: boolean
   isReadOnly: boolean
-  /** The function gets the settings as they are by then, so that two quick changes both hold. */
+  /** Pass a function that gets the latest settings, so that two quick changes don't overwrite each other. */
   onChange: (patchOf: (current: DesktopSettingsPatch) => DesktopSettingsPatch | undefined) => void
 }
 
-/** Who writes titles and commit messages and resolves conflicts, by the settings of one host. */
+/**
+ * Selects the agents that write titles and commit messages and resolve conflicts, in the settings of one
+ * host.
+ */
 export function ModelRoleCards({ settings, texts, agentStatuses, isWsl, isReadOnly, onChange }: Props) {
   const modeKey = isWsl ? 'wslConflictResolverPresentationMode' : 'conflictResolverPresentationMode'
   const resolverMode = settings[modeKey] ?? 'gui'

@@ -19,7 +19,7 @@ type Props = Pick<ModelRoleCardProps, 'values' | 'presentationMode' | 'resolve' 
   isDisabled: boolean
 }
 
-/** The composer's controls for model and effort, set on a role. */
+/** The composer's controls for model and effort, used for the settings of a role. */
 export function ModelRolePicker({
   agent,
   eligible,
@@ -48,7 +48,7 @@ export function ModelRolePicker({
   } = readUtilityTaskSelection(values.selection, values)
   const isAuto = provider === 'auto'
   const resolved = isAuto ? resolve(inMode(agent), '', '') : resolve(inMode(agent), model, effort)
-  // What Auto would take, not the empty selection that it was reset to.
+  // For `auto`, show the model that would be used, not the empty selection that is stored.
   const shown =
     values.selection && (model || !isAuto)
       ? { model: model || resolved.model, effort, fast }

@@ -20,7 +20,10 @@ const WSL_TWINS = {
   conflictResolver: 'wslConflictResolver',
 } as const
 
-/** The settings under which a role is stored. `canonical` holds the whole selection and wins over the three before it. */
+/**
+ * Returns the names of a role's settings. `canonical` contains the whole selection, and takes precedence over
+ * `model`, `effort` and `fast`.
+ */
 export function modelRoleKeys(role: ModelRole, wsl: boolean) {
   const name = wsl ? WSL_TWINS[role] : role
   return {
@@ -61,7 +64,7 @@ export function modelRolePatch(
   }
 }
 
-/** The selection after a change. None when nothing changes. */
+/** Returns the selection after a change, or undefined if nothing changes. */
 export function applyModelRoleChange(
   current: ModelRoleValues,
   next: ModelRoleChoice,
@@ -91,7 +94,7 @@ function editedSelection(
   const isModel = edit.kind === 'model'
   const values: ModelConfig =
     edit.patch ?? (isModel ? {} : { ...previous, effort: next.effort, fast: next.fast })
-  // Only these: a patch may carry more than a selection can store.
+  // Ignore other fields of the patch, because a selection can't store them.
   const axes = isModel ? SELECTION_BINDING_AXES.filter((axis) => axis in values) : edit.axes
   const edited = { ...previous, ...(isModel && { model: next.model }) }
   for (const axis of axes) {
@@ -101,7 +104,10 @@ function editedSelection(
   return edited
 }
 
-/** The agent with which a custom choice begins: the one that did the task until now, else one that can do it. */
+/**
+ * Returns the agent that is selected first when the user switches to a custom choice: the one that `auto`
+ * would use, otherwise one that can do the task.
+ */
 export function firstChoice(
   statuses: readonly AgentStatus[],
   eligible: readonly AgentStatus[],

@@ -3,7 +3,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { agentRegistryClientForHost } from '../agentRegistryClient.ts'
 import { refreshAgentStatusOn } from '../statuses/detectAgents.ts'
 
-/** Installs what an agent lacks to run on a host, and reads its status again. */
+/** Installs the adapter that an agent requires on a host, then refreshes the agent's status. */
 export async function installAdapter(
   agentId: string,
   status: AgentStatus,

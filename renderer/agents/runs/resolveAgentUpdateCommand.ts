@@ -15,7 +15,10 @@ const BUN = /\/\.bun\/(bin|install\/global)\//
 const NODE =
   /\/(node_modules|\.npm-global|appdata\/roaming\/(npm|fnm)|appdata\/local\/fnm_multishells|n\/versions|\.nvm\/versions\/node|\.volta|\.fnm|asdf\/installs\/nodejs)\//
 
-/** Updates an agent the way it was installed, as far as the place of its program tells. */
+/**
+ * Returns the command that updates an agent in the same way as it was installed. Detects that from the path
+ * of its program.
+ */
 export function resolveAgentUpdateCommand(installation: Installation): AgentUpdateCommand | undefined {
   const { update, envKind } = installation
   if (!update) return undefined

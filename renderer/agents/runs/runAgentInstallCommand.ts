@@ -9,12 +9,12 @@ export type AgentInstallRequest = {
   command: string | ((project: Project) => string)
   env?: Record<string, string>
   project?: Project
-  /** An update runs out of sight. */
+  /** Updates run in the background, without a visible terminal. */
   purpose?: 'install' | 'update'
   onCommandComplete?: (exitCode: number) => void
 }
 
-/** True when the run was started. */
+/** Returns whether the command was started. */
 export function runAgentInstallCommand(request: AgentInstallRequest): boolean {
   const { label, command, purpose = 'install', project = resolveLoginProject() } = request
   if (!project) {
@@ -39,7 +39,7 @@ export function runAgentInstallCommand(request: AgentInstallRequest): boolean {
   return true
 }
 
-/** Whether it ran, and succeeded. */
+/** Resolves to true if the command ran and succeeded. */
 export function runAgentUpdateCommand(project: Project, label: string, command: string): Promise<boolean> {
   return new Promise((resolve) => {
     const onCommandComplete = (exitCode: number) => resolve(exitCode === 0)

@@ -11,15 +11,15 @@ export type AgentLoginRequest = {
   command: string
   env?: Record<string, string>
   project?: Project
-  /** With it, an agent whose command doesn't end by itself is seen to be signed in all the same. */
+  /** Pass this to detect the sign-in to agents whose command doesn't exit by itself. */
   status?: AgentStatus
   onCommandComplete?: (exitCode: number) => void
 }
 
-/** Makes a program inside WSL print its link rather than look for a browser there. */
+/** Makes a program inside WSL print its link instead of opening a browser there. */
 const WITHOUT_BROWSER = { BROWSER: '/bin/true', DISPLAY: '', WAYLAND_DISPLAY: '' }
 
-/** True when the run was started. */
+/** Returns whether the command was started. */
 export function runAgentLoginCommand(request: AgentLoginRequest): boolean {
   const { label, status, project = resolveLoginProject() } = request
   if (!project) {

@@ -7,7 +7,10 @@ import {
 
 export const loginMarkerPrefix = (nonce: string) => `\x1b]777;quorvane-login-complete=${nonce}:`
 
-/** Exported, the variables also reach commands that are more than one simple word list. */
+/**
+ * Adds environment variables to a command. Exports them, so that they also apply to pipes and lists of
+ * commands.
+ */
 export function prefixCommandEnv(
   command: string,
   env: Record<string, string> | undefined,
@@ -23,7 +26,10 @@ export function prefixCommandEnv(
   return [...assignments, command].join('; ')
 }
 
-/** A login shell, since installers put their programs on the PATH of the user's profile. */
+/**
+ * Makes the shell print a marker when the command ends. Uses a login shell, because installers add their
+ * programs to the PATH in the user's profile.
+ */
 export function wrapCommandWithCompletionMarker(command: string, isWindows: boolean, nonce: string): string {
   const prefix = loginMarkerPrefix(nonce)
   return isWindows

@@ -19,7 +19,10 @@ export type SignInWay =
   | { kind: 'acp'; methodId: string; methodName: string }
   | { kind: 'settings' | 'elsewhere' }
 
-/** A method of the agent's own opens a browser on its machine. Other windows offer it where they say so: in the settings. */
+/**
+ * Chooses how to sign in. An agent's own method opens a browser on the agent's machine, so in other windows
+ * it is only available in the settings.
+ */
 export function chooseSignInWay(
   status: AgentStatus,
   place: { isRemote: boolean; isOnThisDesktop: boolean },
@@ -32,7 +35,7 @@ export function chooseSignInWay(
   return { kind: place.isOnThisDesktop ? 'settings' : 'elsewhere' }
 }
 
-/** Ends when the agent's status has been read again. */
+/** Signs in to an agent. Resolves after the agent's status was refreshed. */
 export async function signInAgent(
   way: Extract<SignInWay, { kind: 'login' | 'acp' }>,
   {
@@ -68,7 +71,7 @@ export async function signInAgent(
   if (isSignedIn) onAuthenticated?.()
   const fresh = await refreshAgentStatusOn(status, project?.remoteServerId)
   if (!isSignedIn) return
-  // A command that is left without a sign-in ends well, too.
+  // The command also succeeds if the user quits it without signing in.
   const { presentationMode } = status.capabilities
   if (fresh && resolveAgentStatusForPresentation(fresh, presentationMode).authState === 'missing')
     throw stillSignedOut(label)

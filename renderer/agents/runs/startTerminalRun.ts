@@ -24,19 +24,22 @@ import { loginMarkerPrefix, wrapCommandWithCompletionMarker } from './runCommand
 
 type TerminalRun = Pick<LoginTerminalSession, 'label' | 'purpose'> & {
   project: Project
-  /** Some agents' sign-ins are seen by their status alone. */
+  /** Pass this for agents whose sign-in can only be detected by their status. */
   agent?: SigningIn | undefined
   command: string
-  /** For a start that fails without saying why. */
+  /** The error message if the command can't be started for an unknown reason. */
   startFailure: string
-  /** Called once. -1 when the command's own end was never seen. */
+  /** Called once. The exit code is -1 if the end of the command wasn't detected. */
   onSettled: (exitCode: number) => void
 }
 
 const TIME_LIMIT_MS = 600_000
 const CLOSE_AFTER_MS = 1200
 
-/** Runs a command in a shell of its own, in the overlay unless it is an update. That closes by itself only on success. */
+/**
+ * Runs a command in a new shell. Shows it in the overlay unless it is an update. The overlay only closes by
+ * itself if the command succeeds.
+ */
 export function startTerminalRun(asked: TerminalRun) {
   const { label, purpose, project, agent, command, startFailure, onSettled } = asked
   const shellId = `${purpose}:${crypto.randomUUID()}`
@@ -63,14 +66,14 @@ export function startTerminalRun(asked: TerminalRun) {
   return { shellId, hostKey, end: run.end }
 }
 
-/** Shows the sign-in or installation again that was open before a reload, if its shell still runs. */
+/** Shows the sign-in or installation again that was open before a reload, if its shell is still running. */
 export async function resumeTerminalRun(): Promise<void> {
   const { run: left } = useLeftRun.getState()
   if (!left) return
   const { remoteServerId: hostKey } = left.projectLocation
   const isLeft = await isShellRunning(left.shellId, hostKey)
   if (useLeftRun.getState().run !== left) return
-  // Whoever waited for its end is gone.
+  // The code that waited for the command was lost with the reload, so refresh the agents here.
   const refresh = () => ignoreFailure(detectAgents(hostKey, []))
   if (isLeft) {
     adoptShell(left.shellId, hostKey)
@@ -113,7 +116,7 @@ function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
     else overlay().markFailed(shellId, exitCode)
   }
 
-  // People take their time to sign in.
+  // Signing in has no time limit, because the user may need long for it.
   const timeLimit = purpose === 'login' ? undefined : setTimeout(complete, TIME_LIMIT_MS, -1)
   const stopWatching = watchRoutedTerminal(
     shellId,
@@ -125,7 +128,7 @@ function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
       },
       onReset: () => matcher.reset(),
       onExited: () => complete(-1),
-      // A host that was started anew has no such shell, and would never tell of its end.
+      // After a restart, the host no longer has this shell, and will never report its end.
       onWatchError: ({ code }) => complete(hasStarted && code === 'not-found' ? -1 : null),
     },
     remoteServerId,
@@ -145,7 +148,10 @@ function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
   return { end, complete, show, isSettled: () => isSettled }
 }
 
-/** Where a run goes that names no project: to the machine that the user is looking at. */
+/**
+ * Returns the project for a command that isn't for a certain one. Prefers the machine that the user is
+ * looking at.
+ */
 export function resolveLoginProject(): Project | undefined {
   const { projects } = useAppStore.getState()
   const { activeProjectId } = useShellTabStore.getState()

@@ -1,4 +1,7 @@
-/** Versions that are no numbers can't be ordered: any other one counts as newer. */
+/**
+ * Whether the first version is newer. Versions that aren't numeric can't be compared, so any different one
+ * counts as newer.
+ */
 export function isVersionNewer(a: string, b: string): boolean {
   const [first, second] = [parseVersion(a), parseVersion(b)]
   if ([...first.numbers, ...second.numbers].some(Number.isNaN)) return a !== b
@@ -10,7 +13,7 @@ export function isVersionNewer(a: string, b: string): boolean {
   return first.preRelease > second.preRelease
 }
 
-/** Only plain numbers do: a pre-release lies in no range. */
+/** Whether a version is in the range. Only accepts numeric versions, so pre-releases are never in it. */
 export function versionSatisfiesRange(
   version: string,
   { minVersion = '0', maxExclusiveMajor = Infinity }: { minVersion?: string; maxExclusiveMajor?: number },

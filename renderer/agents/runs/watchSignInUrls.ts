@@ -8,7 +8,10 @@ const SCAN_AFTER_MS = 250
 const KEPT_CHARACTERS = 8192
 const LOOPBACK = ['localhost', '127.0.0.1', '[::1]']
 
-/** Inside WSL an agent can't open a browser, so the links that it prints are opened for it, each once. */
+/**
+ * Opens the links that an agent prints, because it can't open a browser from inside WSL. Each link is opened
+ * once.
+ */
 export function watchSignInUrls(shellId: string, hostKey: string | undefined): (flush: boolean) => void {
   const opened = new Set<string>()
   let text = ''
@@ -52,7 +55,9 @@ function isCutShort({ pathname, searchParams: query }: URL): boolean {
   )
 }
 
-/** These programs print the next step so close behind their link that it sticks to it. */
+/**
+ * Removes text that is attached to the link, because some programs print their next line directly after it.
+ */
 function normalizeDeviceCodeUrl(url: URL): string {
   const code = /^[A-Z\d]{4}-[A-Z\d]{4}/.exec(url.searchParams.get('user_code') ?? '')?.[0]
   if (url.hostname === 'accounts.x.ai' && url.pathname === '/oauth2/device' && code)

@@ -3,7 +3,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import { lookupByProviderKind } from '../lookupByProviderKind.ts'
 
-/** Something that a session can do besides talking. */
+/** An additional action that a session supports. */
 export type SessionAction = {
   id: string
   label: string
@@ -30,7 +30,7 @@ export function registerProviderSessionControls(
   controls.set(kind, component)
 }
 
-/** Hands its children the actions of the thread's session. Most agents have none. */
+/** Passes the actions of the thread's session to its children. Most agents have none. */
 export function ProviderSessionControls(props: ProviderSessionControlsProps): ReactNode {
   const registered =
     props.presentationMode === 'gui' && lookupByProviderKind(controls, props.thread.agentKind)

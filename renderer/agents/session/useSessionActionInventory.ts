@@ -11,7 +11,7 @@ export type SessionActionInventory =
   | { state: 'ready'; actionIds: string[] }
   | { state: 'failed'; message: string }
 
-/** Changes whenever the thread gets another session, for which nothing learned of the old one holds. */
+/** Returns a key that changes when the thread gets another session, whose actions may differ. */
 export function sessionActionIdentity(thread: Thread): string {
   const { id, agentKind, remoteServerId, remoteId, sessionRef, presentationMode } = thread
   return JSON.stringify([
@@ -25,7 +25,7 @@ export function sessionActionIdentity(thread: Thread): string {
   ])
 }
 
-/** What a session offers; asked once for each. */
+/** The actions that a session supports. Read once per session. */
 export function useSessionActionInventory(threadId: string, identity: string) {
   const { value, isLoading, reload } = useLoaded([threadId, identity], () => readInventory(threadId))
   const inventory: SessionActionInventory = (!isLoading && value) || { state: 'loading' }

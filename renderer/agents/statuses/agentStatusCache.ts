@@ -7,7 +7,10 @@ import { parseAgentStatusSnapshot, stripSlashCommands } from './agentStatusRecor
 
 const KEY = 'quorvane-agent-statuses-v1'
 const STORE_VERSION = 80
-/** The store's versions and those of the statuses' format have been raised together since they were this far apart. */
+/**
+ * The difference between the version of the status format and the version of this store. Both are always
+ * raised together.
+ */
 const FORMAT_AHEAD_BY = 4
 
 export type CachedAgentStatuses = {
@@ -15,11 +18,14 @@ export type CachedAgentStatuses = {
   wslAgentStatuses: AgentStatus[]
   windowsLoaded: boolean
   wslLoaded: boolean
-  /** A first list has arrived once, so the discovery screen does not open by itself again. */
+  /** Whether a list of agents has ever arrived. The discovery screen no longer opens by itself then. */
   hasCompletedDiscovery: boolean
 }
 
-/** What the last session knew. Lists of an older version are shown as far as they hold, but don't count as loaded. */
+/**
+ * Reads the agents from the last session. Lists of an older version are shown as far as they are valid, but
+ * don't count as loaded.
+ */
 export function readAgentStatusCache(): CachedAgentStatuses {
   const record = readStoredJson(KEY)
   const { state, version } = isRecord(record) ? record : {}
@@ -41,7 +47,7 @@ export function readAgentStatusCache(): CachedAgentStatuses {
   }
 }
 
-/** Writes only when something that is kept has changed: the lists may hold thousands of models. */
+/** Writes the cache only if a stored field has changed, because the lists may contain thousands of models. */
 export function keepAgentStatusCache(store: Pick<StoreApi<CachedAgentStatuses>, 'subscribe'>): void {
   store.subscribe((next, previous) => {
     const kept = pickCached(next)

@@ -11,13 +11,13 @@ import {
   type ProviderCapabilities,
 } from '../../contracts/records/agents/capabilities.ts'
 
-/** `windows` holds the agents of the machine itself, whatever its system. */
+/** `windows` contains the agents of the machine itself, on any operating system. */
 export type AgentStatusLists = { windows: AgentStatus[]; wsl: AgentStatus[] }
 
 const OLDEST_FORMAT = 67
 const NEWEST_FORMAT = 84
 
-/** What was cached of these agents under an earlier format would mislead. */
+/** The oldest format from which the status of each agent is still valid. */
 const AGENT_STATUS_MINIMUM_VERSIONS = new Map([
   ['claude', 83],
   ['codex', 82],
@@ -30,7 +30,7 @@ const AGENT_STATUS_MINIMUM_VERSIONS = new Map([
   ['qoder', 70],
 ])
 
-/** The valid entries. A bad account or a bad setting costs an agent only that. */
+/** Returns the valid entries. An invalid account or setting is removed, but the agent is kept. */
 export function parseAgentStatusList(list: unknown): AgentStatus[] {
   if (!Array.isArray(list)) return []
   return list.filter(isRecord).flatMap(({ providerMetadata, capabilities, ...rest }) => {
@@ -53,7 +53,7 @@ type ParsedSnapshot = {
   statuses: AgentStatuses
 }
 
-/** Reads lists that were stored under some format. `fromCache` is false unless they are still complete. */
+/** Parses stored lists of any format. `fromCache` is only true if they are still complete. */
 export function parseAgentStatusSnapshot(snapshot: unknown): ParsedSnapshot {
   const { version, windows = [], wsl = [] } = isRecord(snapshot) ? snapshot : {}
   const none = { windows: [], wsl: [], fromCache: false }
@@ -77,11 +77,11 @@ export function parseAgentStatusSnapshot(snapshot: unknown): ParsedSnapshot {
   }
 }
 
-/** Whole records count: an agent of the same version may come with new policies, modes or families. */
+/** Compares all fields: even the same version of an agent may report new policies, modes or families. */
 export const agentStatusListsEqual = (a: readonly AgentStatus[], b: readonly AgentStatus[]): boolean =>
   isSameData(a, b)
 
-/** Which agent a status is of, and where. */
+/** The fields that identify an agent and where it is installed. */
 export type PlacedAgent = Pick<AgentStatus, 'kind' | 'envKind' | 'envDistro'>
 
 export function sameAgentEnvironment(a: PlacedAgent, b: PlacedAgent): boolean {
@@ -95,7 +95,7 @@ export function upsertAgentStatus(list: AgentStatus[], status: AgentStatus): Age
   return list[index] === status ? list : list.with(index, status)
 }
 
-/** Commands take much room, and hosts report them again. */
+/** Removes the slash commands, because they are large and hosts report them again. */
 export function stripSlashCommands(status: AgentStatus): AgentStatus {
   const variants = Object.entries(status.runtimeVariants ?? {})
   const stripped = withoutCommands(status)
@@ -120,7 +120,7 @@ function parseSettingDefs(definitions: unknown): unknown[] {
   return repaired.every((definition) => AgentSettingDefSchema.safeParse(definition).success) ? repaired : []
 }
 
-/** Switches once had no type. */
+/** Older definitions of toggles have no type. */
 function normalizeSettingDef(definition: unknown): unknown {
   if (!isRecord(definition) || typeof definition.default !== 'boolean') return definition
   const { type, envVar, env } = definition

@@ -7,7 +7,7 @@ export type AgentStatusEvent = {
   statuses?: unknown
 }
 
-/** Lets the discovery screen show the last agent that was found before the run ends. */
+/** Delays the end of the search, so that the discovery screen still shows the last agent that was found. */
 const BULK_DELAY_MS = 1000
 
 export function applyAgentStatusEvent(event: AgentStatusEvent, { deferFirstLaunchBulk = false } = {}): void {
@@ -27,13 +27,16 @@ export function applyAgentStatusEvent(event: AgentStatusEvent, { deferFirstLaunc
 
   const list = isWsl ? 'wslAgentStatuses' : 'agentStatuses'
   setTimeout(() => {
-    // A sign-in within that second must not be undone by the older list.
+    // Keep statuses that changed during the delay, for example by a sign-in.
     const newer = useAgentDiscoveryStore.getState()[list].filter((status) => !before[list].includes(status))
     setList(statuses.map((status) => newer.find((other) => sameAgentEnvironment(other, status)) ?? status))
   }, BULK_DELAY_MS)
 }
 
-/** Takes in what the host of a browser's page reports. While it is still looking, its lists are not the whole truth. */
+/**
+ * Applies the agents that the host of a browser client reports. The lists are incomplete while the host is
+ * searching, so they are only merged then.
+ */
 export function noteAgentStatuses({
   windows,
   wsl,

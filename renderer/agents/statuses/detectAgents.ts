@@ -13,7 +13,10 @@ import { type PlacedAgent, sameAgentEnvironment, upsertAgentStatus } from './age
 import { getHostAgentStatusLists } from './hostAgentStatuses.ts'
 import { useAgentDiscoveryStore } from './useAgentDiscoveryStore.ts'
 
-/** Makes a host look for its agents again. A browser's own bridge would only read once more what the host knows. */
+/**
+ * Makes a host search for its agents. In a browser, the bridge's own method would only return what the host
+ * already knows.
+ */
 export function detectAgents(
   hostId: string | undefined,
   wslDistros: readonly string[],
@@ -25,7 +28,7 @@ export function detectAgents(
   return withClient(key, (client) => client.callRemoteProcedure('refreshAgentStatuses', payload))
 }
 
-/** Looks at one agent again, as after a sign-in, and keeps what was found. */
+/** Refreshes the status of one agent, for example after a sign-in, and stores the result. */
 export async function refreshAgentStatusOn(
   status: PlacedAgent,
   hostId?: string,

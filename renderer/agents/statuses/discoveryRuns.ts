@@ -13,14 +13,14 @@ import { detectAgents } from './detectAgents.ts'
 import { getHostAgentStatusLists } from './hostAgentStatuses.ts'
 import { useAgentDiscoveryStore as store } from './useAgentDiscoveryStore.ts'
 
-/** Lets the discovery screen show the last agent that was found. */
+/** Keeps the discovery screen open, so that it shows the last agent that was found. */
 const SETTLE_MS = 1000
 
-/** Raised by every rediscovery and every stop; an answer to an earlier run changes nothing. */
+/** Incremented when a search is started or stopped. Results of earlier searches are ignored. */
 let currentRun = 0
 let listsBeforeRun: AgentStatusLists | undefined
 
-/** Looks for all agents again, on the machine itself and in these distributions. */
+/** Searches all agents again, on the machine itself and in these WSL distributions. */
 export async function rediscoverAgents(
   wslDistros: readonly string[],
   { background = false } = {},
@@ -43,7 +43,7 @@ export async function rediscoverAgents(
       ...elsewhere,
       ...wsl.filter((status) => !elsewhere.some((kept) => sameAgentEnvironment(kept, status))),
     ])
-    // Not every host tells of each agent as it finds it.
+    // Some hosts don't report agents during the search.
     for (const status of [...windows, ...wsl]) if (status.installed) pushDiscoveredAgent(status)
   } catch (error) {
     if (run === currentRun) throw error
@@ -56,7 +56,10 @@ export async function rediscoverAgents(
   }
 }
 
-/** Looks again for the kinds of these statuses, each where it was found. A further `kind` is sought in all those places. */
+/**
+ * Searches again for the agents of these statuses, each where it was found. Searches an additional `kind` in
+ * all of these places.
+ */
 export async function refreshAgentKinds(statuses: readonly AgentStatus[], kind?: string): Promise<void> {
   if (statuses.length === 0) return
   const { inFirstLaunchDiscovery, discoveryScope } = store.getState()
@@ -68,7 +71,7 @@ export async function refreshAgentKinds(statuses: readonly AgentStatus[], kind?:
       environment.kind === 'wsl' ? environment.distro : [],
     )
     const allDistros = [...new Set([...listProjectWslDistros(), ...distros])]
-    // What was known of these agents stays.
+    // On failure, keep the known statuses.
     const answer = await detectAgents(undefined, allDistros, scope).catch(() => undefined)
     if (
       !answer ||
@@ -87,14 +90,14 @@ export async function refreshAgentKinds(statuses: readonly AgentStatus[], kind?:
   }
 }
 
-/** Ends the run, and returns the lists to what they were before it. */
+/** Stops the search, and restores the lists from before it. */
 export function stopAgentDiscovery(): void {
   const run = ++currentRun
   const lists = listsBeforeRun ?? getHostAgentStatusLists(undefined)
   listsBeforeRun = undefined
   store.getState().resetDiscoveredAgents()
   store.getState().hydrateFromCache(lists)
-  // A host that can't be stopped ends its search by itself.
+  // If the host can't stop its search, it ends by itself.
   ignoreFailure(
     callHost('cancelAgentDiscovery').then(({ windows, wsl }) => {
       if (run === currentRun)
@@ -103,7 +106,7 @@ export function stopAgentDiscovery(): void {
   )
 }
 
-/** The discoveries that run on paired hosts: connection key to the host's name. */
+/** The running searches on paired hosts: the host's name by connection key. */
 export const useRemoteDiscoveryStore = create<{ running: ReadonlyMap<string, string> }>(() => ({
   running: new Map(),
 }))
@@ -124,7 +127,7 @@ export async function runRemoteDiscovery(
   }
 }
 
-/** Kinds that are sought in the same places share one request. */
+/** Combines the kinds that are searched in the same places into one request. */
 function groupByEnvironments(statuses: readonly AgentStatus[], furtherKind: string | undefined) {
   const requests = new Map<string, { agentKinds: string[]; envs: AgentEnvironment[] }>()
   for (const kind of new Set([

@@ -11,7 +11,10 @@ import {
   useAgentDiscoveryStore,
 } from './useAgentDiscoveryStore.ts'
 
-/* A host is named by its connection key (`remoteServerId`); none means this window's own. */
+/*
+ * The agents of any host. A host is identified by its connection key (`remoteServerId`), and undefined is
+ * this window's own.
+ */
 
 const noStatuses: AgentStatus[] = []
 const noLists: AgentStatusLists = { windows: noStatuses, wsl: noStatuses }
@@ -27,7 +30,7 @@ export function useHostAgentStatusLists(hostId: string | undefined): AgentStatus
   return paired ?? local
 }
 
-/** The agents that can work in a folder. */
+/** Returns the agents that can work in a folder. */
 export function useHostAgentStatuses(
   hostId: string | undefined,
   location: ProjectLocation | undefined,
@@ -35,11 +38,11 @@ export function useHostAgentStatuses(
 ): AgentStatus[] {
   const lists = useHostAgentStatusLists(hostId ?? location?.remoteServerId)
   const statuses = selectAgentStatusesForLocation(lists, location, installedOnly)
-  // Locations are made anew all the time; the list stays while its agents do.
+  // Callers often pass a new location object, so return the same list until its agents change.
   return useShallow((list: AgentStatus[]) => list)(statuses)
 }
 
-/** Whether more agents may still turn up. */
+/** Whether the host is still searching for agents. */
 export function useHostAgentDetecting(
   hostId: string | undefined,
   scope?: AgentDiscoveryScope | ProjectLocation,
@@ -65,7 +68,7 @@ export function selectAgentStatusesForLocation(
   )
 }
 
-/** One installed agent of each kind, the first list's where both have it. */
+/** Returns the installed agents without duplicates. If both lists have a kind, the first one wins. */
 export function mergeInstalledAgentStatuses(
   first: readonly AgentStatus[],
   second: readonly AgentStatus[],

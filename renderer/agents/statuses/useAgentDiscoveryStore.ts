@@ -13,11 +13,11 @@ export type AgentDiscoveryScope =
   | { kind: 'wsl'; distro: string }
   | { kind: 'all'; wslDistros: readonly string[] }
 
-/** The run that the discovery screen shows. */
+/** The search that the discovery screen shows. */
 type DiscoveryRun = {
   inFirstLaunchDiscovery: boolean
   discoveryScanning: boolean
-  /** The user has done something on the screen, so it does not close by itself. */
+  /** Whether the user has interacted with the screen. It doesn't close by itself then. */
   discoveryAutoHideCancelled: boolean
   discoveryHidden: boolean
   discoveryScope: AgentDiscoveryScope | undefined
@@ -27,7 +27,7 @@ type DiscoveryRun = {
 
 export type AgentDiscoveryState = CachedAgentStatuses &
   DiscoveryRun & {
-    /** Count the lists that arrived, so that a slow request can tell that it was overtaken. */
+    /** Incremented with each new list, so that late answers to older requests can be detected. */
     nativeRevision: number
     wslRevision: number
     setAgentStatuses: (list: AgentStatus[]) => void
@@ -50,7 +50,7 @@ const runEnded = {
 }
 const noRun: DiscoveryRun = { ...runEnded, discoveryHidden: false, discoveredAgents: [] }
 
-/** The agents of this window's own host; in a browser, of the host that it is bound to. */
+/** The agents of this window's own host. In a browser, this is the host that the page is connected to. */
 export const useAgentDiscoveryStore = create<AgentDiscoveryState>()((set, get) => ({
   ...readAgentStatusCache(),
   ...noRun,
@@ -144,7 +144,7 @@ export const useAgentDiscoveryStore = create<AgentDiscoveryState>()((set, get) =
 
 keepAgentStatusCache(useAgentDiscoveryStore)
 
-/** A project's location will do as the scope. */
+/** The scope can also be the location of a project. */
 export function isAgentScopeLoading(state: AgentDiscoveryState, scope: { kind: string }): boolean {
   return scope.kind === 'wsl' ? !state.wslLoaded : !state.windowsLoaded
 }
@@ -159,7 +159,10 @@ export function matchesDiscoveryScope(
     : scope?.kind === 'wsl' && scope.distro === envDistro
 }
 
-/** Takes in an answer that was asked for when the store was in the state `before`. What changed since is newer. */
+/**
+ * Merges an answer to a request that was sent when the store had the state `before`. Skips statuses that have
+ * changed since.
+ */
 export function mergeAgentStatusesIfUnchanged(
   { windows, wsl }: AgentStatusLists,
   before: AgentDiscoveryState,

@@ -1,13 +1,16 @@
-/** Where an agent names no effort for a model's usual form, that lies in the middle. */
+/**
+ * From the lowest to the highest effort. "default" is in the middle, for agents that don't name the effort of
+ * a model's normal version.
+ */
 const order = ['off', 'none', 'minimal', 'low', 'default', 'medium', 'high', 'xhigh', 'max']
 
-/** Agents spell the same effort differently. */
+/** Maps the different spellings of an effort to one name. */
 export function normalizeEffort(effort: string): string {
   const name = effort.trim().toLowerCase()
   return name === 'extra-high' || name === 'extra_high' || name === 'very-high' ? 'xhigh' : name
 }
 
-/** From least to most; names we don't know come last, in the order given. */
+/** Sorts from lowest to highest. Unknown names come last, in their original order. */
 export function sortEfforts(efforts: readonly string[]): string[] {
   const rank = (effort: string) => {
     const index = order.indexOf(normalizeEffort(effort))

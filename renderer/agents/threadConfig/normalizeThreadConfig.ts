@@ -19,8 +19,8 @@ import {
 } from './threadConfigFields.ts'
 
 /**
- * The configuration that the agent accepts for what was asked. It holds only what depends on the agent; callers lay
- * it over the rest of theirs.
+ * Returns a configuration that the agent accepts, as close as possible to the requested one. Only contains
+ * the fields that depend on the agent, so callers merge it into their own.
  */
 export function normalizeThreadConfig(agent: AgentStatus, requested?: Partial<ThreadConfig>): ThreadConfig {
   const { kind, capabilities } = agent
@@ -67,7 +67,7 @@ export function normalizeThreadConfig(agent: AgentStatus, requested?: Partial<Th
   }
 }
 
-/** Puts what was asked into the agent's own terms. */
+/** Converts a request to the agent's own names. */
 function adaptRequest(agent: AgentStatus, requested: Partial<ThreadConfig>): Partial<ThreadConfig> {
   const { kind, capabilities } = agent
   const request = normalizeProviderModelConfig(
@@ -83,7 +83,7 @@ function adaptRequest(agent: AgentStatus, requested: Partial<ThreadConfig>): Par
   return patch?.approvalPolicy ? { ...request, approvalPolicy: patch.approvalPolicy } : request
 }
 
-/** Cursor used to list a model once for each set of options, written into the id. Saved choices may still say so. */
+/** Converts a stored model id of Cursor. It used to list each combination of options as a separate model. */
 function migrateCursorVariantModel(
   { kind, capabilities }: AgentStatus,
   request: Partial<ThreadConfig>,

@@ -13,31 +13,32 @@ import {
 } from '../../contracts/records/threads/threadConfig.ts'
 
 /*
- * A model chosen through a family may imply values of its own: the member that is "fast" makes the switch for fast
- * mode meaningless. The binding records such inert values, and holds only while agent, model and values stay.
+ * Some members of a model family determine settings themselves: for a "fast" member, the fast mode switch has
+ * no effect. The binding stores such inert values. It is only valid while the agent, the model and these
+ * values stay the same.
  */
 
-/** The settings that a binding can hold inert. */
+/** The settings that can be inert. */
 export const SELECTION_BINDING_AXES = ['effort', 'fast', 'thinking', 'contextSize'] as const
 export type SelectionBindingAxis = (typeof SELECTION_BINDING_AXES)[number]
 
-/** A model family as an agent declares it. */
+/** A model family as declared by an agent. */
 export type ModelFamilyRelation = ModelFamily
 
 export type SelectionBindingEdit =
   | { type: 'family-member-edit'; relation: ModelFamilyRelation }
-  /** The model was picked directly. */
+  /** The user has selected a single model. */
   | { type: 'exact-model-edit' }
-  /** Another agent, or another presentation mode of it. */
+  /** The selection was moved to another agent or presentation mode. */
   | { type: 'owner-retarget' }
   | { type: 'independent-carrier-edit'; axes: readonly SelectionBindingAxis[] }
-  /** The live session took these values over by itself. */
+  /** The running session has adopted these values itself. */
   | { type: 'native-ack'; axes: readonly SelectionBindingAxis[] }
   | { type: 'unrelated-edit' }
 
 export type SelectionBindingRefusal = 'unresolved-relation' | 'unresolved-member' | 'invalid-owner'
 
-/** The edit must not be applied; the caller keeps its configuration. */
+/** Thrown if an edit can't be applied. The caller must keep its configuration. */
 export class SelectionBindingRefusalError extends Error {
   override name = 'SelectionBindingRefusalError'
   readonly reason: SelectionBindingRefusal
@@ -51,7 +52,7 @@ export class SelectionBindingRefusalError extends Error {
 type Owner = SelectionBinding['owner']
 type Selection = Partial<ThreadConfig>
 
-/** The next configuration with the binding that holds after the edit, if any. */
+/** Returns the next configuration, with the binding that is valid after the edit, if there is one. */
 export function applySelectionBindingEdit<Config extends Selection>(edit: {
   previous: Selection
   next: Config
@@ -92,7 +93,7 @@ function bindingAfter({
   return isHeld && selectionBindingMatches(binding, owner, next) ? binding : undefined
 }
 
-/** The family as the pickers see it, all of its members being there. */
+/** Validates a family in the same way as the pickers do, as if all its members were available. */
 function projectFamilyRelation(relation: ModelFamilyRelation): ModelFamily {
   const declared = ModelFamilySchema.safeParse(relation)
   if (!declared.success) {
@@ -113,7 +114,7 @@ function projectFamilyRelation(relation: ModelFamilyRelation): ModelFamily {
   )
 }
 
-/** None when the member implies none of the selection's values. */
+/** Returns undefined if the member determines none of the selected values. */
 function buildFamilyMemberBinding(
   { redundantValues }: ModelFamily,
   selection: Selection,
@@ -136,7 +137,7 @@ function buildFamilyMemberBinding(
   }
 }
 
-/** A member that the owner merely inherits says nothing about who made the selection. */
+/** Validates the owner. Inherited fields aren't accepted, because they don't say who made the selection. */
 function checkOwner(owner: Owner): Owner {
   if (!hasOwnFields(owner)) {
     throw new SelectionBindingRefusalError('invalid-owner', 'Family event owner requires own fields')
@@ -157,7 +158,9 @@ function hasOwnFields(owner: Owner): boolean {
   )
 }
 
-/** Stored bindings come from any client; what isn't exactly one counts as none. */
+/**
+ * Parses a stored binding, which may come from any client. Returns undefined unless it is completely valid.
+ */
 export function parseSelectionBinding(value: unknown): SelectionBinding | undefined {
   const parsed = SelectionBindingSchema.safeParse(value)
   if (!parsed.success) return undefined

@@ -11,12 +11,12 @@ import type {
 import { withFields } from '../../state/app/recordKeys.ts'
 import { isFastAvailable } from './threadConfigFields.ts'
 
-/* What a new thread starts with: the last choice in the project, else the agent's defaults from the settings. */
+/* Determines the settings of a new thread: the last ones in the project, otherwise the agent's defaults. */
 
 type StartConfig = Partial<DraftSelection>
-/** Agent kind to its default configuration. */
+/** The default settings by agent kind. */
 type ProviderConfigs = Partial<Record<string, StartConfig>>
-/** Agent kind to model to what was last chosen for it. */
+/** The last settings by agent kind and model. */
 type ModelPreferences = Partial<Record<string, Partial<Record<string, ModelPreference>>>>
 
 export function resolveAgentStartSelection(
@@ -47,7 +47,7 @@ export function resolveAgentStartSelection(
   return recall(defaults)
 }
 
-/** What the user last chose for a model of an agent. */
+/** Returns the user's last settings for a model. */
 export function recallModelPreference(
   agentKind: string,
   model: string,
@@ -64,7 +64,7 @@ export function recallModelPreference(
   }
 }
 
-/** The part of a configuration that says which model runs, and how. */
+/** Returns only the model and its settings. */
 export function toModelSelection(config: ThreadConfig, capabilities?: ProviderCapabilities): ThreadConfig {
   const { model, effort, contextSize, fast, thinking, selectionBinding } = config
   if (isFamilyMember(capabilities, model)) {
@@ -83,7 +83,7 @@ export function resolveAgentForPresentation(agent: AgentStatus, mode: Presentati
   return resolveAgentStatusForPresentation(agent, mode)
 }
 
-/** A plan is made once; the next thread is to do the work. */
+/** Leaves plan mode, because the user usually wants the next thread to do the work. */
 function outOfPlanMode(config: StartConfig | undefined): StartConfig | undefined {
   return config?.mode === 'plan' ? { ...config, mode: 'agent' } : config
 }

@@ -4,7 +4,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
 import type { ConversationMode } from '../../contracts/records/threads/threadConfig.ts'
 
-/* Each takes what was asked for and answers what the agent accepts. */
+/* Each function takes a requested value and returns one that the agent accepts. */
 
 export function resolveModelForAgent({ kind, capabilities }: AgentStatus, model = ''): string {
   return resolveModelId(capabilities, normalizeProviderModelId(kind, model, capabilities.models))
@@ -49,7 +49,10 @@ export function resolveAgentMode({ capabilities }: AgentStatus, mode?: Conversat
   return mode && modes.includes(mode) ? mode : (modes[0] ?? 'agent')
 }
 
-/** A policy that the agent doesn't offer gives way to its default: an agent must never run without one it knows. */
+/**
+ * Replaces an unknown policy with the agent's default, because an agent must never run with a policy that it
+ * doesn't know.
+ */
 export function resolveApprovalPolicy({ capabilities }: AgentStatus, policy?: string): string {
   const { approvalPolicies, defaultApprovalPolicy, bypassPermissions } = capabilities
   if (policy === 'read-only') return policy
@@ -62,7 +65,7 @@ export function resolveApprovalPolicy({ capabilities }: AgentStatus, policy?: st
   return wanted ?? ids[0] ?? ''
 }
 
-/** A mode that the agent doesn't offer becomes none, which leaves the choice to the agent. */
+/** Returns an empty string for an unknown mode, which lets the agent decide. */
 export function resolveSandboxMode({ capabilities }: AgentStatus, mode?: string): string {
   const { sandboxModes, defaultSandboxMode, bypassPermissions } = capabilities
   if (sandboxModes.length === 0) {

@@ -15,7 +15,7 @@ const TAGGED =
 const TASK_LINE =
   /^\s*(?:Task[ \t]+\S+[ \t]+(?:started|updated|is running|finished|completed|failed|exited)|.*finished with the following output)/i
 
-/** Replaces the raw reports of background tasks by a quoted line and the task's output. */
+/** Replaces the raw messages about background tasks with a quoted line and the task's output. */
 export function formatBackgroundTaskNotices(markdown: string): string {
   if (!TRIGGER.test(markdown)) return markdown
   const text = replaceOutsideCode(markdown, PARAGRAPH, ({ index }) =>

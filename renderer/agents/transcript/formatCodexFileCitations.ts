@@ -7,7 +7,7 @@ const ATTRIBUTE_OR_END = /\s*(?:\}|([A-Za-z_][\w-]*)[ \t]*=[ \t]*(["'])((?:\\.|(
 
 type Citation = TextRange & { link: string }
 
-/** Turns the directives by which Codex cites files into links. */
+/** Converts Codex's syntax for file citations to links. */
 export function formatCodexFileCitations(markdown: string): string {
   const citations: Citation[] = []
   for (let start = markdown.indexOf(MARKER); start >= 0;) {

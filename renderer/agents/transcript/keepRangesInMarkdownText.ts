@@ -3,7 +3,10 @@ import { readMarkdown } from '../../timeline/markdown/renderer/parserBudget.ts'
 
 export type TextRange = { start: number; end: number }
 
-/** Of ranges in ascending order, those that lie in ordinary prose: not in code, links, images or HTML. */
+/**
+ * Returns the ranges that are in plain text, not in code, links, images or HTML. The ranges must be in
+ * ascending order.
+ */
 export function keepRangesInMarkdownText<Range extends TextRange>(
   text: string,
   ranges: readonly Range[],
@@ -21,15 +24,18 @@ export function isEscapedAt(text: string, position: number): boolean {
 }
 
 /**
- * What follows the block of the last range changes nothing before it, unless it defines a link. Leaving it out lets
- * an answer grow without being parsed anew for every word.
+ * Returns how much of the text must be parsed. Text after the last range's block doesn't affect the result,
+ * unless it defines a link. Ignoring it avoids parsing the answer again for each streamed word.
  */
 function decisiveLength(text: string, position: number): number {
   const blockEnd = text.indexOf('\n\n', position)
   return blockEnd < 0 || text.includes(']:', blockEnd) ? text.length : blockEnd
 }
 
-/** The ranges' own content must not read as markdown. Lines and their indentation stay: they decide the blocks. */
+/**
+ * Masks the ranges, so that their content isn't parsed as Markdown. Keeps line breaks and indentation,
+ * because they determine the blocks.
+ */
 function mask(text: string, ranges: readonly TextRange[]): string {
   let masked = ''
   for (const { start, end } of ranges) {
@@ -50,7 +56,7 @@ function proseSpans(markdown: string): TextRange[] {
   try {
     spans = readMarkdown(markdown).children.flatMap(spansOf)
   } catch {
-    // Nested too deeply, or too long to read: the text stays as the agent wrote it.
+    // The text is too long or too deeply nested to parse, so leave it unchanged.
     spans = []
   }
   if (remembered.size === REMEMBERED_TEXTS) remembered.clear()

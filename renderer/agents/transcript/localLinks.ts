@@ -1,13 +1,13 @@
 import { mediaKindForPath, pathBasename } from '../../frame/util/paths.ts'
 import { fileUrlToPath } from '../../state/conversation/projection/fileUrlToPath.ts'
 
-/* Files and folders of the project's machine as web addresses, which every renderer and sanitiser leaves alone. */
+/* Encodes local files and folders as web URLs, because renderers and sanitizers don't change those. */
 
 export type LocalLinkTarget =
   | { kind: 'file'; path: string; line?: number; endLine?: number }
   | { kind: 'folder'; path: string }
 
-// Names under "invalid" never resolve, so a link that escapes our handlers tells nobody a path.
+// Domains under "invalid" never resolve. If our handlers miss a link, no server learns the path.
 export const LOCAL_FILE_LINK_BASE = 'https://quorvane.invalid/path/'
 export const LOCAL_FOLDER_LINK_BASE = 'https://quorvane.invalid/folder/'
 
@@ -18,7 +18,7 @@ const PREFIXES = [
   ['quorvane:folder:', 'folder'],
 ] as const
 
-/** Throws for a path with half a surrogate pair. */
+/** Throws if the path contains half of a surrogate pair. */
 export function buildLocalLinkUrl(target: LocalLinkTarget): string {
   const path = `v2/${encodeLocalLinkPath(target.path)}`
   if (target.kind === 'folder') return LOCAL_FOLDER_LINK_BASE + path
@@ -54,12 +54,12 @@ const DOWNLOADED_TYPES = ['application/octet-stream', 'application/pdf']
 const DOWNLOADED_NAME =
   /.\.(?:zip|tar|t?gz|bz2|xz|7z|rar|pdf|docx?|od[tps]|rtf|pptx?|xlsx?|[ct]sv|epub|txt|apk|aab|ipa|dmg|pkg|exe|msi|deb|rpm)$/i
 
-/** Files that are offered as a download, since the editor has nothing to show of them. */
+/** Whether a file is offered as a download. */
 export function isDownloadableAttachment(path: string, mimeType = ''): boolean {
   return DOWNLOADED_TYPES.includes(mimeType) || DOWNLOADED_NAME.test(pathBasename(path))
 }
 
-/** The editor shows text, PDF and media. Anything else can only be taken away. */
+/** Whether the editor can't show the file. It only supports text, PDF and media. */
 export function isOnlyDownloadable(path: string, mimeType?: string): boolean {
   return (
     isDownloadableAttachment(path, mimeType) &&
@@ -81,7 +81,7 @@ export function localLinkLabel(href: string, label?: string): string {
 // oxlint-disable-next-line no-control-regex -- they are what it looks for
 export const hasControlCharacter = (text: string): boolean => /[\u0000-\u001f\u007f]/.test(text)
 
-/** Also encodes the characters that would end or style a markdown link. */
+/** Also encodes the characters that have a meaning in Markdown links. */
 function encodeLocalLinkPath(path: string): string {
   return encodeURIComponent(path).replace(
     /[!'()*]/g,

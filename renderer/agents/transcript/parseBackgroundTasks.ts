@@ -1,8 +1,11 @@
-/* The three forms in which Antigravity reports a background task inside its messages. */
+/* Parses the three formats in which Antigravity reports background tasks in its messages. */
 
 export type BackgroundTaskNotice = { taskId?: string; exitCode?: number; failed: boolean; output: string }
 
-/** Reads a paragraph "Background task started: …" at the start of the text. None while it is still being written. */
+/**
+ * Parses a paragraph "Background task started: …" at the start of the text. Returns undefined if it is still
+ * incomplete.
+ */
 export function parseBackgroundTaskBlock(
   text: string,
 ): { notice: BackgroundTaskNotice; length: number } | undefined {
@@ -38,7 +41,7 @@ export function parseBackgroundTaskBlock(
   return { notice: { taskId, exitCode, failed: Boolean(exitCode), output }, length }
 }
 
-/** Reads a section from its heading "Background Task Update:" to the end of its metadata. */
+/** Parses a section from its heading "Background Task Update:" to the end of its metadata. */
 export function parseBackgroundTaskUpdate(block: string): BackgroundTaskNotice {
   const [body = '', metadata] = block.split(/<\/?task_metadata>/i)
   const field = (name: string) => new RegExp(`^[ \\t]*${name}:[ \\t]*(\\S+)`, 'im').exec(metadata ?? '')?.[1]
@@ -60,7 +63,7 @@ export function parseBackgroundTaskUpdate(block: string): BackgroundTaskNotice {
   }
 }
 
-/** Reads what stands between the tags of a notification. */
+/** Parses the text between the tags of a notification. */
 export function parseTaskNotificationBody(body: string): BackgroundTaskNotice {
   const content = body.trim()
   const [firstLine = '', ...otherLines] = content.split(/\r\n?|\n/)

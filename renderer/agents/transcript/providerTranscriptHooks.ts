@@ -7,11 +7,14 @@ import { type HtmlVisualFileSegment, splitHtmlVisualFileReferences } from './spl
 
 type SessionPlace = { projectLocation: ProjectLocation; sessionId?: string; homeDir?: string }
 
-/** How an agent's messages differ from plain markdown. Apart from the manifest, which must load without a parser. */
+/**
+ * How an agent's messages differ from normal Markdown. Not part of the manifest, which is loaded without a
+ * Markdown parser.
+ */
 export type ProviderTranscriptHooks = {
   formatTranscriptMarkdown?: (markdown: string) => string
   splitHtmlVisualFileReferences?: (text: string) => HtmlVisualFileSegment[]
-  /** Further folders in which the relative paths of images are looked for. */
+  /** Returns additional folders in which to look for images with a relative path. */
   resolveMarkdownImageRoots?: (place: SessionPlace) => string[] | undefined
 }
 
@@ -21,7 +24,7 @@ const hooks = new Map<string, ProviderTranscriptHooks>([
   ['grok', { resolveMarkdownImageRoots: grokSessionDirectory }],
 ])
 
-/** Known of this machine only. */
+/** Undefined for remote hosts, whose home folder isn't known here. */
 export function homeDirOf({ remoteServerId }: { remoteServerId?: string }): string | undefined {
   return remoteServerId ? undefined : readBridge()?.homeDir
 }

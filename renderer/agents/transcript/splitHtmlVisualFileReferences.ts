@@ -9,7 +9,10 @@ export type HtmlVisualFileSegment = { kind: 'markdown'; text: string } | HtmlFil
 const MARKER = /\uE200visualize\uE202([^\uE200\uE201]*)\uE201/g
 const MAX_TITLE_LENGTH = 200
 
-/** Codex writes pages to files and leaves a marker where each should be shown. */
+/**
+ * Splits a text at its references to HTML files. Codex writes pages to files, and adds a marker where each
+ * should be shown.
+ */
 export function splitHtmlVisualFileReferences(text: string): HtmlVisualFileSegment[] {
   const markers = [...text.matchAll(MARKER)].flatMap(({ 0: marker, 1: payload = '', index: start }) => {
     const reference = isEscapedAt(text, start) ? undefined : parseHtmlVisualReference(payload)
@@ -29,7 +32,7 @@ export function splitHtmlVisualFileReferences(text: string): HtmlVisualFileSegme
 }
 
 function parseHtmlVisualReference(payload: string): HtmlFileSegment | undefined {
-  // Models break lines inside strings.
+  // Models often put raw line breaks into strings, which isn't valid JSON.
   const json = payload.replace(/"(?:\\.|[^"\\])*"/gs, (literal) => literal.replace(/\r\n?|\n/g, '\\n'))
   const value = parseJson(json)
   if (!isRecord(value) || typeof value.path !== 'string') return undefined

@@ -5,7 +5,7 @@ const KEPT_MS = 300_000
 
 const listings = new Map<string | undefined, { askedAt: number; listing: Promise<AcpRegistryIndex> }>()
 
-/** All who ask within a few minutes share one answer of that host. A failure is not kept. */
+/** Reads the registry through a host. The answer is cached for a few minutes, but failures aren't. */
 export function listAcpRegistryCached(hostId: string | undefined): Promise<AcpRegistryIndex> {
   const kept = listings.get(hostId)
   if (kept && Date.now() - kept.askedAt < KEPT_MS) return kept.listing

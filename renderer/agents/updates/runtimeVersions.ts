@@ -4,7 +4,7 @@ import { callHostByKey } from '../../remote/clients/callHostByKey.ts'
 import { isVersionNewer } from '../runs/versions.ts'
 import { listAcpRegistryCached } from './listAcpRegistryCached.ts'
 
-/** It comes from a registry, and may become part of a command line. */
+/** Validates versions, because they come from a registry and may become part of a command line. */
 const PLAIN_VERSION = /^[a-z\d][a-z\d.+-]*$/i
 
 export async function fetchLatestRuntimeVersion(
@@ -25,7 +25,9 @@ export async function fetchLatestRuntimeVersion(
 const KEPT_MS = 3_600_000
 const kept = new Map<string, { askedAt: number; version: string | undefined }>()
 
-/** For whoever asks in passing: each answer costs the host a process of npm. */
+/**
+ * Like `fetchLatestRuntimeVersion`, but cached for an hour: each request starts an npm process on the host.
+ */
 export async function fetchLatestVersionNowAndThen(
   status: AgentStatus,
   runtime: ProviderRuntime,
@@ -39,7 +41,7 @@ export async function fetchLatestVersionNowAndThen(
   return version
 }
 
-/** Equal for runtimes that have the same latest version, in whatever environment they are installed. */
+/** Returns the same key for runtimes that have the same latest version, even in different environments. */
 export function runtimeVersionKey(
   { kind }: AgentStatus,
   { channel }: ProviderRuntime,

@@ -20,14 +20,17 @@ export type RuntimeUpdate = {
   runtime: ProviderRuntime
   version: string
   hostId: string | undefined
-  /** On whose machine a package's command runs. */
+  /** The project on whose machine the update command runs. */
   project: Project | undefined
 }
 type Channel<Kind> = Extract<ProviderRuntime['channel'], { kind: Kind }>
 
 const OUTPUT_CHARS = 240
 
-/** Rejects with a text for the user. An update that reports success and leaves the old version has failed. */
+/**
+ * Updates a runtime. Throws an error with a message for the user. Also throws if the command succeeds, but
+ * the version is still the old one.
+ */
 export async function updateAgentRuntime(
   update: RuntimeUpdate,
   runtimesOf: (status: AgentStatus) => ProviderRuntime[],
@@ -57,14 +60,17 @@ async function updateBinary({ status, hostId }: RuntimeUpdate): Promise<void> {
 async function updateRegistryAgent({ status, hostId }: RuntimeUpdate, { agentId }: Channel<'acp-registry'>) {
   const target = agentStatusEnvironment(status)
   const { installed } = await callHostByKey(hostId, 'updateAcpRegistryAgent', { agentId, target })
-  // A paired host records its own installs.
+  // Paired hosts record their installations themselves.
   if (!hostId) useSharedSettingsStore.getState().syncAcpRegistryInstalledAgents(installed, [agentId])
   clearAcpRegistryCache()
 }
 
 const packageUpdates = new Map<string, Promise<void>>()
 
-/** Agents may share a package, and two commands at once would ruin its folder. */
+/**
+ * Runs one update per package. Agents may share a package, and two commands at the same time would corrupt
+ * its folder.
+ */
 function updatePackage(update: RuntimeUpdate, channel: Channel<'npm-package'>): Promise<void> {
   const { status, runtime, version, hostId, project } = update
   const key = [hostId, agentEnvironmentKey(agentStatusEnvironment(status)), channel.query.name].join('\0')

@@ -20,7 +20,7 @@ import { updateAgentRuntime } from './updateAgentRuntime.ts'
 export type RuntimeEntry = ProviderRuntime & { latestVersion: string | undefined; updateAvailable: boolean }
 
 export type AgentUpdateEntry = {
-  /** Its provider says of which runtimes it consists. */
+  /** Whether the agent's module defines its runtimes. */
   supported: boolean
   runtimes: RuntimeEntry[]
   updateAvailable: boolean
@@ -28,17 +28,17 @@ export type AgentUpdateEntry = {
 }
 
 type Options = {
-  /** None is the window's own. */
+  /** Undefined for this window's own host. */
   hostId?: string | undefined
   resolveProject?: (status: AgentStatus) => Project | undefined
-  /** For a screen that opens all the time, and on which nobody looks for updates. */
+  /** Set this for screens that are opened often, but not to look for updates. They use cached versions. */
   isInPassing?: boolean
 }
 
-/** An update outlives the screen that began it. */
+/** The running updates. Global, because an update continues after its screen was closed. */
 const usePendingUpdates = create<Readonly<Record<string, boolean>>>(() => ({}))
 
-/** Which of these agents' runtimes could be newer, and the way to make them so. */
+/** Returns which runtimes of these agents can be updated, and a function that updates them. */
 export function useAgentRuntimeUpdates(
   statuses: readonly AgentStatus[],
   { hostId, resolveProject, isInPassing = false }: Options = {},
@@ -63,7 +63,10 @@ export function useAgentRuntimeUpdates(
     }
   }
 
-  /** False when there was nothing to do. Rejects with the first failure, once all runtimes have had their turn. */
+  /**
+   * Updates all outdated runtimes of an agent. Returns false if there are none. Throws the first error after
+   * trying all of them.
+   */
   async function updateStatus(status: AgentStatus): Promise<boolean> {
     const key = pendingKey(status)
     const outdated = entryFor(status).runtimes.filter(({ updateAvailable }) => updateAvailable)
@@ -88,7 +91,7 @@ export function useAgentRuntimeUpdates(
   return { entryFor, updateStatus }
 }
 
-/** An agent whose provider names none is its own one runtime. */
+/** Returns the agent's runtimes. If its module defines none, the agent itself is the only one. */
 function runtimesOf(agentStatus: AgentStatus): ProviderRuntime[] {
   const { kind, label, installed, version } = agentStatus
   const named = getProviderRuntimesBuilder(kind)?.({ agentStatus })
@@ -97,7 +100,9 @@ function runtimesOf(agentStatus: AgentStatus): ProviderRuntime[] {
   )
 }
 
-/** Asks again when an installed version changes. Where the answer fails, no update is offered. */
+/**
+ * Reads the latest versions, and again when an installed version changes. On failure, no update is offered.
+ */
 function useLatestVersions(
   statuses: readonly AgentStatus[],
   hostId: string | undefined,

@@ -9,7 +9,7 @@ import type { ModelVisibility } from './modelVisibility.ts'
 import type { VisibleModelRow, VisibleModelsGroup, VisibleModelsItem } from './visibleModelsGroup.ts'
 
 export type VisibleModelsListProps = {
-  /** A section with a provider begins with an option for all its rows. */
+  /** A section with a `provider` starts with an option that selects all its rows. */
   sections: readonly {
     provider?: VisibleModelsGroup
     items: readonly VisibleModelsItem[]
@@ -19,7 +19,7 @@ export type VisibleModelsListProps = {
   label: string
   visibility: ModelVisibility
   onToggle: (rows: readonly VisibleModelRow[]) => void
-  /** For agents that can be left out as a whole, which keeps what was chosen of their models. */
+  /** For agents that can be disabled as a whole. The selection of their models is kept. */
   onToggleProvider?: (provider: VisibleModelsGroup) => void
   onLeaveTop: () => void
 }

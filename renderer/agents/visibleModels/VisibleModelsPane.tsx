@@ -9,7 +9,7 @@ import { VisibleModelsList, type VisibleModelsListProps } from './VisibleModelsL
 type Props = Omit<VisibleModelsListProps, 'sections' | 'isSearching'> & {
   group: VisibleModelsGroup
   query: string
-  /** None for the models of all surfaces together. */
+  /** Undefined to show the models of all surfaces. */
   surfaceId: string | undefined
   onSurfaceChange: (id: string | undefined) => void
 }

@@ -21,7 +21,7 @@ type Props = {
   onClose: () => void
 }
 
-/** What the open picker shows. Search and surfaces last only as long as it does. */
+/** The content of the open picker. The search and the selected surfaces are reset when it closes. */
 export function VisibleModelsPanel({
   groups,
   label,
@@ -68,7 +68,7 @@ export function VisibleModelsPanel({
     if (kind) chooseSurface(kind, undefined)
   }
   function handleSearchKey(event: KeyboardEvent): void {
-    // Tab must reach the popover, which keeps the focus inside.
+    // The popover needs Tab to trap the focus.
     if (event.key !== 'Tab') event.stopPropagation()
     if (isComposing(event)) return
     if (event.key === 'Escape') onClose()

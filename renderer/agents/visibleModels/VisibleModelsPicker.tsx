@@ -10,14 +10,14 @@ import { VisibleModelsPanel } from './VisibleModelsPanel.tsx'
 export type VisibleModelsPickerProps = {
   groups: readonly VisibleModelsGroup[]
   hiddenIdsByKey: HiddenModelsByKey
-  /** The whole new list of each key that changes. Other keys stay as they are. */
+  /** Gets the complete new list for each changed key. Merge it, because other keys aren't included. */
   onHiddenIdsChange: (hiddenIdsByKey: Record<string, string[]>) => void
   listAriaLabel: string
   isDisabled?: boolean | undefined
   triggerClassName?: string
 }
 
-/** Chooses the models that the model menus offer. */
+/** Selects the models that are shown in the model menus. */
 export function VisibleModelsPicker(props: VisibleModelsPickerProps) {
   const {
     groups,

@@ -9,13 +9,13 @@ type Props = {
   matches: readonly { group: VisibleModelsGroup; rows: readonly VisibleModelRow[] }[]
   isSearching: boolean
   asChips: boolean
-  /** None while the matches of all agents show. */
+  /** Undefined while search results of all agents are shown. */
   shownKind: string | undefined
   visibility: ModelVisibility
   onChoose: (kind: string | undefined) => void
 }
 
-/** The agents: a list beside the models, or chips above them. */
+/** The list of agents, next to the models or as chips above them. */
 export function VisibleModelsProviders({
   matches,
   isSearching,

@@ -27,7 +27,10 @@ import type {
 
 type RuntimeSlot = { id: string; badge?: string | undefined }
 
-/** A group for each agent that has models to choose from, and the entries whose keys those groups store under. */
+/**
+ * Returns a group for each agent that has models, and the entries with the keys under which the groups are
+ * stored.
+ */
 export function buildVisibleModelsGroups(input: {
   agents: readonly AgentStatus[]
   providerOrder: readonly string[]
@@ -56,7 +59,7 @@ function buildGroup(
   const { kind, label, icon } = agent
   const sources = entries.map((entry): SurfaceSource => {
     const raw = surfaceRawLabel(entry, agent, slots)
-    // Beside its twins, under the agent's name, a surface needn't repeat that name.
+    // If there are several surfaces below the agent's name, their labels needn't repeat it.
     const short = entries.length > 1 && raw.startsWith(`${label} `) ? raw.slice(label.length + 1) : raw
     return { entry, label: short, models: extractSurfaceModels(entry) }
   })
@@ -105,7 +108,7 @@ function surfaceRawLabel(
   return agentWith(presentationMode === 'gui' ? t('Chat') : t('Terminal'))
 }
 
-/** The rows of the model menu, so that both lists agree on families and order. */
+/** Uses the rows of the model menu, so that both lists have the same families and order. */
 function extractSurfaceModels(entry: ModelPickerProvider): SurfaceModel[] {
   const items = buildModelMenuRows({ providers: [entry], search: '' })
   const moreAt = items.findIndex(({ type, id }) => type === 'header-plain' && id.startsWith('models:'))

@@ -11,17 +11,17 @@ export type SurfaceModel = Pick<
 
 export type SurfaceSource = { entry: ModelPickerProvider; label: string; models: readonly SurfaceModel[] }
 
-/** A model as one surface offers it. */
+/** A model on one of the agent's surfaces. */
 type Sighting = { source: SurfaceSource; model: SurfaceModel }
 
-/** Which models of an agent's surfaces are the same one, by the id of the row that joins them. */
+/** Finds the models that are the same on several surfaces. Returns them by the id of their common row. */
 export function matchAcrossSurfaces(
   kind: string,
   sources: readonly SurfaceSource[],
 ): Map<string, Sighting[]> {
   const rows = new Map<string, Sighting[]>()
   for (const source of sources) {
-    // A row takes one model of each surface.
+    // Each row contains at most one model per surface.
     const open = new Set(rows.values())
     for (const model of source.models) {
       const alike = [...open].filter(([first]) => !first!.model.familyModelIds === !model.familyModelIds)
@@ -40,7 +40,7 @@ export function matchAcrossSurfaces(
   return rows
 }
 
-/** One row for a model, wherever it was seen among the given surfaces. */
+/** Creates a single row for a model that is on one or more surfaces. */
 export function joinedRow(
   id: string,
   agent: Pick<AgentStatus, 'kind' | 'label'>,
@@ -92,7 +92,7 @@ function readsTheSame(row: readonly Sighting[], model: SurfaceModel): boolean {
 const labelKey = ({ label, contextDescription = '' }: SurfaceModel) =>
   `${label}\n${contextDescription}`.toLowerCase().replace(/[ _-]+/g, ' ')
 
-/** A model that any surface puts first stands under no header. */
+/** Returns nothing for a model that is a primary one on any surface, because it is shown without a header. */
 function subProviderOf(row: readonly Sighting[]): SurfaceModel | undefined {
   if (row.some(({ model }) => model.isPrimary)) return undefined
   return row.find(({ model }) => model.subId && model.subLabel)?.model

@@ -6,7 +6,7 @@ type Rows = readonly VisibleModelRow[]
 
 export type ModelVisibility = ReturnType<typeof modelVisibility>
 
-/** How rows stand under the given hidden lists, and the lists that would change that. */
+/** Returns the state of rows for the given lists of hidden models, and the new lists after a change. */
 export function modelVisibility(hiddenIdsByKey: HiddenModelsByKey) {
   const hidden = new Map(Object.entries(hiddenIdsByKey).map(([key, ids]) => [key, new Set(ids)]))
   const targetsOf = (rows: Rows) => rows.flatMap(({ targets }) => targets)
@@ -31,15 +31,15 @@ export function modelVisibility(hiddenIdsByKey: HiddenModelsByKey) {
 
   return {
     stateOf,
-    /** A row that is offered anywhere counts. */
+    /** Counts a row if it is visible on any surface. */
     countVisible: (rows: Rows) => rows.filter((row) => stateOf([row]) !== 'none').length,
     toggled: (rows: Rows) => change(rows, stateOf(rows) === 'all'),
-    /** Also forgets models that are no longer offered. */
+    /** Also removes models that are no longer offered from the lists. */
     allSet: (rows: Rows, to: 'shown' | 'hidden') => change(rows, to === 'hidden', new Map()),
   }
 }
 
-/** All of them when the query names the agent itself. */
+/** Returns the rows that match the query. If the query matches the agent itself, returns all of them. */
 export function matchingRows(group: VisibleModelsGroup, rows: Rows, query: string): Rows {
   return rows.filter(({ searchText }) => matchesWords(query, `${group.searchText}\n${searchText}`))
 }

@@ -3,7 +3,10 @@ import { removeHiddenModels } from '../modelOptions.ts'
 
 export type HiddenModelsByKey = Readonly<Record<string, readonly string[] | undefined>>
 
-/** What is hidden under each key: the stored list, or else what no entry of the key shows by default. */
+/**
+ * Returns the hidden models by key: the stored list, otherwise the models that are hidden by default in all
+ * entries of the key.
+ */
 export function resolveHiddenModelsByKey(
   providers: readonly ModelPickerProvider[],
   stored: HiddenModelsByKey,

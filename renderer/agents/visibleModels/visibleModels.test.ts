@@ -8,7 +8,7 @@ import { resolveHiddenModelsByKey } from './resolveHiddenModelsByKey.ts'
 
 const models = (...ids: string[]) => ids.map((id) => ({ id, label: id }))
 
-/** Two runtimes of one agent, which store what is hidden under keys of their own. */
+/** An agent with two runtimes, each of which stores its hidden models under its own key. */
 function agentWith(acp: Partial<ProviderCapabilities>, sdk: Partial<ProviderCapabilities>): AgentStatus {
   const variant = (runtimeLabel: string, fields: Partial<ProviderCapabilities>) =>
     ({

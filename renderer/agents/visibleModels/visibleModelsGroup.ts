@@ -1,4 +1,4 @@
-/** One place where a row's visibility is stored. A family stands for all its members. */
+/** Where the visibility of a row is stored. For a family, `modelIds` contains all its members. */
 export type VisibleModelsTarget = { hiddenModelsKey: string; modelIds: readonly string[] }
 
 export type VisibleModelRow = {
@@ -9,9 +9,9 @@ export type VisibleModelRow = {
   supportsFast?: true | undefined
   subId?: string | undefined
   subLabel?: string | undefined
-  /** The surfaces that have the model, unless all do. */
+  /** The surfaces that have the model. Empty if all of them do. */
   surfaceBadges: readonly string[]
-  /** In lower case. */
+  /** Lowercase. */
   searchText: string
   targets: readonly VisibleModelsTarget[]
 }
@@ -26,7 +26,7 @@ export type VisibleModelsSubHeader = {
 
 export type VisibleModelsItem = VisibleModelRow | VisibleModelsSubHeader
 
-/** One way to run an agent, with the models that it offers there. */
+/** A way to run an agent, such as a mode or a runtime, with its models. */
 export type VisibleModelsSurface = {
   id: string
   label: string
@@ -35,7 +35,7 @@ export type VisibleModelsSurface = {
   models: readonly VisibleModelRow[]
 }
 
-/** One agent. Its unified rows join the rows of all its surfaces. */
+/** An agent. Its unified rows combine the rows of all surfaces. */
 export type VisibleModelsGroup = {
   kind: string
   label: string
