@@ -10,15 +10,15 @@ export type AgentAction = { id: string; label: string; run: () => void }
 type Props = Pick<ButtonProps, 'variant'> & {
   actions: readonly AgentAction[]
   icon: ReactNode
-  /** Of the button that opens the menu. A single action shows its own. */
+  /** The label of the button that opens the menu. A single action uses its own label instead. */
   label: string
   menuLabel?: string
-  /** While it is given, it stands in place of the button. */
+  /** While set, this text replaces the button. */
   pendingLabel?: string | undefined
   isDisabled: boolean
 }
 
-/** Nothing, a button, or a button with a menu, by the number of actions. */
+/** Renders nothing, a plain button or a button with a menu, depending on the number of actions. */
 export function AgentActionButtonGroup({
   actions,
   icon,

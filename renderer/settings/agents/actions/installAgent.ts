@@ -15,8 +15,8 @@ import { type MachineHost, rediscoverKind, refreshKind } from '../host/useMachin
 const OUTPUT_CHARS = 240
 
 /**
- * Resolves to the agent's new status, or to nothing when its command failed or was closed: the terminal has said why.
- * Every other failure rejects with a text for the user.
+ * Installs an agent and returns its new status, or undefined if the command failed or the user closed its
+ * terminal: the terminal has already shown the reason. Any other failure rejects with a message for the user.
  */
 export async function installAgent(
   host: MachineHost,
@@ -50,7 +50,10 @@ export async function installAgent(
   return status
 }
 
-/** Gives the version found afterwards. One that is older than `target` is a failure, whatever the host said. */
+/**
+ * Returns the version found after the update. Rejects if it is older than `target`, even if the host reported
+ * success.
+ */
 export async function updateAgentProgram(
   host: MachineHost,
   status: AgentStatus,
@@ -75,7 +78,7 @@ export async function updateAgentProgram(
   return fresh?.version
 }
 
-/** One runtime of an agent that has several, by its package manager in a terminal out of sight. */
+/** Updates one runtime of an agent that has several, using its package manager in a hidden terminal. */
 export async function updateRuntimeSlot(
   host: MachineHost,
   status: AgentStatus,

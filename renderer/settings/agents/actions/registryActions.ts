@@ -7,7 +7,7 @@ import { type MachineHost, refreshKind } from '../host/useMachineHost.ts'
 
 export const registryAgentKind = (agentId: string): string => `acp-generic:${agentId}`
 
-/** Gives the status of the kind that runs it, if that could be read. */
+/** Returns the status of the agent kind that runs it, if the host could read it. */
 export async function installRegistryAgent(
   host: MachineHost,
   agentId: string,
@@ -38,7 +38,7 @@ export async function removeRegistryAgent(
     if (!discovery.inFirstLaunchDiscovery) discovery.resetDiscoveredAgents()
     discovery.removeAgentStatus(kind)
   }
-  // It is gone, whether or not the list can be read now.
+  // The agent is already removed, so a failed refresh of the statuses is ignored.
   await client.refreshAgentStatuses(wslDistros, { agentKinds: [kind] }).catch(() => undefined)
 }
 
@@ -56,7 +56,7 @@ async function changeRegistryAgent(
   host.client.recordRegistryInstalls(installed, [agentId])
   onProbing?.()
   const record = installed.find(({ id }) => id === agentId)
-  // The change is made, whether or not its status can be read now.
+  // The change is already made, so a failed read of the status is ignored.
   const status = await refreshKind(host, record?.adapterKind ?? registryAgentKind(agentId)).catch(
     () => undefined,
   )

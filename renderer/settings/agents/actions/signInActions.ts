@@ -7,7 +7,10 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { type MachineHost, rediscoverKind, refreshKind } from '../host/useMachineHost.ts'
 import { isAgentMethod } from '../page/signIn/signInRules.ts'
 
-/** By the agent itself or in a terminal, as the method says. Ends when the status shows what came of it. */
+/**
+ * Signs in through the agent or in a terminal, depending on the method. Resolves once the agent's status has
+ * been read again.
+ */
 export async function signIn(
   host: MachineHost,
   status: AgentStatus,
@@ -36,7 +39,7 @@ export async function signOut(host: MachineHost, status: AgentStatus): Promise<v
   toast.success(t('Signed out of {name}.', { name }))
 }
 
-/** An empty value clears its variable. */
+/** Stores an agent's credentials on the host. An empty value clears its variable. */
 export async function saveCredentials(
   host: MachineHost,
   { kind, label: name }: AgentStatus,
@@ -52,7 +55,10 @@ export async function saveCredentials(
   else toast.success(t('The credentials of {name} were saved.', { name }))
 }
 
-/** False when no terminal opened. One that was closed early may have signed in all the same. */
+/**
+ * Resolves to false if no terminal could be opened. A terminal that the user closed early resolves to true,
+ * because the sign-in may have succeeded by then.
+ */
 function runLogin({ project }: MachineHost, status: AgentStatus, method: AuthMethod): Promise<boolean> {
   const { label, loginCommand: command } = status
   const env = method.type === 'terminal' ? method.env : undefined

@@ -4,10 +4,16 @@ import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import type { MachineHost } from '../host/useMachineHost.ts'
 
-/** What is under way, by machine and subject. An action outlives the page that began it, and must not begin twice. */
+/**
+ * The running actions, by machine and subject. Kept outside the components, because an action outlives the
+ * page that started it and must not start twice.
+ */
 const usePendingStore = create<Readonly<Record<string, string | undefined>>>(() => ({}))
 
-/** A pending action is known by a word: its phase, or a text to show. `setNote` changes it. */
+/**
+ * Tracks the running actions of a machine. Each has a note, which is its phase or a text to show; `setNote`
+ * changes it.
+ */
 export function usePendingActions(
   { machine, isOnline }: MachineHost,
   onError: (error: unknown) => void = showFailure,
@@ -29,7 +35,7 @@ export function usePendingActions(
 }
 export type PendingActions = ReturnType<typeof usePendingActions>
 
-/** What is being done to an agent's program, also for another window. */
+/** Describes the install or update that is running for an agent, including one started in another window. */
 export function programNote(
   { noteOf }: PendingActions,
   kind: string,
@@ -40,7 +46,10 @@ export function programNote(
   return status.installed && !status.requiredRegistryAgentId ? t('Updating…') : t('Installing…')
 }
 
-/** All agent pages name their subjects so, and each shows what another began. */
+/**
+ * The subjects of pending actions. All agent pages use these keys, so each also shows what another page
+ * started.
+ */
 export const programSubject = (kind: string) => `program:${kind}`
 export const signInSubject = (kind: string, runtimeId?: string) =>
   ['sign-in', kind, runtimeId].filter(Boolean).join(':')

@@ -14,22 +14,27 @@ import {
   slotInstallOptions,
 } from './runtimeSlots.ts'
 
-/** An agent that the client knows how to install. Data only: the panels are in `agentPanels.ts`. */
+/** An agent that the client can install. This is data only: the settings panels are in `agentPanels.ts`. */
 export type AgentCatalogEntry = {
   id: ProviderKind
   description: Message
   docsUrl?: string
   installCommand: InstallCommand
-  /** Registry agents that are this same agent. With `nativeSupport` the kind itself serves it. */
+  /**
+   * Registry entries for this same agent. With `nativeSupport`, the built-in kind replaces the registry one.
+   */
   acpRegistryAliases?: readonly { id: string; nativeSupport?: boolean }[]
-  /** The program that the command installs does not speak the protocol: the host installs this after it. */
+  /**
+   * The registry agent that the host installs after the program, if the program itself doesn't speak the
+   * Agent Client Protocol.
+   */
   adapterId?: string
-  /** Its panel shows the sign-in. */
+  /** Whether the agent's panel shows the sign-in controls itself. */
   ownsAuthUi?: boolean
-  /** Its panel places the rows of the environments. */
+  /** Whether the agent's panel renders the rows of the environments itself. */
   ownsInstallRows?: boolean
   runtimeSlots?: AgentRuntimeSlots
-  /** Its account is not in its status, but must be asked of the host. */
+  /** Whether the account must be requested from the host, because the agent's status doesn't include it. */
   resolvesAccount?: boolean
 }
 
@@ -43,7 +48,7 @@ export const AGENT_CATALOG: readonly AgentCatalogEntry[] = [
     docsUrl: 'https://api-docs.deepseek.com',
     installCommand: installCommandOf({
       npm: '@deepseek-ai/dsh@latest',
-      // Its versions come out before all of their parts do.
+      // DeepSeek publishes a new version before all packages that it depends on.
       npmFailure:
         'If npm found no matching version, the package of DeepSeek is incomplete. Only its maker can mend that: try again another day.',
     }),
@@ -205,7 +210,7 @@ export const AGENT_CATALOG: readonly AgentCatalogEntry[] = [
   },
 ]
 
-/** A profile has the entry of the agent that it runs. */
+/** Returns the catalog entry of an agent kind. A profile shares the entry of its agent. */
 export function findCatalogEntry(kind: string): AgentCatalogEntry | undefined {
   return AGENT_CATALOG.find(({ id }) => id === normalizeProviderKind(kind))
 }
@@ -219,7 +224,10 @@ export const RUNTIME_SLOTS_BY_KIND: Readonly<Record<string, AgentRuntimeSlots>> 
   AGENT_CATALOG.flatMap(({ id, runtimeSlots }) => (runtimeSlots ? [[id, runtimeSlots]] : [])),
 )
 
-/** What is still missing of the agent, the preferred way first. Ways that this system has no command for are left out. */
+/**
+ * Lists the ways to install what is missing of the agent, the preferred one first. Omits those without a
+ * command for this system.
+ */
 export function catalogInstallOptions(
   entry: AgentCatalogEntry,
   status: AgentStatus | undefined,

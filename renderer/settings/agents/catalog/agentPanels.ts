@@ -4,7 +4,9 @@ import type { AgentPanelProps } from '../panels/agentPanelProps.ts'
 
 const panel = createDeferredComponent<AgentPanelProps>
 
-/** The agents' own settings, by kind. Apart from the catalog, which the panels themselves read. */
+/**
+ * The settings panel of each agent kind. Separate from the catalog, because the panels import the catalog.
+ */
 export const AGENT_PANELS: Readonly<Record<string, ComponentType<AgentPanelProps> | undefined>> = {
   claude: panel(() => import('../panels/claude/ClaudeSettingsPanel.tsx').then((m) => m.ClaudeSettingsPanel)),
   codex: panel(() => import('../panels/codex/CodexSettingsPanel.tsx').then((m) => m.CodexSettingsPanel)),

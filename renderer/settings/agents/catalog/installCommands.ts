@@ -5,24 +5,24 @@ import { currentPlatform } from '../../../runtime/values/platform.ts'
 import type { InstallerAddresses } from './installerAddresses.ts'
 import type { InstallCommand } from './runtimeSlots.ts'
 
-/** The ways to install one agent. The first whose tool the machine has is taken. */
+/** The ways to install one agent. The command uses the first one whose tool exists on the machine. */
 export type Installers = {
   scripts?: InstallerAddresses | undefined
-  /** What runs the POSIX script. */
+  /** The shell that runs the POSIX script. */
   shell?: 'sh' | 'bash'
-  /** Its arguments after `install`, on macOS only. */
+  /** The arguments after `brew install`. Used on macOS only. */
   brew?: string
   winget?: string
   npm?: string
-  /** Follows the npm install on Linux. */
+  /** A command to run after the npm install, on Linux only. */
   afterNpm?: string
-  /** Said when the npm install fails. Stands between single quotes. */
+  /** Printed when the npm install fails. It is put between single quotes, so it must not contain any. */
   npmFailure?: string
-  /** Is tried before all others. */
+  /** The tool to try before all others. */
   prefer?: Tool
 }
 
-/** In the order in which they are tried and named. */
+/** The display names of the tools, in the order in which they are tried. */
 const TOOL_NAMES = {
   irm: 'PowerShell Invoke-RestMethod',
   curl: 'curl',
@@ -43,7 +43,8 @@ export function installCommandOf(installers: Installers, name = 'this agent'): I
     const ordered = tools.toSorted(
       (a, b) => Number(b === installers.prefer) - Number(a === installers.prefer),
     )
-    // Without its tool the command must fail, or the terminal would close over the reason.
+    // Without any usable tool the command must fail: after a success the terminal would close and hide the
+    // message.
     if (platform === 'win32') {
       const steps = ordered.map(
         (tool) => `if (Get-Command ${tool} -ErrorAction SilentlyContinue) { ${actions[tool]} }`,
@@ -63,7 +64,10 @@ export function installPlatformOf(project: Project): Platform {
   return platform === 'win32' || platform === 'darwin' ? platform : 'linux'
 }
 
-/** Into a folder of its own, and without the scripts of what it depends on. Its last step shows that it runs. */
+/**
+ * Installs opencode into its own folder, without running the install scripts of its dependencies. The last
+ * step checks that it starts.
+ */
 export const opencodeInstallCommand: InstallCommand = (project) => {
   const isWindows = installPlatformOf(project) === 'win32'
   const prefix = `${isWindows ? '$env:USERPROFILE' : '$HOME'}/.opencode2`
@@ -106,7 +110,7 @@ function actionsOn(
     }
   }
   return {
-    // Piped into a shell, a download that fails or breaks off would count as done.
+    // Downloads to a file first: with `curl | sh`, a failed or partial download would count as a success.
     curl:
       sh &&
       `( installer=$(mktemp) && trap 'rm -f "$installer"' EXIT && curl -fsSL ${sh} -o "$installer" && ${shell} "$installer" )`,

@@ -3,8 +3,8 @@ import type { ProviderKind } from '../../../contracts/records/agents/providerKin
 export type InstallerAddresses = { sh?: string; ps1?: string; cmd?: string }
 
 /**
- * The makers' install scripts. They are run in a shell, so an address stands here only when the makers' own package
- * names it. Without one an agent is installed by its package managers alone.
+ * The vendors' install scripts. They run in a shell, so add only addresses that the vendor's own package
+ * documents. Agents without one are installed by package managers only.
  */
 export const INSTALLER_ADDRESSES: Partial<Record<ProviderKind, InstallerAddresses>> = {
   codex: { sh: 'https://chatgpt.com/codex/install.sh', ps1: 'https://chatgpt.com/codex/install.ps1' },

@@ -3,16 +3,16 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { type Message, t } from '../../../frame/text/t.ts'
 
-/** None where no way to install is known for the project's system. */
+/** Returns undefined if there is no known way to install on the project's system. */
 export type InstallCommand = (project: Project) => string | undefined
 
 export type InstallOption = {
   id: string
   installLabel: Message
   installCommand?: InstallCommand
-  /** Of a bundle: the runtime that its command installs. */
+  /** The runtime that the command of a bundle installs. */
   commandRuntimeId?: string
-  /** Installed by the host, after the command if there is one. */
+  /** A registry agent that the host installs, after the command if there is one. */
   registryAgentId?: string
 }
 
@@ -26,13 +26,15 @@ export type RuntimeSlot = InstallOption & {
   badge: string
   installedTag: Message
   notInstalledTag: Message
-  /** The agent setting that chooses it. A host without use for that never runs it. */
+  /**
+   * The agent setting that selects this runtime. A host that doesn't use the setting never runs the runtime.
+   */
   chosenBy?: string
   detect?: (status: AgentStatus) => SlotState
   sourceLabel?: typeof installSourceLabel
   update?: {
     actionLabel: Message
-    /** With `{nextVersion}`. */
+    /** Contains the placeholder `{nextVersion}`. */
     updatedToast: Message
     upToDateToast: Message
     canUpdate: (status: AgentStatus) => boolean
@@ -43,10 +45,10 @@ export type RuntimeSlot = InstallOption & {
 
 /** An agent that comes as more than one program. */
 export type AgentRuntimeSlots = {
-  /** To the user they are one agent, which needs them all. */
+  /** Whether the user sees all runtimes as one agent, which needs every one of them. */
   unifiedAgent?: boolean
   separateEnvironmentRows?: boolean
-  /** Whose row shows the account; the first runtime's unless given. */
+  /** The runtime whose row shows the account. Defaults to the first one. */
   accountRuntimeId?: string
   runtimes: readonly RuntimeSlot[]
   bundle: InstallOption
@@ -61,7 +63,10 @@ export function usableRuntimes(slots: AgentRuntimeSlots | undefined, status: Age
   return runtimes.filter(({ chosenBy }) => !chosenBy || !status?.unusedSettings?.includes(chosenBy))
 }
 
-/** The preferred one first: all at once, while all are missing. */
+/**
+ * Lists the ways to install the missing runtimes, the preferred one first. While all are missing, that is the
+ * bundle.
+ */
 export function slotInstallOptions(
   slots: AgentRuntimeSlots,
   status: AgentStatus | undefined,

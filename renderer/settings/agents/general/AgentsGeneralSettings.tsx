@@ -33,7 +33,7 @@ import { VisibleModelsRow } from './VisibleModelsRow.tsx'
 
 type Props = { onOpenAgentSettings: (kind: string) => void }
 
-/** What concerns all agents of the chosen machine at once. */
+/** The settings that apply to all agents of the selected machine. */
 export function AgentsGeneralSettings({ onOpenAgentSettings }: Props) {
   const host = useMachineHost()
   const { machine, client } = host
@@ -75,7 +75,8 @@ function AddAgentProfileButton({
 }: Props & { host: MachineHost; statuses: AgentStatus[] }) {
   const { adapter } = host
   const harnesses = listProfileHarnesses(statuses)
-  // As they were at the press: a form that is being filled in must not lose its agent.
+  // A snapshot from when the form was opened, so that a status change can't remove the agent from an open
+  // form.
   const [offered, setOffered] = useState<typeof harnesses>([])
   const formPlace = profileFormPlace(adapter.connectionKey)
   const [isLeftOpen, setLeftOpen] = useState(() => typedProfile.read(formPlace) !== undefined)

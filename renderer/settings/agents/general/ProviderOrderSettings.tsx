@@ -32,7 +32,7 @@ type Props = {
   onOpenAgentSettings: (kind: string) => void
 }
 
-/** The order is kept by this window's own host, for every machine that it shows. */
+/** Lets the user reorder the agents. This window's own host stores the order for every machine. */
 export function ProviderOrderSettings({ host, agents, onOpenAgentSettings }: Props) {
   const { id: machineId, label: machine } = host.machine
   const settings = useSharedSettingsStore.getState
@@ -99,7 +99,7 @@ export function ProviderOrderSettings({ host, agents, onOpenAgentSettings }: Pro
         onDragEnd={({ canceled, operation: { source } }) => {
           if (canceled || !isSortable(source) || source.index === source.initialIndex) return
           const kinds = shown.map(({ kind }) => kind)
-          // Agents that only other machines have keep their places.
+          // Agents that exist only on other machines keep their positions.
           write(reorderVisibleSubset(unique([...order, ...kinds]), kinds, source.initialIndex, source.index))
         }}
       >

@@ -19,7 +19,7 @@ type Props = { agents: readonly AgentStatus[]; providerOrder?: readonly string[]
 
 const NO_ORDER: readonly string[] = []
 
-/** Of one agent or of all. Nothing where there are no models to choose from. */
+/** Selects the visible models of one agent or of all. Renders nothing if no models are known. */
 export function VisibleModelsRow({ agents, providerOrder = NO_ORDER }: Props) {
   const host = useAgentHostAdapter()
   const hidden = useHostHiddenModels()

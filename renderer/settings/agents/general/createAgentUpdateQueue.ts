@@ -4,7 +4,7 @@ export type UpdatePhase = 'queued' | 'updating' | 'probing'
 export type PendingAgentUpdate = { phase: UpdatePhase; targetVersion: string | undefined }
 
 export type AgentUpdateRequest = {
-  /** Of host and agent: one key never runs twice at a time. */
+  /** Identifies the host and agent. Two updates with the same key never run at the same time. */
   key: string
   targetVersion: string | undefined
   run: (onProbing: () => void) => Promise<unknown>
@@ -12,7 +12,7 @@ export type AgentUpdateRequest = {
 
 type QueueState = {
   pendingUpdates: Readonly<Record<string, PendingAgentUpdate | undefined>>
-  /** Only while `updateAll` runs. */
+  /** Set only while `updateAll` runs. */
   progress: { completed: number; total: number } | undefined
 }
 
@@ -38,7 +38,7 @@ export function createAgentUpdateQueue(onError: (error: unknown) => void) {
     async updateKind(request: AgentUpdateRequest): Promise<void> {
       if (isFree(request)) await run(request)
     },
-    /** A failure counts as done, and stops no other. */
+    /** Updates several agents. A failed update counts as completed and doesn't stop the others. */
     async updateAll(requests: readonly AgentUpdateRequest[]): Promise<void> {
       const waiting = requests.filter(isFree)
       const total = waiting.length

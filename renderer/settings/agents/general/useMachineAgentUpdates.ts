@@ -22,12 +22,15 @@ import {
 
 export type MachineAgentUpdate = {
   versionText: string
-  /** None while there is no newer version. */
+  /** Undefined if there is no newer version. */
   request: AgentUpdateRequest | undefined
   pending: PendingAgentUpdate | undefined
 }
 
-/** Updates go on when the page is left, and show again when it is opened. */
+/**
+ * Outside the components, so that updates continue and stay visible when the user leaves the page and
+ * returns.
+ */
 const queue = createAgentUpdateQueue(showFailure)
 
 export function useMachineAgentUpdates(agents: readonly AgentStatus[], host: MachineHost) {
@@ -38,7 +41,7 @@ export function useMachineAgentUpdates(agents: readonly AgentStatus[], host: Mac
     host,
     agents.some(({ kind }) => isGenericAgentKind(kind)),
   )
-  // A profile runs its agent's program, and is updated with it.
+  // Profiles run their agent's program, so they are updated together with it.
   const programs = agents.filter(({ kind }) => kind === normalizeProviderKind(kind))
   const runtimeUpdates = useAgentRuntimeUpdates(programs, {
     hostId: client.connectionKey,
@@ -87,7 +90,7 @@ export function useMachineAgentUpdates(agents: readonly AgentStatus[], host: Mac
     const key = hostAgentKey(machine.id, agent.kind)
     const { versionText, update } = describe(agent)
     const request = update ? { ...update, key } : undefined
-    // Another window's is known by the agent's status only.
+    // An update started in another window is visible only in the agent's status.
     const isElsewhere = request !== undefined && agent.isInstalling === true
     const elsewhere = isElsewhere
       ? ({ phase: 'updating', targetVersion: request.targetVersion } as const)

@@ -38,7 +38,7 @@ export function useCanEditAgentSettings(): boolean {
   return isOnline && canWrite
 }
 
-/** By id. */
+/** Returns the agent profiles of the current host, by id. */
 export function useAgentProfiles(): Record<string, AgentProfile> {
   const { connectionKey } = useAgentHostAdapter()
   const local = useSharedSettingsStore((settings) => settings.agentInstances)
@@ -46,7 +46,10 @@ export function useAgentProfiles(): Record<string, AgentProfile> {
   return connectionKey ? (paired ?? NOTHING) : local
 }
 
-/** While its host is away, the profile as it was last: a form about it must not go with what was typed there. */
+/**
+ * Returns a profile. While its host is offline, returns the last known state, so that an open form and its
+ * unsaved input stay.
+ */
 export function useAgentProfile(instanceId: string | undefined): AgentProfile | undefined {
   const { connectionKey } = useAgentHostAdapter()
   const isAway = useRemoteAgentProfiles(connectionKey)?.profiles === undefined && connectionKey !== undefined

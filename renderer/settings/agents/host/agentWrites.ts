@@ -4,9 +4,12 @@ import type { FlushOptions } from '../../../contracts/settings/settingsSync.ts'
 
 export type ProfileChanges = Partial<Pick<AgentProfile, 'displayName' | 'config' | 'enabled'>>
 
-/** What the agent pages change on a host. Promises reject when the host refuses; nothing has changed then. */
+/**
+ * The changes that the agent settings can make on a host. Each promise rejects if the host refuses; nothing
+ * has changed then.
+ */
 export type AgentWrites = {
-  /** The complete lists of the keys that it names; other keys stay. */
+  /** Replaces the lists of the given keys. Other keys stay unchanged. */
   setHiddenModels: (listsByKey: Readonly<Record<string, readonly string[]>>) => Promise<void>
   setAgentSetting: (kind: string, key: string, value: boolean | string) => Promise<void>
   saveAgentSettings: (kind: string, values: AgentSettings, options?: FlushOptions) => Promise<void>
@@ -31,7 +34,7 @@ export function mergeHiddenModels(
   return { ...stored, ...Object.fromEntries(Object.entries(changed).map(([key, ids]) => [key, [...ids]])) }
 }
 
-/** A member that is undefined asks for no change. */
+/** Drops undefined members, which mean "no change". */
 export function givenChanges(changes: ProfileChanges): ProfileChanges {
   return Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined))
 }

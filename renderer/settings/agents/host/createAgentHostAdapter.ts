@@ -10,19 +10,25 @@ type Machine = {
   isOnline: boolean
   canOperateTerminal?: boolean
   canReadTerminal?: boolean
-  /** Says to a terminal run which machine is meant. */
+  /** Selects the machine on which a terminal command runs. */
   machineProject?: Project
   machineLabel: string
 }
 
-/** The host of the machine that an agent page shows. The same for this desktop and for a paired host. */
+/**
+ * The host of the machine that an agent page shows. Works the same for this window's own host and for a
+ * paired one.
+ */
 export type AgentHostAdapter = Machine &
   AgentWrites &
   Pick<AgentRegistryClient, 'key' | 'connectionKey' | 'isRemote' | 'callProcedure'> & {
     canWrite: boolean
-    /** Stays while the host is away, and with it what was typed into a profile. */
+    /** Stays true while the host is offline, so that unsaved input in a profile isn't lost. */
     canManageProfiles: boolean
-    /** Of secret agent settings. A profile's variables can be edited wherever profiles can. */
+    /**
+     * Whether secret agent settings can be changed. A profile's variables can be edited wherever profiles
+     * can.
+     */
     canEditSecrets: boolean
     rediscoverAgents: (wslDistros?: readonly string[], scope?: AgentStatusScope) => Promise<AgentStatusLists>
   }

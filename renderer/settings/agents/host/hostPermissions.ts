@@ -3,13 +3,13 @@ import { findServer } from '../../../projects/machines/machine.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
 import { useHostSettings } from '../../../remote/settings/hostSettings.ts'
 
-/** Whether this window may change a host's settings right now. Its own host is named by none. */
+/** Whether this window may change a host's settings right now. Pass undefined for the window's own host. */
 export function useHostCanWrite(connectionKey: string | undefined): boolean {
   const isRead = useHostSettings(connectionKey)?.settings !== undefined
   return useHasWriteScope(connectionKey) && (!connectionKey || isRead)
 }
 
-/** Whether it may at all, also while the host is away. */
+/** Whether this window has the permission to change a host's settings, even while the host is offline. */
 export const useHasWriteScope = (connectionKey: string | undefined) =>
   useHasScope(connectionKey, 'session:operate')
 

@@ -16,7 +16,9 @@ import { type AgentWrites, givenChanges, mergeHiddenModels } from './agentWrites
 
 const store = useSharedSettingsStore.getState
 
-/** For this window's own host: a change shows at once, and is undone when the host refuses it. */
+/**
+ * Writes to this window's own host. Changes show immediately and are rolled back if the host refuses them.
+ */
 export const localAgentWrites: AgentWrites = {
   setHiddenModels(lists) {
     const before = store().hiddenModels
@@ -67,7 +69,7 @@ export async function saveLocalAgentSettings(
   } catch (error) {
     for (const [key, value] of Object.entries(values)) {
       const { agentSettings } = store()
-      // What was edited again meanwhile is no longer ours to undo.
+      // Don't roll back a value that the user has changed again since.
       if (agentSettings[kind]?.[key] !== value) continue
       const former = before[key] ?? (typeof value === 'string' ? '' : undefined)
       if (former !== undefined) store().setAgentSetting(kind, key, former)

@@ -5,7 +5,7 @@ import { updateHostSettings } from '../../../remote/settings/hostSettings.ts'
 import { type AgentWrites, givenChanges, mergeHiddenModels } from './agentWrites.ts'
 import { commandRemoteAgentProfiles } from './remoteAgentProfiles.ts'
 
-/** Each change is made of the settings as the host has them at that moment. */
+/** Writes to a paired host. Each change is based on the host's settings at that moment. */
 export function pairedAgentWrites(hostId: string): AgentWrites {
   async function command(instanceId: string, sent: AgentProfileCommand) {
     const profile = (await commandRemoteAgentProfiles(hostId, sent)).profiles[instanceId]

@@ -1,6 +1,6 @@
 import type { AgentHostAdapter } from './createAgentHostAdapter.ts'
 
-/** After a profile was made or changed: resolves when its status shows that. */
+/** Refreshes the status of a profile's agent kind. Call this after creating or changing a profile. */
 export async function refreshProfileKind(host: AgentHostAdapter, profileKind: string): Promise<void> {
   await host.rediscoverAgents(undefined, { agentKinds: [profileKind] })
 }

@@ -12,7 +12,7 @@ import { useSettingsNewsStore } from '../../../remote/settings/settingsNews.ts'
 import { PerHost } from '../../../runtime/connections/connectedHost.ts'
 import { connectionGeneration } from '../../../runtime/connections/connectionGeneration.ts'
 
-/** After a failed read the profiles are those that were read before, if any. */
+/** The profiles of a paired host. After a failed read, the previously read ones stay. */
 export type RemoteAgentProfiles = {
   generation: number
   profiles?: AgentProfilesAnswer['profiles'] | undefined
@@ -21,14 +21,20 @@ export type RemoteAgentProfiles = {
 
 export const useRemoteAgentProfilesStore = create<Record<string, RemoteAgentProfiles | undefined>>(() => ({}))
 
-/** The end of the last read or command: a read that overlapped a command could undo it here. */
+/**
+ * The last read or command per host. They run one after another, because a read that overlaps a command could
+ * overwrite its result with stale profiles.
+ */
 const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
   useRemoteAgentProfilesStore.setState({ [hostId]: undefined }),
 )
-/** The connection over which a read has yet to begin. */
+/** The connection generation for which a read is queued but hasn't started. */
 const pendingLoads = new PerHost<number>()
 
-/** None while the host is offline, and after a reconnect until they are read again. */
+/**
+ * Returns the profiles of a paired host. Undefined while the host is offline, and after a reconnect until
+ * they are read again.
+ */
 export function useRemoteAgentProfiles(hostId: string | undefined): RemoteAgentProfiles | undefined {
   const generation = useOnlineGeneration(hostId)
   const entry = useRemoteAgentProfilesStore((entries) => (hostId ? entries[hostId] : undefined))
@@ -43,7 +49,7 @@ export function loadRemoteAgentProfiles(hostId: string, generation: number): voi
   if (!isHostGenerationCurrent(hostId, generation) || pendingLoads.get(hostId) === generation) return
   pendingLoads.set(hostId, generation)
   void inTurn(hostId, async () => {
-    // What changes from here on takes another read.
+    // This read may miss changes from now on, so let the next request queue another one.
     if (pendingLoads.get(hostId) === generation) pendingLoads.end(hostId)
     try {
       remember(hostId, { generation, profiles: await withClient(hostId, (client) => client.agentProfiles()) })

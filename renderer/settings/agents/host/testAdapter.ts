@@ -1,7 +1,7 @@
 import { agentRegistryClientForHost } from '../../../agents/agentRegistryClient.ts'
 import { type AgentHostAdapter, createAgentHostAdapter } from './createAgentHostAdapter.ts'
 
-/** This desktop's adapter, with whatever a test answers itself. */
+/** Returns the adapter of this window's own host, with the given members replaced. */
 export function testAdapter(overrides: Partial<AgentHostAdapter> = {}): AgentHostAdapter {
   const host = agentRegistryClientForHost(undefined)
   return {

@@ -16,7 +16,10 @@ import { useProjectWslDistros, useSelectedSettingsMachine } from '../machines/us
 import { type AgentHostAdapter, createAgentHostAdapter } from './createAgentHostAdapter.ts'
 import { useHasWriteScope, useHostCanWrite, useTerminalScopes } from './hostPermissions.ts'
 
-/** The chosen machine as it was at one render. An action keeps it, and so ends on the machine where it began. */
+/**
+ * The selected machine at the time of a render. An action keeps this object, so it finishes on the machine
+ * where it started.
+ */
 export type MachineHost = {
   machine: SettingsMachine
   client: AgentRegistryClient
@@ -24,7 +27,7 @@ export type MachineHost = {
   isOnline: boolean
   project: Project
   wslDistros: string[]
-  /** The agents work on the device that shows this window. */
+  /** Whether the agents run on the device that shows this window. */
   workspaceIsClientDevice: boolean
 }
 
@@ -65,16 +68,18 @@ export function useMachineHost(): MachineHost {
   ])
 }
 
-/** Of all agents that the host knows in the machine's environment, installed or not. */
+/**
+ * Returns the statuses of all agents that the host supports in the machine's environment, installed or not.
+ */
 export function useMachineStatuses({ desktopId, wslDistro }: SettingsMachine): AgentStatus[] {
   const lists = useHostAgentStatusLists(desktopId)
   return useMemo(() => statusesIn(lists, wslDistro), [lists, wslDistro])
 }
 
-/** Makes the host look for one agent again, and gives what it found. */
+/** Makes the host detect one agent again, and returns its new status. */
 export const rediscoverKind = (host: MachineHost, kind: string) => readKind(host, kind, 'rediscoverAgents')
 
-/** After something that the host did itself. */
+/** Refreshes an agent's status after the host itself has changed the agent. */
 export const refreshKind = (host: MachineHost, kind: string) => readKind(host, kind, 'refreshAgentStatuses')
 
 async function readKind(

@@ -3,7 +3,7 @@ import { selectableSettingsMachines } from '../../overlay/machineChoice.ts'
 import { SettingsMachineSelect } from '../../widgets/SettingsMachineSelect.tsx'
 import { useSettingsMachines, useSettingsMachineSelectionStore } from './useSettingsMachines.ts'
 
-/** Nothing while there is only one machine. */
+/** Renders nothing if there is only one machine. */
 export function SettingsMachineSelector() {
   const { selectedMachineId, setSelectedMachine } = useSettingsMachineSelectionStore()
   const offered = selectableSettingsMachines(useSettingsMachines(), selectedMachineId)

@@ -8,7 +8,10 @@ import { machineRefLabel, stripDesktopLabelPrefix } from '../../../projects/mach
 import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
 import type { RemoteServer, RemoteServerRuntime } from '../../../remote/servers/types.ts'
 
-/** In a browser the local machines stand for the host that the page is bound to, and carry its `desktopId`. */
+/**
+ * A machine in the settings. In a browser, the local machines belong to the host that serves the page, and
+ * carry its `desktopId`.
+ */
 export type SettingsMachine = Machine & { platform?: string | undefined }
 
 type Sources = {
@@ -21,7 +24,7 @@ type Sources = {
 }
 type PairedHost = { connectionKey: string; label: string; platform?: string | undefined }
 
-/** This machine first, then the paired hosts, each followed by its WSL distributions. */
+/** Lists this machine first, then the paired hosts, each followed by its WSL distributions. */
 export function buildSettingsMachines(sources: Sources): SettingsMachine[] {
   const { enumeratedDistros, projectDistros, statusDistros = [], remoteRuntime, localHost } = sources
   const local = environmentsOf([...enumeratedDistros, ...projectDistros, ...statusDistros]).map((env) =>

@@ -9,7 +9,10 @@ import { projectConnectionKey } from '../../../projects/machines/machine.ts'
 import { currentPlatform } from '../../../runtime/values/platform.ts'
 import type { SettingsMachine } from './buildSettingsMachines.ts'
 
-/** Commands for a machine start in its home folder; the project only says which machine. So any will do, or a made-up one. */
+/**
+ * Returns a project on the machine, real or made up. Commands for a machine run in the home folder; the
+ * project only selects the machine.
+ */
 export function resolveMachineHomeProject(machine: SettingsMachine, projects: readonly Project[]): Project {
   const { id, label, desktopId, ref } = machine
   const found = projects.find(

@@ -11,7 +11,7 @@ import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.t
 import { useAppStore } from '../../../state/app/store.ts'
 import { buildSettingsMachines, type SettingsMachine } from './buildSettingsMachines.ts'
 
-/** The machine on which the agent pages act. */
+/** The machine whose agents the settings show and change. */
 export const useSettingsMachineSelectionStore = create<{
   selectedMachineId: string
   setSelectedMachine: (machineId: string) => void
@@ -28,7 +28,7 @@ export function useSettingsMachines(): SettingsMachine[] {
     useShallow((state) => state.wslAgentStatuses.flatMap(({ envDistro }) => envDistro ?? [])),
   )
   const servers = remoteServers((state) => state.servers)
-  // A host's rows change all the time, and say nothing about its machines.
+  // Select only these fields: a host's thread rows change all the time and don't affect its machines.
   const facts = remoteServers(
     useShallow(({ runtime }) =>
       Object.entries(runtime).flatMap(([key, host]) => [

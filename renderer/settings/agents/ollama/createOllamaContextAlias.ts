@@ -18,7 +18,7 @@ type AliasOutcome =
   | { status: 'success'; alias: string }
   | { status: 'failed'; reason: FailureReason; exitCode: number; detail?: string | undefined }
 
-/** Longer than all of the script's own limits together. */
+/** Longer than all timeouts in the script together. */
 const TIME_LIMIT_MS = 210_000
 const DETAIL_LENGTH = 1000
 
@@ -38,7 +38,7 @@ export class ContextAliasError extends Error {
   }
 }
 
-/** Gives a model of the host's Ollama this context length, under another name, and answers that name. */
+/** Creates a copy of an Ollama model with the given context length on the host, and returns its name. */
 export async function createContextAliasOn(
   host: AgentHostAdapter,
   baseModel: string,

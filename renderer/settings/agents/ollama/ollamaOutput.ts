@@ -26,7 +26,7 @@ export const createContextAliasOutputTracker = () =>
 export const createPullOutputTracker = () =>
   createOutputTracker('PULL_BEGIN', (text) => /^\{"(status|error)"/m.test(text))
 
-/** Keeps the end of what a script printed, without the prompt and the echo before it. */
+/** Keeps the end of a script's output, without the prompt and the echoed command before it. */
 function createOutputTracker(beginName: string, isPrinted: (text: string) => boolean) {
   const begin = OLLAMA_MARKER_PREFIX + beginName
   let [hasBegun, text] = [false, '']
@@ -38,7 +38,7 @@ function createOutputTracker(beginName: string, isPrinted: (text: string) => boo
   }
   return {
     push,
-    /** A terminal's whole text, from which the beginning may have scrolled away. */
+    /** Replaces the output with the terminal's whole text. Its beginning may have scrolled away. */
     replace(snapshot: string) {
       hasBegun = !snapshot.includes(begin) && isPrinted(snapshot)
       text = ''
@@ -54,7 +54,7 @@ function createOutputTracker(beginName: string, isPrinted: (text: string) => boo
 export type OutputTracker = ReturnType<typeof createOutputTracker>
 
 export type PullProgress = {
-  /** For people: each step once, and whatever went wrong. */
+  /** The text to show: each step once, and any errors. */
   output: string
   percent?: number | undefined
   error?: string | undefined
@@ -64,17 +64,17 @@ export function readPullProgress(printed: string): PullProgress {
   const lines = new Set<string>()
   let [percent, error]: [number?, string?] = []
   let largest = 0
-  // What follows the first control sequence is the shell's.
+  // Everything after the first control sequence comes from the shell, not from Ollama.
   for (const line of printed.split('\x1b]777;')[0]!.split(/[\r\n]+/)) {
     const report = parseJson(line)
     if (!isRecord(report)) {
-      // Reports are cut at both ends of what is kept.
+      // Only the end of the output is kept, so skip JSON reports that were cut off.
       if (line.trim() && !/^\{|\}$/.test(line)) lines.add(line)
       continue
     }
     if (typeof report.error === 'string') error = report.error
     if (typeof report.status === 'string') lines.add(report.status)
-    // The weights are one layer; the few small ones would each begin at nought again.
+    // Follow only the largest layer, which holds the weights. Each of the small ones would start at 0% again.
     if (typeof report.total === 'number' && report.total > 0 && report.total >= largest) {
       largest = report.total
       percent = Math.floor((100 * Number(report.completed ?? 0)) / report.total)

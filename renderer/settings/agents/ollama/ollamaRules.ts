@@ -1,18 +1,18 @@
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 
-/** Where Ollama listens on the machine that runs the agent. */
+/** The address of Ollama on the machine that runs the agent. */
 export const OLLAMA_ADDRESS = 'http://127.0.0.1:11434'
 
 export const LOCAL_CONTEXT_LENGTH_MIN = 2048
 export const LOCAL_CONTEXT_LENGTH_MAX = 1_048_576
 export const MODEL_NAME_LIMIT = 200
 
-/** Names are typed into a shell, so nothing is allowed that one could take for its own. */
+/** Whether a model name is safe to type into a shell. Rejects everything that a shell could interpret. */
 export function isOllamaModelName(name: string): boolean {
   return name.length <= MODEL_NAME_LIMIT && /^[a-z0-9][\w./-]*(?::\w[\w.-]*)?$/i.test(name)
 }
 
-/** Ollama's pages offer a whole command to copy. */
+/** Extracts the tag from a whole command, because Ollama's website offers "ollama run …" to copy. */
 export function normalizeOllamaTag(text: string): string {
   return text.trim().replace(/^ollama\s+(?:pull|run)\s+/, '')
 }
@@ -25,14 +25,17 @@ export type TypedContextLength =
   | { kind: 'default' | 'invalid'; tokens?: undefined }
   | { kind: 'valid'; tokens: number }
 
-/** A number field that holds no number tells the empty text, and that apart from it. */
+/**
+ * Parses the input of a number field. For an invalid number the field's text is empty, too, so `isBadInput`
+ * distinguishes that from an empty field.
+ */
 export function parseLocalContextLength(text: string, isBadInput = false): TypedContextLength {
   if (text.trim() === '') return { kind: isBadInput ? 'invalid' : 'default' }
   const tokens = Number(text)
   return isLocalContextLength(tokens) ? { kind: 'valid', tokens } : { kind: 'invalid' }
 }
 
-/** The same for the same model and length, so that an alias is found again. */
+/** Always the same for a model and length, so that an existing alias is reused. */
 export function contextAliasName(baseModel: string, contextLength: number): string {
   return `${baseModel.includes(':') ? baseModel : `${baseModel}:latest`}-quorvane-ctx${contextLength}`
 }
@@ -54,7 +57,10 @@ export function isDeclaredOllamaEndpoint(endpoint: string, declared: string): bo
 
 const MODEL_PREFIX = 'ollama/'
 
-/** The ids of Ollama's models that agents report, without the copies that stand for a context length. */
+/**
+ * Lists the ids of the Ollama models that the agents report, without the aliases created for a context
+ * length.
+ */
 export function listOllamaModels(statuses: readonly AgentStatus[]): string[] {
   const ids = statuses.flatMap(({ installed, capabilities }) =>
     installed ? capabilities.models.map(({ id }) => id) : [],

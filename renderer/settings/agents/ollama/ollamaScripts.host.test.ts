@@ -20,7 +20,7 @@ const ollama = await startOllamaStandIn({
 })
 afterAll(() => ollama.close())
 
-/** As it is typed, marker and all. */
+/** Runs a script with its completion marker, as a terminal would receive it. */
 function type(script: string, address = ollama.address) {
   const line = scriptLineWithMarker(script.replaceAll(OLLAMA_ADDRESS, address), false, 'token')
   return new Promise<{ isSuccess: boolean; printed: string }>((resolve) => {

@@ -9,7 +9,7 @@ import {
   isOllamaModelName,
 } from './ollamaRules.ts'
 
-/* One line each, typed into a shell of the machine whose Ollama is meant. */
+/* These scripts are one line each. They are typed into a shell on the machine that runs Ollama. */
 
 export const OLLAMA_MARKER_PREFIX = 'QUORVANE_OLLAMA_'
 
@@ -19,7 +19,10 @@ type Shell = ProjectLocation['kind']
 
 const CURL = `curl -q --noproxy '*' -sS -H 'Content-Type: application/json'`
 
-/** Reuses an alias that has the length, and leaves one alone that has another. Throws for what must not be typed. */
+/**
+ * Creates the alias, or reuses one with the same context length. Never overwrites an alias with another
+ * length. Throws if a value isn't safe to type into a shell.
+ */
 export function buildOllamaContextAliasScript(request: ContextAlias, shell: Shell): string {
   const { baseModel, alias, contextLength } = request
   if (!isOllamaModelName(baseModel) || !isOllamaModelName(alias))
@@ -42,7 +45,10 @@ export function contextLengthBounds(): string {
   })
 }
 
-/** Prints Ollama's reports as they come. It answers 200 before it knows, so only its last report tells of success. */
+/**
+ * Downloads a model and prints Ollama's progress reports. Ollama responds with status 200 before the download
+ * starts, so only the last report shows whether it succeeded.
+ */
 export function buildOllamaPullScript(tag: string, shell: Shell): string {
   if (!isOllamaModelName(tag)) throw new Error(t('Invalid Ollama model tag.'))
   const body = JSON.stringify({ model: tag })
@@ -108,7 +114,10 @@ function powerShellAlias({ source, alias, create }: Bodies, length: number): str
   ]
 }
 
-/* In two pieces: the terminal echoes what is typed, and that must not count as printed. */
+/*
+ * Markers are split in two, because the terminal echoes the typed command, which must not be mistaken for
+ * output.
+ */
 const posixMarker = (name: string) => `echo ${OLLAMA_MARKER_PREFIX}"${name}"`
 const powerShellMarker = (name: string) => `Write-Host ('${OLLAMA_MARKER_PREFIX}' + '${name}')`
 

@@ -7,12 +7,15 @@ import { closeShell, closeShells, requestShellStart } from '../../../terminal/sh
 import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
 import type { OutputTracker } from './ollamaOutput.ts'
 
-/** The machine whose Ollama is meant. */
+/** The machine that runs Ollama. */
 export type OllamaPlace = { project: Project; remoteServerId?: string | undefined }
 
 export type OllamaRun = {
   shellId: string
-  /** After this the run tells nothing more. When it rejects, the script may still run: call it again. */
+  /**
+   * Stops the callbacks and closes the shell. If this rejects, the script may still be running: call it
+   * again.
+   */
   cancel(): Promise<void>
 }
 
@@ -21,11 +24,11 @@ type Script = {
   text: string
   tracker: OutputTracker
   onOutput?: () => void
-  /** `startError` is there when no shell could be started. */
+  /** `startError` is set if the shell couldn't be started. */
   onComplete(end: { isSuccess: boolean; exitCode: number; startError?: string }): void
 }
 
-/** Types a script into a shell that nobody sees, and closes that once it has ended. */
+/** Runs a script in a hidden shell, and closes the shell when the script ends. */
 export function runOllamaScript(
   { project, remoteServerId = projectConnectionKey(project) }: OllamaPlace,
   script: Script,
@@ -35,7 +38,7 @@ export function runOllamaScript(
   const projectLocation = { ...project.location, ...(remoteServerId && { remoteServerId }) }
   let state: 'running' | 'completed' | 'cancelled' = 'running'
   let closing: Promise<void> | undefined
-  // A snapshot of the terminal comes as a reset and then its text.
+  // A snapshot of the terminal arrives as a reset, followed by the whole text.
   let isRedrawn = false
 
   function complete(end: Parameters<Script['onComplete']>[0]) {
@@ -83,7 +86,7 @@ export function runOllamaScript(
   }
 }
 
-/** Nothing where a script can be run. */
+/** Returns the reason why no Ollama script can run on the host, or undefined if it can. */
 export function whyOllamaIsOutOfReach(host: AgentHostAdapter): string | undefined {
   const { isRemote, canOperateTerminal = !isRemote, canReadTerminal = !isRemote } = host
   if (!host.isOnline) return t('That machine is offline.')

@@ -22,7 +22,7 @@ export type OllamaPull = ReturnType<typeof useOllamaPull>
 
 const NO_PROGRESS: PullProgress = { output: '' }
 
-/** The download of one model into the host's Ollama. It is cancelled when its owner goes. */
+/** Downloads a model into the host's Ollama. Cancelled when the component unmounts. */
 export function useOllamaPull(host: AgentHostAdapter) {
   const [tagInput, setTagInput] = useState('')
   const [progress, setProgress] = useState(NO_PROGRESS)
@@ -44,7 +44,7 @@ export function useOllamaPull(host: AgentHostAdapter) {
       onProgress: (next) => setProgress((before) => ({ ...next, percent: next.percent ?? before.percent })),
       onComplete({ status, error }) {
         setRun({ phase: status, tag, error })
-        // Agents list the new model only once they are asked again.
+        // The agents list the new model only after a rediscovery.
         if (status === 'success')
           host.rediscoverAgents().catch(() => setRun({ phase: status, tag, inventoryRefreshFailed: true }))
       },

@@ -16,7 +16,7 @@ import { WarningNote } from '../machines/machineNotices.tsx'
 
 type Props = { agentKind: string; agentLabel: string }
 
-/** Nothing where the host has no plugin for the agent. */
+/** Renders nothing if the host has no hook plugin for the agent. */
 export function AgentHookPluginSection({ env, ...agent }: Props & { env: AgentEnvironment }) {
   const { key, callProcedure, isOnline } = useAgentHostAdapter()
   const { agentKind } = agent

@@ -40,12 +40,12 @@ import { useScopedAgentStatuses } from './useScopedAgentStatuses.ts'
 
 type Props = { agentKind: string; onOpenProfile: (kind: string) => void }
 
-/** Everything about one agent, or one profile of it, on the chosen machine. */
+/** The settings of one agent, or of one of its profiles, on the selected machine. */
 export function AgentKindSettingsSection(props: Props) {
   const host = useMachineHost()
   return (
     <AgentHostAdapterProvider host={host.adapter}>
-      {/* What was typed or read for one machine must not show for another. */}
+      {/* The key resets the page's state, so that input and data of one machine never show for another. */}
       <KindPage key={`${host.client.key} ${host.machine.id} ${props.agentKind}`} host={host} {...props} />
     </AgentHostAdapterProvider>
   )
@@ -233,7 +233,7 @@ function RegistryUpdateButton({
   )
 }
 
-/** A failure leaves it unknown. */
+/** Loads the agent's account. Stays undefined if the request fails. */
 function useAgentAccount({ client, isOnline, wslDistros }: MachineHost, agentKind: string | undefined) {
   const subject = agentKind !== undefined && isOnline && [client.key, agentKind, wslDistros]
   return useLoaded(subject, () =>

@@ -9,7 +9,7 @@ import {
   useCanEditAgentSettings,
 } from '../host/agentHostContext.tsx'
 
-/** A setting that the agent's host declares. */
+/** A setting that the host declares for the agent. */
 export function AgentSettingDefRow({ agentKind, def }: { agentKind: string; def: AgentSettingDef }) {
   const host = useAgentHostAdapter()
   const value = useAgentKindSettings(agentKind)[def.key] ?? def.default

@@ -16,7 +16,10 @@ import { WarningNote } from '../machines/machineNotices.tsx'
 
 type Setup = ProcedureResult<'getNativeMcpSetup'>
 
-/** Writes MCP servers into the agent's own configuration. Nothing where the host doesn't do that. */
+/**
+ * Writes MCP servers into the agent's own configuration. Renders nothing if the host doesn't support that for
+ * the agent.
+ */
 export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; env: AgentEnvironment }) {
   const { key, callProcedure, isOnline } = useAgentHostAdapter()
   const [selected, setSelected] = useState<readonly string[]>([])
@@ -52,7 +55,7 @@ export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; e
       toast.success(t("The agent's configuration was changed."))
     } catch (error) {
       showFailure(error)
-      // The file may have changed since it was read.
+      // The file may have changed since it was read, so read it again.
       readAgain()
     }
     setApplying(false)

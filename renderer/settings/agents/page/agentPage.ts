@@ -5,16 +5,16 @@ import type { AgentCatalogEntry } from '../catalog/agentCatalog.ts'
 import type { MachineHost } from '../host/useMachineHost.ts'
 import type { SignInPlan } from './signIn/signInRules.ts'
 
-/** What the page of one agent gives to its rows and blocks. */
+/** What the page of one agent passes to its rows and sections. */
 export type AgentPage = {
   host: MachineHost
   actions: PendingActions
   kind: string
   label: string
-  /** Of the agent that the kind runs. */
+  /** The catalog entry of the agent. A profile has the entry of its agent. */
   entry: AgentCatalogEntry | undefined
   registryId: string | undefined
-  /** The kind's installed statuses on this machine and on the others. */
+  /** The installed statuses of this kind on all machines. */
   everywhere: readonly AgentStatus[]
   signIn: SignInPlan
   updates: ReturnType<typeof useAgentRuntimeUpdates>

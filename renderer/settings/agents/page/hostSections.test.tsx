@@ -9,7 +9,7 @@ import { testAdapter } from '../host/testAdapter.ts'
 import { AgentHookPluginSection } from './AgentHookPluginSection.tsx'
 import { NativeMcpSetupSection } from './NativeMcpSetupSection.tsx'
 
-/* Our own host offers neither section, so no journey meets them. */
+/* The app's own host supports neither of these sections, so the end-to-end tests don't cover them. */
 
 const agent = { agentKind: 'codex', env: NATIVE_ENVIRONMENT }
 const button = (name: string) => page.getByRole('button', { name, exact: true })

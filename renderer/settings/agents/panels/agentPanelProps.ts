@@ -1,17 +1,17 @@
 import type { ReactNode } from 'react'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 
-/** What an agent's page gives the panel of its kind. */
+/** The props of an agent's settings panel. */
 export type AgentPanelProps = {
-  /** The agent's, or that of one of its profiles. */
+  /** The kind of the agent, or of one of its profiles. */
   agentKind: string
-  /** Of this kind, on the chosen machine. */
+  /** The statuses of this kind on the selected machine. */
   statuses: readonly AgentStatus[]
-  /** Of all agents there. */
+  /** The statuses of all agents on the selected machine. */
   hostStatuses?: readonly AgentStatus[] | undefined
   workspaceIsClientDevice?: boolean | undefined
   wslDistros: readonly string[]
   onOpenProfile?: ((profileKind: string) => void) | undefined
-  /** For a panel that places them itself. */
+  /** The rows of the environments, for a panel that renders them itself. */
   installRows?: ReactNode
 }

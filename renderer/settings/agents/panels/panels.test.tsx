@@ -22,7 +22,7 @@ import { OpencodeSettingsPanel } from './opencode/OpencodeSettingsPanel.tsx'
 
 type Payload = { action?: string; provider?: object; create?: boolean; revision?: string; apiKey?: string }
 
-/** A host that offers these procedures, and holds both sides to their contracts. */
+/** Creates a host that offers these procedures, and validates their payloads and results. */
 function hostWith(
   procedures: Record<string, (payload: Payload) => unknown>,
   more: Partial<AgentHostAdapter> = {},

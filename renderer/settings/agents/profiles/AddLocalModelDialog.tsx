@@ -17,7 +17,7 @@ type Props = {
   settingsHost: AgentHostAdapter
   ollamaDownload: boolean
   serverLabel: string
-  /** The model server runs on the machine that shows this window. */
+  /** Whether the model server runs on the device that shows this window. */
   sameAsWorkspaceHost: boolean
   onUseModel: (name: string) => void
   onClose: () => void
@@ -25,7 +25,7 @@ type Props = {
 
 type Source = 'ollama' | 'huggingface' | 'file'
 
-/** Helps to the name of a model. Only that leaves the dialog. */
+/** Helps the user to find or download a local model, and returns its name. */
 export function AddLocalModelDialog({
   settingsHost,
   ollamaDownload,

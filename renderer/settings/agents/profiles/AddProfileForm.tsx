@@ -32,7 +32,7 @@ type Props = {
   initialDriver: string
   settingsHost: AgentHostAdapter
   agentInstances: Readonly<Record<string, AgentProfile>>
-  /** Of all agents of the machine: the models that they report are suggested. */
+  /** The statuses of all agents on the machine. The form suggests the models that they report. */
   statuses: readonly AgentStatus[]
   hostLabel?: string
   workspaceIsClientDevice: boolean
@@ -70,7 +70,7 @@ export function AddProfileForm(props: Props) {
           name,
           field: harness?.support.field?.secret ? '' : field,
           connection: chosenConnection,
-          // Refused on saving, since it may hold a password.
+          // Don't keep an address with "@", which may contain a password. The form rejects it on saving, too.
           endpoint: typedEndpoint.includes('@') ? '' : typedEndpoint,
           model,
           length: typedLength,
@@ -97,7 +97,7 @@ export function AddProfileForm(props: Props) {
         : undefined,
     model: connection !== 'default' && !model.trim() ? t('Enter the name of a model.') : obstacle,
   }
-  // While it is made, the new profile's own name is taken.
+  // Hide the errors while the profile is being created: its own name already counts as taken.
   const shown = isSubmitted && !pending ? errors : undefined
 
   function onDismiss() {
@@ -274,5 +274,5 @@ function nameError(name: string, isTaken: boolean): string | undefined {
   return isTaken ? t('Another profile has this name.') : undefined
 }
 
-/** A password in it would be stored and shown in the clear. */
+/** Rejects addresses that contain a password, because it would be stored and shown in plain text. */
 const isServerAddress = (address: string) => /^https?:\/\/[^\s/@]+(\/\S*)?$/.test(address)

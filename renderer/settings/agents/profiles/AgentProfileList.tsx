@@ -58,7 +58,7 @@ export function AgentProfileList({
 
   function refresh() {
     const { connectionKey: key } = host
-    // After a failure nothing else reads them again.
+    // After a failed read, nothing else reads the profiles again.
     if (key) loadRemoteAgentProfiles(key, connectionGeneration(key))
     void runRefresh('all', () => host.rediscoverAgents())
   }
@@ -66,7 +66,7 @@ export function AgentProfileList({
   function handleCreated(kind: string) {
     setOpeningKind(kind)
     refreshProfileKind(host, kind)
-      // Whoever has gone on to another page meanwhile stays there.
+      // Don't open the profile if the user has left the page meanwhile.
       .then(() => addButton.current && onOpenProfile?.(kind))
       .catch(showFailure)
       .finally(() => setOpeningKind(undefined))
@@ -184,7 +184,11 @@ export function AgentProfileList({
   )
 }
 
-/** No other agent takes them over by itself: the user's words and changes go only where the user sends them. */
+/**
+ * Whether the profile is selected for background tasks such as writing titles. After its removal no other
+ * agent takes them over automatically, because only the user decides which agent receives their messages and
+ * changes.
+ */
 function hasTasks(connectionKey: string | undefined, kind: string): boolean {
   const settings: Partial<SharedSettings> | undefined = connectionKey
     ? hostSettingsIfCurrent(connectionKey)

@@ -43,7 +43,7 @@ export function ContextLengthField({ typed, onChange, isDisabled, hint, children
           aria-invalid={isInvalid}
           disabled={isDisabled}
           value={typed.text}
-          // From one text that is no number to another, the field tells no change.
+          // `onChange` isn't called between two invalid texts, because the field's value stays empty.
           onInput={({ currentTarget }) =>
             onChange({ text: currentTarget.value, isBadInput: currentTarget.validity.badInput })
           }
@@ -57,7 +57,10 @@ export function ContextLengthField({ typed, onChange, isDisabled, hint, children
   )
 }
 
-/** Why no length can be set for this model there, if that is so. Going back to the default needs no terminal. */
+/**
+ * Returns the reason why this model can't get another context length, or undefined if it can. Restoring the
+ * default doesn't need a terminal.
+ */
 export function whyNoContextLength(
   host: AgentHostAdapter,
   baseModel: string,

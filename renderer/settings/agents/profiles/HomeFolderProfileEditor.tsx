@@ -23,22 +23,23 @@ import { profileName } from './profileNames.ts'
 type Props = {
   instance: AgentProfile
   description: string
-  /** Absent where the host keeps the folder. */
+  /** Undefined if the host manages the folder. */
   homeDir: string | undefined
-  /** The stored configuration can't be read, and `homeDir` is a proposal. */
+  /** Whether the stored configuration can't be read. `homeDir` is only a suggestion then. */
   isInvalid?: boolean
 }
 
-/** By machine and profile. */
+/** Unsaved input, by machine and profile. */
 const typedFields = createTypedForm(
   'home-folder-profile',
   lazy(() => z.object({ name: text, folder: text }).partial()),
 )
 
-/** The name of a profile, and the folder in which its agent keeps sign-in and sessions. */
+/** Edits a profile's name, and the folder in which its agent keeps the sign-in and sessions. */
 export function HomeFolderProfileEditor({ instance, description, homeDir, isInvalid = false }: Props) {
   const host = useAgentHostAdapter()
-  // Until something is typed, both follow the host, where another window may change them.
+  // Both are undefined until the user types, so that the fields follow the host, where another window may
+  // change them.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [typed] = useState(() => typedFields.read(formPlace))
   const [typedName, setName] = useState(typed?.name)
@@ -78,7 +79,7 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
       ...((isMoved || isInvalid) && { config: { homeDir: folder.trim() } }),
     }
     if (!(await run('save', () => saveProfile(host, instance, changes)))) return
-    // Both follow the host again, but for what was typed meanwhile.
+    // Follow the host again, except for what the user has typed since pressing Save.
     setName((typed) => (typed === typedName ? undefined : typed))
     setFolder((typed) => (typed === typedFolder ? undefined : typed))
   }

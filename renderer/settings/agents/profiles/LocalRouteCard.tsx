@@ -27,12 +27,12 @@ type Props = {
   instance: AgentProfile
   route: LocalModelRoute
   support: ProfileSupport
-  /** The stored configuration with this route in it. */
+  /** Returns the stored configuration with this route in it. */
   configWith: (route: LocalModelRoute) => AgentProfile['config']
   moreLines?: readonly (readonly [string, string])[]
 }
 
-/** Where a profile's local model runs, and for Ollama how much context it gets. */
+/** Shows where a profile's local model runs. For Ollama, the user can also set its context length. */
 export function LocalRouteCard({ moreLines = [], ...props }: Props) {
   const { instance, route, support } = props
   const { endpoint, model, baseModel = model, contextLength } = route

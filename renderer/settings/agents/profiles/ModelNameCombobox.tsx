@@ -14,7 +14,7 @@ export type ModelSuggestion = { tag: string; name?: string; sizeLabel?: string }
 
 type Props = {
   label: string
-  /** Beside the label. */
+  /** Rendered beside the label. */
   action?: ReactNode
   placeholder: string
   options: readonly ModelSuggestion[]
@@ -23,7 +23,7 @@ type Props = {
   isReadOnly?: boolean
 }
 
-/** Free text, with the suggestions that contain it. */
+/** A text field that suggests the options which contain the typed text. */
 export function ModelNameCombobox({
   label,
   action,

@@ -9,7 +9,7 @@ import { type ModelSuggestion, FieldLink, ModelNameCombobox } from './ModelNameC
 
 const LIBRARY_URL = 'https://ollama.com/search?c=tools'
 
-/** Models that can call tools, without which an agent gets nothing done. */
+/** Models that support tool calls, which every agent needs. */
 const SUGGESTIONS: readonly ModelSuggestion[] = [
   { name: 'Qwen3 Coder', tag: 'qwen3-coder:30b', sizeLabel: '19 GB' },
   { name: 'GPT-OSS', tag: 'gpt-oss:20b', sizeLabel: '14 GB' },

@@ -9,7 +9,10 @@ import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
 import { refreshProfileKind } from '../host/refreshProfileKind.ts'
 import { profileIdOf, profileName } from './profileNames.ts'
 
-/** Shows a profile's editor where it can be changed. What was typed for another host or profile is dropped. */
+/**
+ * Renders a profile's editor if the profile can be edited here. The key resets the editor's state when the
+ * host or the profile changes.
+ */
 export function ProfileGate({
   agentKind,
   children,
@@ -23,7 +26,7 @@ export function ProfileGate({
   return <Fragment key={`${host.key}:${instance.id}`}>{children(instance)}</Fragment>
 }
 
-/** Stores the change, and says so once the profile's status shows it. */
+/** Saves the changes, then confirms them once the profile's new status is known. */
 export async function saveProfile(
   host: AgentHostAdapter,
   instance: AgentProfile,

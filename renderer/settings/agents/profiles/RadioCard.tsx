@@ -7,9 +7,9 @@ type Props = {
   disabled?: boolean
   title: ReactNode
   onChange: () => void
-  /** Lines under the title. */
+  /** Rendered under the title. */
   children?: ReactNode
-  /** Controls of its own, which a press on the card must not reach. */
+  /** Other controls, rendered outside the label so that pressing them doesn't select the card. */
   footer?: ReactNode
 }
 

@@ -9,7 +9,7 @@ import type { ProfileSupport } from './profileSupport.ts'
 export type AgentProfileDraft = {
   displayName: string
   field?: string
-  /** Only for a profile that runs on a local model. */
+  /** Set only for a profile that uses a local model. */
   route?: { endpoint: string; model: string; contextLength?: number | undefined } | undefined
 }
 
@@ -20,7 +20,7 @@ type Creation = {
   draft: AgentProfileDraft
 }
 
-/** Answers the new profile's agent kind. The host has stored it by then. */
+/** Creates a profile and returns its agent kind. Resolves after the host has stored the profile. */
 export async function createAgentProfileFromDraft({
   support,
   settingsHost,
@@ -52,7 +52,10 @@ async function prepareLocalRouteDraft(
   )
 }
 
-/** Points a route at the alias of its base model that has this length, or without one at the base model again. */
+/**
+ * Points a route at the alias of its base model with this context length. Without a length, points it at the
+ * base model again.
+ */
 export async function withContextLength(
   host: AgentHostAdapter,
   route: LocalModelRoute,

@@ -4,12 +4,15 @@ type Profiles = Readonly<Record<string, AgentProfile>>
 
 export const profileName = ({ displayName, id }: AgentProfile) => displayName || id
 
-/** Nothing for the agent's own kind. */
+/** Returns undefined for an agent kind that isn't a profile. */
 export function profileIdOf(agentKind: string): string | undefined {
   return agentKind.split(':')[1]
 }
 
-/** It names folders too, so it holds nothing that a path or a shell minds. */
+/**
+ * Creates an unused profile id. Folders are named after it, so it contains only characters that are safe in
+ * paths and shells.
+ */
 export function newProfileId(name: string, profiles: Profiles): string {
   const words = name
     .normalize('NFKD')
@@ -22,7 +25,7 @@ export function newProfileId(name: string, profiles: Profiles): string {
   return id
 }
 
-/** Profiles that are switched off count too. */
+/** Whether another profile of the agent has this name. Disabled profiles count, too. */
 export function isProfileNameTaken(
   name: string,
   driver: string,
@@ -36,7 +39,7 @@ export function isProfileNameTaken(
   )
 }
 
-/** Nothing for a configuration that its parser refuses. */
+/** Returns the parsed configuration of a profile, or undefined if it is invalid. */
 export function readProfileConfig<Config>(
   parse: (config: unknown) => Config,
   profile: AgentProfile | undefined,

@@ -4,17 +4,17 @@ import type { LocalModelRoute } from '../../../contracts/records/agents/agentPro
 import type { Message } from '../../../frame/text/t.ts'
 import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
 
-/** How the profiles of one agent are made and listed. */
+/** How the profiles of one agent are created and listed. */
 export type ProfileSupport = {
   driver: string
   description: Message
-  /** With this, profiles are made in the dialog, else in a line of the list. */
+  /** If set, profiles are created in the dialog, otherwise in a row of the list. */
   addProfile?: { label: Message; order: number; local?: LocalRouteSupport }
-  /** One input beside the name. */
+  /** An additional input beside the name. */
   field?: {
     ariaLabel: Message
     placeholder?: Message
-    /** Shown in the empty field, and taken when it stays empty. */
+    /** Shown as the field's placeholder, and used as its value if the field stays empty. */
     placeholderFor?: (id: string) => string
     required?: boolean
     secret?: boolean

@@ -30,7 +30,7 @@ export const CLAUDE_PROFILES: ProfileSupport = {
     label: msg('Claude'),
     order: 1,
     local: {
-      // It adds the version of the interface itself.
+      // Without "/v1", which Claude appends itself.
       ollamaEndpoint: OLLAMA_ADDRESS,
       createPayload: (profile, local) => ({
         ...profile,
@@ -122,7 +122,10 @@ export const CURSOR_PROFILES: ProfileSupport = {
   removalBody,
 }
 
-/** The host takes all variables at once, so the others go back as they came. */
+/**
+ * Stores the API key of a Cursor profile. The host replaces all variables at once, so send the others back
+ * unchanged.
+ */
 export function saveCursorProfileKey(
   host: AgentHostAdapter,
   { id, environment }: AgentProfile,
@@ -140,7 +143,10 @@ export const PROFILE_SUPPORTS: Readonly<Record<string, ProfileSupport>> = Object
   ),
 )
 
-/** The installed agents whose profiles are made in the dialog. Of another, nothing would lead to the new profile. */
+/**
+ * Lists the installed agents whose profiles are created in the dialog. Agents that aren't installed have no
+ * page that would show the new profile.
+ */
 export function listProfileHarnesses(
   statuses: readonly Pick<AgentStatus, 'kind' | 'installed'>[],
 ): ProfileHarness[] {

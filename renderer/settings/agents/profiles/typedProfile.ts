@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { flag, lazy, text } from '../../../contracts/kit.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
-/** A new profile. By the page's machine and agent. */
+/** Unsaved input for a new profile, by machine and agent. */
 export const typedProfile = createTypedForm(
   'new-profile',
   lazy(() =>
@@ -10,7 +10,7 @@ export const typedProfile = createTypedForm(
       driver: text,
       name: text,
       field: text,
-      // Not every agent has local models.
+      // Missing for agents without support for local models.
       connection: z.enum(['default', 'ollama', 'server']).optional(),
       endpoint: text.optional(),
       model: text.optional(),

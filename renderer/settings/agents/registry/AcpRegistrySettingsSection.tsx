@@ -45,7 +45,7 @@ export function AcpRegistrySettingsSection({
 
   const setError = (text: string | undefined) => setErrors((known) => ({ ...known, [machine.id]: text }))
   const isOpen = useIsMounted()
-  // An install takes minutes; whoever has left meanwhile must still hear that it failed.
+  // An install takes minutes, so show its failure as a toast if the user has left the page meanwhile.
   const pending = usePendingActions(host, (error) =>
     (isOpen() ? setError : toast.danger)(translateErrorMessage(error)),
   )
@@ -58,7 +58,7 @@ export function AcpRegistrySettingsSection({
   }
 
   useEffect(() => {
-    // Fills the store for a distribution that nobody has looked into yet.
+    // Loads the statuses of WSL distributions that haven't been checked yet.
     if (!client.isRemote) ignoreFailure(callHost('getAgentStatuses', wslDistros))
   }, [client, wslDistros])
 
@@ -103,7 +103,7 @@ export function AcpRegistrySettingsSection({
       <OfflineMachineNotice machine={machine} />
       <SearchField label={t('Search agents')} value={query} onChange={setQuery} />
       {error && (
-        // It stays in view: the card whose action failed may be far down.
+        // Sticky, because the card whose action failed may be far down the page.
         <div className="sticky top-0 z-10 max-h-40 overflow-y-auto rounded-md border border-separator bg-overlay p-2">
           <FormError text={error} />
         </div>

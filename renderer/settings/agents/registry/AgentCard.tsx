@@ -12,7 +12,7 @@ import type { MachineHost } from '../host/useMachineHost.ts'
 import { WarningNote } from '../machines/machineNotices.tsx'
 import { rowSignInMethods } from '../page/signIn/signInRules.ts'
 
-/** What the page gives to each of its cards. */
+/** What the page passes to each of its cards. */
 export type CardContext = { host: MachineHost; actions: PendingActions }
 
 type Props = {
@@ -22,7 +22,7 @@ type Props = {
   tags: readonly string[]
   description: string
   footer: ReactNode
-  /** Its buttons. */
+  /** The card's buttons. */
   children: ReactNode
 }
 
@@ -56,7 +56,7 @@ export function InstalledMark() {
   )
 }
 
-/** Addresses come from a registry: nothing but web pages is opened. */
+/** Links to a web page. The addresses come from a registry, so other protocols are refused. */
 export function LinkButton({ url, children }: { url: string | undefined; children: string }) {
   if (!url || !/^https?:\/\//i.test(url)) return null
   return (

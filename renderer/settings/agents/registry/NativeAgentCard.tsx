@@ -24,9 +24,9 @@ import { AgentCard, type CardContext, CardSignIn, InstalledMark, LinkButton } fr
 
 type Props = CardContext & {
   entry: AgentCatalogEntry
-  /** Installed or not. None where the host doesn't know the agent. */
+  /** The agent's status, installed or not. Undefined if the host doesn't support the agent. */
   status: AgentStatus | undefined
-  /** The host has told of its agents. */
+  /** Whether the host has reported its agents yet. */
   isHostKnown: boolean
   updates: ReturnType<typeof useAgentRuntimeUpdates>
   latestVersions: SharedAnswers<string | undefined>
@@ -45,7 +45,7 @@ export function NativeAgentCard({
   const label = catalogLabel(entry)
   const installed = status?.installed ? status : undefined
   const update = installed && updates.entryFor(installed)
-  // Of an agent behind an adapter, the host would tell the adapter's version.
+  // For an agent behind an adapter, the host would return the adapter's version.
   const latest = useLatestVersion(
     host,
     status && !installed && !entry.adapterId ? kind : undefined,
@@ -134,7 +134,10 @@ export function NativeAgentCard({
   )
 }
 
-/** Asked once while the page is open, though a search takes the card away. A failure is asked again. */
+/**
+ * Loads an agent's latest version. Cached while the page is open, since a search unmounts the cards. Failures
+ * aren't cached.
+ */
 function useLatestVersion(
   { client, isOnline }: MachineHost,
   agentKind: string | undefined,
@@ -146,7 +149,10 @@ function useLatestVersion(
   return useLoaded(subject, load, { shared }).value
 }
 
-/** An installer may bring an old version, and a runtime may have been there before. */
+/**
+ * Updates an agent's runtimes after its installation. The installer may contain an old version, and some
+ * runtimes may have been there before.
+ */
 async function bringRuntimesUpToDate({ client, project }: MachineHost, status: AgentStatus): Promise<void> {
   const runtimesOf = (agentStatus: AgentStatus) =>
     getProviderRuntimesBuilder(status.kind)?.({ agentStatus }) ?? []

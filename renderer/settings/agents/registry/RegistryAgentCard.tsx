@@ -97,7 +97,7 @@ export function RegistryAgentCard({ host, actions, placed, onOpenAgentSettings }
   )
 }
 
-/** Who made it, and what would be run. */
+/** Describes the authors, the license and the package that would run. */
 function summarize({ authors = [], license, distribution: { npx, uvx } }: AcpRegistryAgent): string {
   return [authors.join(', '), license, (npx ?? uvx)?.package ?? t('Download')].filter(Boolean).join(' · ')
 }

@@ -8,11 +8,11 @@ import { AGENT_CATALOG } from '../catalog/agentCatalog.ts'
 
 export type PlacedAgent = {
   agent: AcpRegistryAgent
-  /** The kind of the catalog that is this same agent. */
+  /** The agent kind in the catalog that is this same agent. */
   aliasKind: string | undefined
   hasNativeSupport: boolean
   record: InstalledAcpAgent | undefined
-  /** The installed ones of its own kind and of its alias. */
+  /** The installed statuses of the agent's own kind and of its alias. */
   statuses: AgentStatus[]
   isFromRegistry: boolean
   installedVersion: string | undefined
@@ -20,9 +20,9 @@ export type PlacedAgent = {
 }
 
 type Machine = {
-  /** The installed ones of the environment. */
+  /** The installed agents of the environment. */
   statuses: readonly AgentStatus[]
-  /** None of a paired host, which keeps them to itself. */
+  /** Undefined for a paired host, which doesn't share its records. */
   records: Readonly<Record<string, InstalledAcpAgent>> | undefined
   environment: AgentEnvironment
 }
@@ -42,7 +42,7 @@ export function placeRegistryAgents(agents: readonly AcpRegistryAgent[], query: 
       matchesQuery(query, id, name, description, ...authors),
     )
     .map((agent) => place(agent, machine))
-    // Such an agent is managed on its card of the catalog.
+    // Hide agents that the catalog shows, unless the user installed the registry's version.
     .filter(
       ({ hasNativeSupport, isFromRegistry, record }) =>
         !hasNativeSupport || (isFromRegistry && record?.installKind !== 'first-class'),
@@ -61,7 +61,7 @@ function place(agent: AcpRegistryAgent, { statuses, records, environment }: Mach
   const record = recordedVersion ? stored : undefined
   const isFromRegistry = records ? record !== undefined : own !== undefined
   const installedVersion = isFromRegistry ? (recordedVersion ?? own?.version) : undefined
-  // An agent that the host knows by name comes in its newest version, which the registry may not list yet.
+  // The host installs built-in agents in their latest version, which the registry may not list yet.
   const differs = (version: string) =>
     record?.installKind === 'first-class' ? isVersionNewer(agent.version, version) : agent.version !== version
   return {
@@ -76,7 +76,9 @@ function place(agent: AcpRegistryAgent, { statuses, records, environment }: Mach
   }
 }
 
-/** A record that names no environments is of the native one. */
+/**
+ * Returns the version installed in an environment. A record without environments belongs to the native one.
+ */
 function versionIn(
   { version, installations }: InstalledAcpAgent,
   environment: AgentEnvironment,

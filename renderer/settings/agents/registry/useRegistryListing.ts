@@ -9,7 +9,10 @@ import type { MachineHost } from '../host/useMachineHost.ts'
 
 type Listing = { agents: readonly AcpRegistryAgent[]; error?: string | undefined }
 
-/** What the registry lists for the machine's host; none before its first answer. A failure keeps the listing before it. */
+/**
+ * Returns the registry's agents for the machine's host. Undefined before the first answer. A failed reload
+ * keeps the previous list.
+ */
 export function useRegistryListing({ client, isOnline }: MachineHost, isWanted = true) {
   const [listings, setListings] = useState<Readonly<Record<string, Listing>>>({})
   useEffect(() => {

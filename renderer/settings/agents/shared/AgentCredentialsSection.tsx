@@ -14,19 +14,22 @@ import { CollapsibleSection, Hint } from './panelParts.tsx'
 import { runLogin } from './runLogin.ts'
 import { usePendingAction } from './usePendingAction.ts'
 
-/** `id` goes behind the sign-in command; the host lists the connected provider as `statusId`. */
+/**
+ * A provider to sign in to. `id` is passed to the sign-in command; `statusId` is the provider's id in the
+ * agent's status.
+ */
 export type SignInOption = { id: string; statusId: string; label: string }
 
 type Props = Pick<AgentPanelProps, 'agentKind' | 'statuses' | 'wslDistros'> & {
   fallbackLabel: string
   description: string
-  /** Without them the agent asks in its terminal which provider is meant. */
+  /** If omitted, the agent asks for the provider in its terminal. */
   signInOptions?: readonly SignInOption[]
 }
 
 const ADDING = '__add__'
 
-/** The model providers that an agent is signed in to. The list is always the one of its latest status. */
+/** Shows the model providers that an agent is signed in to, according to its latest status. */
 export function AgentCredentialsSection({
   agentKind,
   statuses,

@@ -179,6 +179,6 @@ function AgentPluginRow({ plugin, plugins }: { plugin: AgentPluginPackage; plugi
   )
 }
 
-/** A plugin from git has a commit for its version. */
+/** Formats a plugin's version. Plugins from git have a commit hash instead of a version. */
 const formatPluginVersion = (version: string) =>
   /^([\da-f]{40}|[\da-f]{64})$/i.test(version) ? version.slice(0, 7) : `v${version}`

@@ -104,7 +104,8 @@ export function ContextWindowsEditor({ agentKind, wslDistros, rules, description
             aria-label={t('Context window to add')}
             className="w-32"
             placeholder={t('Such as 400k')}
-            // Not while one is added: the field would lose the focus, and often a second one follows.
+            // Stays enabled while a value is being added. Otherwise it would lose the focus, and users often
+            // add several values.
             disabled={!canEdit}
             value={typed}
             onChange={({ target }) => setTyped(target.value)}

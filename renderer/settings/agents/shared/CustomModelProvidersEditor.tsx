@@ -33,7 +33,10 @@ type Action =
   | { action: 'save'; create: boolean; revision: string; provider: ModelProvider; apiKey?: string }
   | { action: 'remove'; revision: string; providerId: string }
 
-/** The host keeps the list and the keys. A write names the revision that it is based on. */
+/**
+ * Edits an agent's custom model providers, which the host stores with their keys. Each write names the
+ * revision that it is based on.
+ */
 export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props) {
   const host = useAgentHostAdapter()
   const [list, setList] = useState<ProviderList>()
@@ -41,7 +44,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   const [isLoading, setLoading] = useState(true)
   const formPlace = [host.connectionKey ?? '', agentKind, agentEnvironmentKey(env)].join(' ')
   const [editedId, setEditedId] = useState(() => typedModelProvider.read(formPlace)?.of)
-  // Of a list that was read since: another device may have changed or removed it.
+  // Look it up in the latest list: another device may have changed or removed the provider.
   const edited = editedId === NEW ? NEW : list?.providers.find((provider) => provider.id === editedId)
   function closeForm() {
     typedModelProvider.forget(formPlace)
@@ -51,7 +54,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   const isBusy = isLoading || !host.isOnline
   const isLocked = isBusy || edited !== undefined
 
-  /** Answers whether it worked. */
+  /** Resolves to whether the action succeeded. */
   function run(action: Action): Promise<boolean> {
     setLoading(true)
     setError(undefined)
@@ -85,7 +88,8 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   }, [host.isOnline])
 
   function refresh() {
-    // A new one can be added to the list as it is then, which is what a conflict asks for.
+    // Keep the form for a new provider open. After a conflict, the user refreshes the list and then adds the
+    // provider.
     if (edited !== NEW) closeForm()
     void run({ action: 'list' })
   }
@@ -211,7 +215,7 @@ function CustomModelProviderForm({ formPlace, provider, catalog, isBusy, onSave,
   })
   const [typed] = useState(() => {
     const kept = typedModelProvider.read(formPlace)
-    // Another device may have removed the provider for which it was typed.
+    // Ignore input for another provider, such as one that another device has removed.
     return kept?.of === (provider?.id ?? NEW) ? kept : undefined
   })
   const [choice, setChoice] = useState(typed?.choice ?? stored.choice)

@@ -19,7 +19,10 @@ import { Hint } from './panelParts.tsx'
 type Props = Pick<AgentPanelProps, 'agentKind' | 'statuses'> & {
   title: string
   description: string
-  /** Mounted anew for each host, agent and environment, and each time the dialog opens. */
+  /**
+   * Renders the dialog's content. Remounted for each host, agent and environment, and whenever the dialog
+   * opens.
+   */
   children: (env: AgentEnvironment) => ReactNode
 }
 
@@ -76,7 +79,10 @@ export function ManageInEnvironmentRow({ agentKind, statuses, title, description
   )
 }
 
-/** Trying again would not help, so it is said apart from other failures. */
+/**
+ * Whether the host doesn't support the request. Shown differently from other failures, because a retry
+ * wouldn't help.
+ */
 export function isNotOffered(error: unknown): boolean {
   return isRecord(error) && error.code === 'not_found'
 }

@@ -25,7 +25,7 @@ export function PanelSection({ title, description, actions, children }: SectionP
   )
 }
 
-/** Closed at first. */
+/** A section that is collapsed at first. */
 export function CollapsibleSection({ title, description, actions, children }: SectionProps) {
   const [isOpen, setOpen] = useState(false)
   return (
@@ -89,7 +89,7 @@ export const LIST_CLASS = 'divide-y divide-separator rounded-md border border-bo
 export const FIELD_PAIR_CLASS = 'grid gap-3 sm:grid-cols-2'
 export const MONO_FIELD_CLASS = '[&_input]:font-mono'
 
-/** For names, paths and keys, which no keyboard may correct and no browser fill in. */
+/** An input without autocorrection and autofill, for names, paths and keys. */
 export function PlainInput({
   className = '',
   ...props
@@ -107,9 +107,9 @@ export function PlainInput({
 }
 
 type FormProps = {
-  /** It holds something that would be lost with it. */
+  /** Whether the form has unsaved input. */
   isEdited: boolean
-  /** The user leaves the page without it. */
+  /** Called when the user leaves the page and discards the input. */
   onDiscard?: () => void
   onSubmit: () => unknown
   className?: string
@@ -140,7 +140,10 @@ export function PanelForm({ isEdited, onDiscard, onSubmit, ...props }: FormProps
 
 type ResetProps = { label: string; isDisabled: boolean; isPending?: boolean; onPress: () => void }
 
-/** It leaves the focus where it is: a field that lost it would save what the press is about to reset. */
+/**
+ * Resets a field. Doesn't take the focus, because a field that loses it would save the text that is about to
+ * be reset.
+ */
 export function ResetButton({ label, ...props }: ResetProps) {
   return (
     <Button variant="ghost" className="shrink-0" aria-label={label} preventFocusOnPress {...props}>
@@ -171,11 +174,11 @@ type NumberRowProps = {
   value: string
   placeholder: string
   isDisabled: boolean
-  /** Trimmed, and only when it differs. */
+  /** Called with the trimmed text, if it differs from `value`. */
   onCommit: (text: string) => void
 }
 
-/** Keeps what is typed to itself until Enter, or until the focus leaves. */
+/** A number field that saves on Enter or when it loses the focus. */
 export function NumberRow({ title, description, value, placeholder, isDisabled, onCommit }: NumberRowProps) {
   const [typed, setTyped] = useState<string>()
   function commit() {

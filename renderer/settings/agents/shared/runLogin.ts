@@ -1,6 +1,6 @@
 import { type AgentLoginRequest, runAgentLoginCommand } from '../../../agents/runs/runAgentLoginCommand.ts'
 
-/** Answers whether the sign-in worked. Its terminal shows why not. */
+/** Runs an agent's sign-in command, and resolves to whether it succeeded. If not, the terminal shows why. */
 export function runLogin(request: Omit<AgentLoginRequest, 'onCommandComplete'>): Promise<boolean> {
   return new Promise((resolve) => {
     if (!runAgentLoginCommand({ ...request, onCommandComplete: (exitCode) => resolve(exitCode === 0) }))

@@ -2,12 +2,12 @@ import * as z from 'zod'
 import { lazy, text } from '../../../contracts/kit.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
-/** By host, agent and environment. Its key is never kept. */
+/** Unsaved input for a model provider, by host, agent and environment. Never contains its key. */
 export const typedModelProvider = createTypedForm(
   'model-provider',
   lazy(() =>
     z.object({
-      /** The provider that is edited, or the editor's sign for a new one. */
+      /** The id of the edited provider, or the editor's marker for a new one. */
       of: text,
       choice: text,
       protocol: text,

@@ -12,7 +12,7 @@ export type PluginOperation =
 
 const POLL_MS = 3000
 
-/** An agent's own plugins on the page's host. Every action is answered with the whole list. */
+/** Manages an agent's own plugins on the current host. The host answers every action with the whole list. */
 export function useAgentPlugins(agentKind: string, env: AgentEnvironment) {
   const host = useAgentHostAdapter()
   const [packages, setPackages] = useState<readonly AgentPluginPackage[]>()
@@ -26,7 +26,7 @@ export function useAgentPlugins(agentKind: string, env: AgentEnvironment) {
   const ask = async (asked: PluginOperation) =>
     (await host.callProcedure('manageAgentPlugins', { agentKind, env, ...asked })).packages
 
-  /** Answers whether it worked. */
+  /** Resolves to whether the action succeeded. */
   function run(asked: PluginOperation): Promise<boolean> {
     setOperation(asked)
     setError(undefined)
@@ -93,7 +93,7 @@ export function useAgentPlugins(agentKind: string, env: AgentEnvironment) {
   }
 }
 
-/** Only a check learns them. */
+/** Keeps the known latest versions, because only a check for updates returns them. */
 function keepLatestVersions(next: readonly AgentPluginPackage[], before: readonly AgentPluginPackage[] = []) {
   return next.map((each) => ({
     ...each,

@@ -1,7 +1,10 @@
 import { useState } from 'react'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 
-/** Runs one thing at a time, tells which, and shows its failure. `run` answers whether it worked. */
+/**
+ * Runs one action at a time, returns the name of the running one and shows its error. `run` resolves to
+ * whether the action succeeded.
+ */
 export function usePendingAction<Name extends string = string>() {
   const [pending, setPending] = useState<Name>()
   async function run(name: Name, work: () => Promise<unknown>): Promise<boolean> {

@@ -17,7 +17,10 @@ import type { AgentPage } from '../agentPage.ts'
 
 type Props = { page: AgentPage; status: AgentStatus; runtimeId?: string | undefined }
 
-/** Nothing while there is no newer version. A registry agent is updated in the page's header. */
+/**
+ * Renders nothing while there is no newer version, or for a registry agent, which is updated in the page's
+ * header.
+ */
 export function AgentUpdateButton({ page, status, runtimeId }: Props) {
   const { host, actions, updates, everywhere, label: name } = page
   const entry = updates.entryFor(status)

@@ -9,7 +9,7 @@ import { CredentialsCard } from './CredentialsCard.tsx'
 import { SignInButtons, SignOutButton } from './SignInButtons.tsx'
 import { plainTerminalMethod, type SignInPlan, terminalMethodOf } from './signInRules.ts'
 
-/** The ways to sign in that the rows above don't offer. */
+/** The ways to sign in that the rows of the environments don't offer. */
 export function AgentSignInBlock({ page, status }: { page: AgentPage; status: AgentStatus }) {
   const { signIn, registryId } = page
   return (

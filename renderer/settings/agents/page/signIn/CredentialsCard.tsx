@@ -12,7 +12,7 @@ import type { CredentialsMethod } from './signInRules.ts'
 
 type Props = { page: AgentPage; status: AgentStatus; agentId: string; method: CredentialsMethod }
 
-/** The host never hands the values back: a mask stands for those that it has. */
+/** Edits an agent's credentials. The host never returns stored values, so a mask is shown for them. */
 export function CredentialsCard({ page: { host, actions, signIn }, status, agentId, method }: Props) {
   const [entries, setEntries] = useState<Readonly<Record<string, string>>>({})
   const hasValue = ({ isSet }: { isSet?: boolean | undefined }) => isSet ?? signIn.missing.length === 0
@@ -41,7 +41,8 @@ export function CredentialsCard({ page: { host, actions, signIn }, status, agent
         event.preventDefault()
         if (canSave) send(typed)
       }}
-      // The masks come back when the card is left with nothing typed. Putting away a phone's keyboard leaves it, too.
+      // Show the masks again when the user leaves the card without having typed anything. Closing a phone's
+      // keyboard counts as leaving it, switching to another window doesn't.
       onBlur={({ currentTarget, relatedTarget }) => {
         const isLeft = document.hasFocus() && !currentTarget.contains(relatedTarget)
         if (isLeft && typed.length === 0) setEntries({})
@@ -69,7 +70,8 @@ export function CredentialsCard({ page: { host, actions, signIn }, status, agent
               value={isMasked ? SECRET_MASK : (entries[name] ?? '')}
               onFocus={() => setEntries((known) => ({ [name]: '', ...known }))}
               onChange={({ target: { value } }) => {
-                // After Enter has saved it, the field still has the focus, and now the mask in it.
+                // After saving with Enter, the field keeps the focus and now contains the mask, so remove the
+                // mask from what is typed next.
                 const typed = isMasked ? value.replace(/^\*+|\*+$/g, '') : value
                 setEntries((known) => ({ ...known, [name]: typed }))
               }}

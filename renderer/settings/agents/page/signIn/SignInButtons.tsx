@@ -11,7 +11,7 @@ import type { AgentPage } from '../agentPage.ts'
 
 type Props = { page: AgentPage; status: AgentStatus; subject: string }
 
-/** A button for the first method, and a menu for the others. */
+/** Shows the first method as a button, and the others in a menu. */
 export function SignInButtons({
   page: { host, actions },
   status,

@@ -14,7 +14,7 @@ const terminal: AuthMethod = { id: 'terminal', name: 'Terminal', type: 'terminal
 const key: AuthMethod = { id: 'key', name: 'Key', type: 'env_var', vars: [{ name: 'KEY' }] }
 const capabilities = testCapabilities([])
 
-/** What the page shows, in words. */
+/** Summarizes the sign-in controls that the page shows. */
 function shown(status: AgentStatus): string {
   const plan = planSignIn([status], [status], 'scout')
   const methods = plan.isInRows ? rowSignInMethods(status, [status]) : []

@@ -27,12 +27,17 @@ export function agentNeedsSignIn(status: AgentStatus): boolean {
   )
 }
 
-/** It is there, but can't start a thread as it is. */
+/**
+ * Whether the agent is installed but can't start a thread until the user signs in or installs its adapter.
+ */
 export function agentStatusNeedsAttention(status: AgentStatus): boolean {
   return status.installed && (agentNeedsSignIn(status) || status.requiredRegistryAgentId !== undefined)
 }
 
-/** For a registry agent the host can at least forget its credentials, if it takes any. */
+/**
+ * Whether the user can sign out. For a registry agent with credentials, signing out means that the host
+ * deletes them.
+ */
 export function agentCanSignOut(status: AgentStatus, registryId: string | undefined): boolean {
   const variants = installedRuntimeVariants(status)
   if (variants.length > 0)
@@ -43,7 +48,7 @@ export function agentCanSignOut(status: AgentStatus, registryId: string | undefi
   return status.authState === 'authenticated' && (status.authLogoutSupported === true || hasCredentials)
 }
 
-/** The status as one of its runtimes sees it. */
+/** Returns the agent's status from the view of one of its runtimes. */
 export function runtimeVariantStatus(status: AgentStatus, runtimeId: string): AgentStatus {
   const variant = status.runtimeVariants?.[runtimeId]
   return {
@@ -61,7 +66,10 @@ export function runtimeVariantStatus(status: AgentStatus, runtimeId: string): Ag
   }
 }
 
-/** `installed` are the kind's statuses on the chosen machine, `everywhere` those on any. */
+/**
+ * Plans where the page offers to sign in. `installed` are the kind's statuses on the selected machine,
+ * `everywhere` those on all machines.
+ */
 export function planSignIn(
   installed: readonly AgentStatus[],
   everywhere: readonly AgentStatus[],
@@ -99,7 +107,9 @@ export function planSignIn(
 }
 export type SignInPlan = ReturnType<typeof planSignIn>
 
-/** The first is the row's button, the others go into its menu. */
+/**
+ * Returns the sign-in methods of an environment's row. The first is its button, the others go into its menu.
+ */
 export function rowSignInMethods(status: AgentStatus, everywhere: readonly AgentStatus[]): AuthMethod[] {
   const byAgent =
     status.authMethods?.filter(isAgentMethod) ?? allMethods(everywhere).filter(isAgentMethod).slice(0, 1)
@@ -116,7 +126,8 @@ export function rowSignInControls(status: AgentStatus, methods: readonly AuthMet
     installed &&
     (agentNeedsSignIn(status) || (authState === 'unknown' && hasMethod && !acpSessionEstablished))
   const offersSignOut = installed && authState === 'authenticated' && !warns && canLogout
-  // Also where nobody knows: some agents open sessions for everyone, and refuse the first message.
+  // Also offer it if the state is unknown: some agents start a session without an account, then refuse the
+  // first message.
   return { warns, offersSignOut, offersSignIn: installed && hasMethod && !offersSignOut }
 }
 

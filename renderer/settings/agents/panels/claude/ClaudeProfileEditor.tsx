@@ -67,7 +67,7 @@ export function ClaudeProfileEditor({
     models: modelRowsFrom(config),
     tiers: config.efforts ?? CLAUDE_EFFORT_TIERS,
   }
-  // Only what was changed here. The rest follows the host, where another window may have changed it.
+  // Holds only the user's changes. Everything else follows the host, where another window may change it.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [edits, setEdits] = useState<ProfileEdits>(() => typedClaudeProfile.read(formPlace) ?? {})
   const form = applyEdits(edits, stored)
@@ -92,7 +92,7 @@ export function ClaudeProfileEditor({
     })
   }
 
-  /** What was typed since the press on Save is still to be saved. */
+  /** Drops the edits of the saved parts, except those that the user has changed again since pressing Save. */
   const settle = (...parts: string[]) =>
     setEdits((now) =>
       Object.fromEntries(
@@ -106,7 +106,8 @@ export function ClaudeProfileEditor({
     if (entered.variables !== before.variables) {
       const environment = environmentPayloadFromRows(variables)
       await host.setProfileEnvironment({ instanceId: instance.id, environment })
-      // At once: should the rest fail, a renamed secret is no longer where the old rows say.
+      // Drop these edits now: if saving the rest fails, a renamed secret is already stored under its new
+      // name.
       settle('variables')
     }
     const { defaultEffort } = config
@@ -129,7 +130,7 @@ export function ClaudeProfileEditor({
     return canSave && !isFaulty && run('save', save)
   }
 
-  /** Models and tiers are stored at once; the variables wait for Save. */
+  /** Applies a preset. Its models and effort levels are stored immediately; the variables wait for Save. */
   async function applyPreset(preset: ClaudeProfilePreset) {
     const { models: aliases, efforts, modelEfforts, defaultEffort } = preset
     change('models', () => modelRowsFrom(preset))
@@ -252,7 +253,7 @@ const FAULTS = {
   twin: msg('Two models have the same id.'),
 }
 
-/** What is back as the host has it follows the host again. */
+/** Drops edits that match the stored profile, so that these parts follow the host again. */
 const onlyEdits = (edits: ProfileEdits, stored: ProfileForm): ProfileEdits =>
   Object.fromEntries(
     Object.entries(edits).filter(
@@ -260,7 +261,7 @@ const onlyEdits = (edits: ProfileEdits, stored: ProfileForm): ProfileEdits =>
     ),
   )
 
-/** As texts, to be compared. Rows without an entry and the order of levels make no difference. */
+/** Serializes the form for comparison. Ignores empty rows and the order of the effort levels. */
 function entriesOf({ name, configDir, variables, models, tiers }: ProfileForm) {
   const enabled = CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))
   const variableEntries = variables
@@ -298,7 +299,8 @@ const HIDDEN_TEXT = { WebkitTextSecurity: 'disc' } as CSSProperties
 function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> & { row: EnvironmentRow }) {
   const { key, value, sensitive, storedAs, replacing } = row
   const [isPasted, setPasted] = useState(false)
-  // Made plain and secret again, it still has its stored value.
+  // `storedAs` stays while the user marks the row as plain, so marking it as secret again restores the stored
+  // value.
   const isSealed = sensitive && storedAs !== undefined
   const isMasked = isSealed && !replacing
   const name = key.trim() || t(msg('the variable', 'in place of its name, as in “Remove {name}”'))
@@ -339,7 +341,7 @@ function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> &
             onBlur={() => isSealed && !value && onChange({ replacing: false })}
             onChange={({ target }) => onChange({ value: target.value })}
             onPaste={(event) => {
-              // This field has one line, and would run the lines of a key or certificate together.
+              // A single-line field would join the lines of a pasted key or certificate.
               const pasted = event.clipboardData.getData('text/plain').replaceAll('\r\n', '\n').trim()
               if (!pasted.includes('\n')) return
               event.preventDefault()
@@ -408,7 +410,7 @@ const INHERIT = '__inherit__'
 type PickerProps = {
   label: string
   tiers: readonly string[]
-  /** Nothing while they are inherited. */
+  /** Undefined while the model inherits the profile's levels. */
   selected: readonly string[] | undefined
   onChange: (tiers: string[]) => void
   onInherit?: () => void

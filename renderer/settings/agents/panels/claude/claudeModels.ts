@@ -5,15 +5,15 @@ import type { PresetVariables } from './environmentRows.ts'
 export const CLAUDE_EFFORT_TIERS = ['low', 'medium', 'high', 'xhigh', 'max']
 export const CLAUDE_FALLBACK_MODEL_IDS = ['default', 'opus', 'sonnet', 'haiku']
 
-/** Without tiers of its own a model has the profile's. */
+/** A model that a profile offers. Without `efforts`, it uses the effort levels of the profile. */
 export type ModelRow = { rowId: string; id: string; label: string; efforts?: readonly string[] | undefined }
 
 type ModelChoices = Pick<ClaudeProfileConfig, 'models' | 'efforts' | 'modelEfforts' | 'defaultEffort'>
 
-/** A provider that serves other models to Claude. */
+/** A provider that serves its own models to Claude. */
 export type ClaudeProfilePreset = ModelChoices & PresetVariables & { id: string; label: Message }
 
-/** A preset says where a user's key is sent: add only what its provider documents. */
+/** A preset decides where the user's key is sent, so add only what the provider documents. */
 export const CLAUDE_PROFILE_PRESETS: readonly ClaudeProfilePreset[] = [
   {
     id: 'deepseek',
@@ -48,7 +48,7 @@ export const CLAUDE_PROFILE_PRESETS: readonly ClaudeProfilePreset[] = [
 type Service = {
   keyName: 'ANTHROPIC_AUTH_TOKEN' | 'ANTHROPIC_API_KEY'
   model: string
-  /** For small errands of the agent's own. */
+  /** The model for small background tasks of the agent. */
   quickModel?: string
 }
 
@@ -56,7 +56,7 @@ function servedBy(address: string, { keyName, model, quickModel = model }: Servi
   const otherKey = keyName === 'ANTHROPIC_API_KEY' ? 'ANTHROPIC_AUTH_TOKEN' : 'ANTHROPIC_API_KEY'
   const open = {
     ANTHROPIC_BASE_URL: address,
-    // One from the user's shell would be sent along.
+    // Cleared, because the provider would otherwise receive a key from the user's shell.
     [otherKey]: '',
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,
@@ -79,7 +79,7 @@ export function modelRowsFrom({ models = [], modelEfforts = {} }: ModelChoices):
   }))
 }
 
-/** What would lose a row that was filled in. */
+/** Finds the mistakes that would lose a row on saving: a missing or duplicate model id. */
 export function findModelFault(rows: readonly ModelRow[]): 'model' | 'twin' | undefined {
   const ids = rows
     .filter(({ id, label, efforts }) => id.trim() || label.trim() || efforts)
@@ -88,7 +88,10 @@ export function findModelFault(rows: readonly ModelRow[]): 'model' | 'twin' | un
   return new Set(ids).size < ids.length ? 'twin' : undefined
 }
 
-/** Leaves out what has nothing to hold: rows without an id, and the tiers while all are on. */
+/**
+ * Converts the form to the stored configuration. Omits rows without an id, and the effort levels while all
+ * are enabled.
+ */
 export function modelChoicesFrom(rows: readonly ModelRow[], tiers: readonly string[]): ModelChoices {
   const enabled = CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))
   const named = [...new Map(rows.map((row) => [row.id.trim(), row]))].filter(([id]) => id !== '')

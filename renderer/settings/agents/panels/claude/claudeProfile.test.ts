@@ -110,7 +110,7 @@ it('keeps the variables that another window has added, changed and removed while
     REGION: { value: 'eu', sensitive: false },
     OLD_KEY: { value: 'plain by now', sensitive: false },
     THEIRS: { value: SECRET_MASK, sensitive: true },
-    // The added row, saved a moment ago.
+    // The row that the user added, as stored by the host.
     MINE: { value: '1', sensitive: false },
   })
   const rows = applyEdits(edits, { ...form, variables }).variables

@@ -1,22 +1,25 @@
 import type { ProfileEnvironment } from '../../../../contracts/records/agents/agentProfile.ts'
 import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
 
-/** One line of the editor of a profile's variables. */
+/** One row in the editor of a profile's variables. */
 export type EnvironmentRow = {
   rowId: string
   key: string
   value: string
   sensitive: boolean
-  /** The host has a value for it under this name, which stays for as long as the row is sensitive. */
+  /**
+   * The name under which the host stores a value for this row. The value is kept as long as the row is
+   * sensitive.
+   */
   storedAs?: string | undefined
-  /** The user is typing a new value for a sealed row. */
+  /** Whether the user is typing a new value in place of the masked one. */
   replacing: boolean
 }
 
 export type PresetVariables = {
   envRows: readonly Pick<EnvironmentRow, 'key' | 'value' | 'sensitive'>[]
   removeEnvKeys?: readonly string[]
-  /** Other names under which a credential may be stored already. */
+  /** Other names under which the user may have stored the same credential. */
   credentialAliases?: Readonly<Record<string, readonly string[]>>
 }
 
@@ -39,7 +42,7 @@ export function environmentPayloadFromRows(rows: readonly EnvironmentRow[]): Pro
   return Object.fromEntries(
     rows
       .filter(({ key }) => key.trim() !== '')
-      // Enter in the emptied field saves before the mask is back.
+      // A masked field can be empty when the user presses Enter in it. The stored value stays then.
       .map(({ key, value, sensitive, storedAs }) => [
         key.trim(),
         sensitive && storedAs && value === ''
@@ -49,7 +52,7 @@ export function environmentPayloadFromRows(rows: readonly EnvironmentRow[]): Pro
   )
 }
 
-/** What would lose a value, or be refused. */
+/** Finds the mistakes that would lose a value or make the host refuse the variables. */
 export function findEnvironmentFault(rows: readonly EnvironmentRow[]): 'name' | 'duplicate' | undefined {
   const names = rows
     .filter(({ key, value, storedAs }) => key.trim() || value || storedAs)
@@ -63,8 +66,8 @@ export function looksSensitiveVariableName(name: string): boolean {
 }
 
 /**
- * The preset's variables first. A credential that the user has entered survives, under the preset's name for it, unless it
- * was for another service: this one would get to know it.
+ * Puts the preset's variables first. Keeps a credential that the user has entered, under the preset's name
+ * for it, but not if it belongs to another service: this one would receive it.
  */
 export function mergePresetEnvironmentRows(
   preset: PresetVariables,

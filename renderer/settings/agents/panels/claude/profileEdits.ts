@@ -11,10 +11,13 @@ export type ProfileForm = {
   tiers: readonly string[]
 }
 
-/** The changed parts, each with what it was before. */
+/** The parts of the form that the user has changed, each with its previous value. */
 export type ProfileEdits = { [Part in keyof ProfileForm]?: Edit<ProfileForm[Part]> }
 
-/** The form with its edits on what is stored by now: rows that another window has added or removed meanwhile count. */
+/**
+ * Applies the user's edits to the profile as it is stored now, including rows that another window has added
+ * or removed.
+ */
 export function applyEdits(edits: ProfileEdits, stored: ProfileForm): ProfileForm {
   const { name, configDir, variables, models, tiers } = edits
   return {
@@ -33,7 +36,7 @@ function rebaseRows<Row extends { rowId: string }>(
 ): readonly Row[] {
   const known = new Set(opened.map(({ rowId }) => rowId))
   const names = new Set(draft.map((row) => nameOf(row).trim()))
-  // A row that was added here comes back from the host under an id of its own.
+  // Skip rows that the user added here: once they are saved, the host returns them with another id.
   const others = latest.filter((row) => known.has(row.rowId) || !names.has(nameOf(row)))
   const [mine, before, theirs] = [draft, opened, others].map((rows) =>
     rows.map((row) => ({ id: row.rowId, row })),

@@ -21,7 +21,7 @@ const ModelSchema = lazy(() =>
 
 const editOf = <Value>(value: z.ZodType<Value>) => z.object({ opened: value, draft: value })
 
-/** The changed parts of a profile. By machine and profile. */
+/** The unsaved changes of a profile, by machine and profile. */
 export const typedClaudeProfile = createTypedForm<ProfileEdits>(
   'claude-profile',
   lazy(() =>
@@ -37,7 +37,10 @@ export const typedClaudeProfile = createTypedForm<ProfileEdits>(
   ),
 )
 
-/** A secret that was typed is missing then, and a stored one stays as it is. */
+/**
+ * Removes secrets from edits that are kept unencrypted. After a restore, a newly typed secret is missing, and
+ * a stored one is unchanged.
+ */
 export const withoutSecrets = ({ variables, ...edits }: ProfileEdits): ProfileEdits => ({
   ...edits,
   ...(variables && {
@@ -50,7 +53,10 @@ export const withoutSecrets = ({ variables, ...edits }: ProfileEdits): ProfileEd
   }),
 })
 
-/** It becomes a secret only when the profile is saved, and nobody would type its value again. */
+/**
+ * Whether the row still has the plain value that the host stores. Keep it even if the user has just marked
+ * the row as sensitive: the host has no secret to restore yet, so the value would be lost.
+ */
 const isStoredPlain = (row: EnvironmentRow, stored: readonly EnvironmentRow[]) =>
   stored.some(({ rowId, value, sensitive }) => rowId === row.rowId && value === row.value && !sensitive)
 

@@ -32,7 +32,7 @@ import { useLoaded } from '../../../../frame/util/useLoaded.ts'
 import type { AgentPanelProps } from '../agentPanelProps.ts'
 
 const DEFAULT_OPTION_ID = '__default__'
-/** Older versions know no defaults for sub-agents. */
+/** The first version that supports defaults for sub-agents. */
 const OLDEST_VERSION = '0.145.0'
 
 export function AgentConfigDefaultsEditor({
@@ -64,7 +64,7 @@ export function AgentConfigDefaultsEditor({
     more?: (id: string) => AgentSettings,
   ) {
     const value = valueOf(key)
-    // A stored choice stays in sight when the agent no longer lists it.
+    // Keep a stored choice in the list even if the agent no longer offers it.
     const stored = value && !options.some(({ id }) => id === value) ? [{ id: value, label: value }] : []
     return {
       description: describe(key, fallback),

@@ -15,12 +15,12 @@ type Props = {
   isStored: boolean
   isEnabled: boolean
   canClear?: boolean
-  /** The empty text clears the key. */
+  /** Called with an empty string to remove the key. */
   onSave: (key: string) => Promise<unknown>
   refresh: () => Promise<unknown>
 }
 
-/** A stored key is never read: the mask says only that there is one. */
+/** Edits the API key. The host never returns it, so a mask only shows that one is stored. */
 export function CursorApiKeyRow({
   description,
   isStored,
@@ -39,7 +39,7 @@ export function CursorApiKeyRow({
     setTyped('')
     setEditing(false)
     toast.success(key ? t('API key saved.') : t('API key removed.'))
-    // It is stored all the same.
+    // The key is stored even if the refresh fails.
     await refresh().catch(showFailure)
   }
 

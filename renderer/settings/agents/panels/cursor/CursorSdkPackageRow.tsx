@@ -28,7 +28,7 @@ import type { AgentPanelProps } from '../agentPanelProps.ts'
 
 type Props = Pick<AgentPanelProps, 'agentKind' | 'wslDistros'> & { status: AgentStatus | undefined }
 
-/** The package is one for the agent and all its profiles. */
+/** Manages the SDK package that the agent shares with all its profiles. */
 export function CursorSdkPackageRow({ agentKind, status, wslDistros }: Props) {
   const host = useAgentHostAdapter()
   const env = agentStatusEnvironment(status ?? {})

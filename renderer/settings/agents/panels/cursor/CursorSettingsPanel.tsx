@@ -144,7 +144,7 @@ export function CursorSettingsPanel(props: AgentPanelProps) {
 function describeRuntime(statuses: readonly AgentStatus[], runtime: Runtime) {
   const has = (each: AgentStatus | undefined) => cursorRuntimeStatus(each)[`${runtime}Installed`]
   const status = statuses.find(has) ?? statuses[0]
-  // A host that tells no runtimes apart speaks of the program.
+  // Some hosts report only the program's own status, without separate runtimes.
   const facts = status?.runtimeVariants?.[runtime] ?? (runtime === 'acp' ? status : undefined)
   const account = runtime === 'sdk' && facts?.providerMetadata?.authenticatedAs?.trim()
   const signIn = {
@@ -176,7 +176,8 @@ type FieldsProps = { instance: AgentProfile; keyDescription: string; refresh: ()
 function CursorProfileFields({ instance, keyDescription, refresh }: FieldsProps) {
   const host = useAgentHostAdapter()
   const current = profileName(instance)
-  // Until something is typed, it follows the host, where another window may change it.
+  // Undefined until the user types, so that the field follows the host, where another window may change the
+  // name.
   const [typedName, setName] = useState<string>()
   const name = typedName ?? current
   const [saving, run] = usePendingAction()

@@ -58,7 +58,7 @@ function DeepseekAdvancedSettings({ agentKind }: Pick<AgentPanelProps, 'agentKin
   const host = useAgentHostAdapter()
   const settings = readDeepseekSettings(useAgentKindSettings(agentKind))
   const isDisabled = !useCanEditAgentSettings()
-  // A reset also drops what is being typed.
+  // Part of the fields' keys: a reset remounts them, which also discards unsaved input.
   const [resets, setResets] = useState(0)
   const save = (values: AgentSettings) =>
     void host.saveAgentSettings(agentKind, values, { requireSuccess: true }).catch(showFailure)

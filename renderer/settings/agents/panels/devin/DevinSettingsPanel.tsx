@@ -60,7 +60,8 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
   const [name, setName] = useState(profileName(instance))
   const [form, setForm] = useState(() => devinFormFromConfig(instance.config))
   const [saving, run] = usePendingAction()
-  // What is stored is written in another way, so that it can't tell whether something here is new.
+  // Compare with what was last saved here: the stored configuration has another format, so it can't show
+  // whether the form has changed.
   const entered = JSON.stringify([name.trim(), form])
   const [saved, setSaved] = useState(entered)
   const view = readDevinProfileConfig(instance.config)
@@ -152,7 +153,7 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
   )
 }
 
-/** A host of an older build accepts members that it doesn't know, and drops them. */
+/** Saves the profile and checks the result, because an older host accepts unknown members but drops them. */
 async function saveAndVerify(
   host: AgentHostAdapter,
   before: AgentProfile,
@@ -181,7 +182,7 @@ function OwnSignIn({ statuses }: Pick<EditorProps, 'statuses'>) {
 
   async function signIn(status: AgentStatus, command: string) {
     const { kind, label } = status
-    // Without the profile's variables it would sign in to the main account.
+    // Without the profile's variables, the agent would sign in to the main account.
     await runLogin({ label, command, env: agentLoginEnv(status), project: host.machineProject })
     await refreshProfileKind(host, kind)
   }

@@ -9,7 +9,7 @@ const DEVIN_REPOSITORY_PATTERN = /^[\w.-]+(\/[\w.-]+)+$/
 const LONGEST_ENTRY = 512
 const MOST_REPOSITORIES = 100
 
-/** `keep`, and no platform, leave the choice to the organization's own default. */
+/** The settings for Devin's cloud. `keep`, or no platform, uses the organization's default. */
 export type DevinCloudForm = {
   repositoryMode: 'keep' | 'none' | 'list'
   repositoriesText: string
@@ -37,7 +37,7 @@ export type DevinCloudFault =
 
 type Stored = Readonly<Record<string, unknown>>
 
-/** Takes what it can from any record, so that a damaged one can be mended. */
+/** Reads every valid member of a stored configuration, so that the user can repair a damaged one. */
 export function devinFormFromConfig(config: Stored): DevinProfileForm {
   const text = (value: unknown) => (typeof value === 'string' ? value : '')
   const auth = isRecord(config.auth) ? config.auth : {}
@@ -79,7 +79,7 @@ export function validateDevinCloudForm(form: DevinCloudForm): DevinCloudFault[] 
   return faults.filter((fault) => fault !== false)
 }
 
-/** Members that the form doesn't know stay as they are stored. */
+/** Builds the configuration to store. Members that the form doesn't support stay as they are. */
 export function buildDevinProfileConfig(stored: Stored, form: DevinProfileForm): Record<string, unknown> {
   const { authKind: kind, ownerId, runtimeTarget } = form
   const isCloud = runtimeTarget === 'cloud'
@@ -95,7 +95,7 @@ export function buildDevinProfileConfig(stored: Stored, form: DevinProfileForm):
   })
 }
 
-/** Whether a host has kept a configuration, in whatever order. */
+/** Whether two configurations are valid and equal, regardless of the order of their members. */
 export function isSameDevinConfig(a: unknown, b: unknown): boolean {
   const sorted = (_key: string, value: unknown) =>
     isRecord(value)
