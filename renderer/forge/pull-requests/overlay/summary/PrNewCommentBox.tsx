@@ -80,7 +80,7 @@ export function PrNewCommentBox() {
       toast.success(t('Comment posted'))
       reload()
     } catch (error) {
-      // If the user has opened another pull request meanwhile, the message is shown when they come back.
+      // The comment may have been posted. Keep `sent`, so that this is checked after the next load.
       const isLost = isTransientHostError(error)
       // If only the check has failed, the earlier comment is still unconfirmed.
       if (!isLost && hasBegun) setSent(undefined)
