@@ -11,7 +11,7 @@ import { retryManagedAuthority } from '../../../runtime/managed/discovery.ts'
 import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx'
 import { ManagedEnvironmentsSection } from './ManagedEnvironmentsSection.tsx'
 
-/** The environments of this desktop's own back end. */
+/** The environments of this desktop's own host. */
 export function HostEnvironmentsSection() {
   const status = useSyncExternalStore(subscribeManagedAuthorityStatus, getManagedAuthorityStatus)
   if (status.status === 'failed') {

@@ -10,12 +10,12 @@ import { typedEnvironment } from './typedMachines.ts'
 import type { EnvironmentForm } from './useManagedEnvironments.ts'
 
 type Props = {
-  /** Under which it is kept while it is typed. Whoever closes the form forgets it. */
+  /** The key under which unsaved input is kept. The component that closes the form must clear it. */
   formPlace: string
   initial: EnvironmentForm
   submitLabel: string
   isBusy: boolean
-  /** Why the last try failed. */
+  /** The error of the last attempt. */
   error?: string | null | undefined
   onSubmit: (form: EnvironmentForm) => void
   onCancel: () => void
@@ -43,7 +43,7 @@ export function ManagedEnvironmentForm(props: Props) {
           placeholder={t('Port')}
           inputMode="numeric"
           {...field('port')}
-          // The host would take anything else for no port at all.
+          // Allow digits only: the host would treat any other input as no port.
           onChange={(port) => setForm({ ...form, port: port.replace(/\D/g, '') })}
         />
         <TextField

@@ -24,10 +24,13 @@ const TRUST_LABELS: Partial<Record<string, ReturnType<typeof msg>>> = {
   observed: msg('Observed'),
 }
 
-/** As people look for it: what is needed most comes first. */
+/** The order of the buttons on the desktop: the most used first. */
 const BAR_ORDER = ['connection', 'pair', 'toggle', 'edit', 'trust', 'upgrade', 'adopt', 'delete']
 
-/** An environment keeps the host that was sent there first until somebody upgrades it. */
+/**
+ * Describes the newer host version available for an environment. Environments keep their version until the
+ * user upgrades them.
+ */
 function describeUpgrade({ versions }: ManagedEnvironment): string | undefined {
   if (!versions || !isVersionNewer(versions.own, versions.running)) return undefined
   return t('Version {version} is available for the host', { version: versions.own })

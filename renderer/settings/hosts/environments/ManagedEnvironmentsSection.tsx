@@ -26,10 +26,12 @@ import {
 
 type Props = { parent: EnvironmentParentRef; parentScopes: readonly Scope[]; compact?: boolean }
 type Asked = { what: EnvironmentAsk; environment: ManagedEnvironment }
-/** The form for a new environment, or a dialog about one that is there. */
+/**
+ * Where an operation was started: in the form for a new environment, or in a dialog about an existing one.
+ */
 type Place = 'add' | Asked
 
-/** The machines that a host reaches over SSH, each with a host of its own. */
+/** Lists the machines that a host connects to over SSH. Each runs a host of its own. */
 export function ManagedEnvironmentsSection({ parent, parentScopes, compact = false }: Props) {
   const controller = useManagedEnvironments(parent, parentScopes)
   const { busy, error, run } = useAsyncOperation()
@@ -46,10 +48,13 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
   function close(place: Place): void {
     typedEnvironment.forget(formPlaceOf(place))
     if (place === 'add') setAdding(false)
-    // Another one may have been opened since.
+    // Another dialog may have opened since.
     else setAsked((now) => (now === place ? undefined : now))
   }
-  /** The form or dialog stays open when it fails, for another try. */
+  /**
+   * Runs an operation, then closes its form or dialog. After a failure it stays open, so that the user can
+   * retry.
+   */
   function finish(place: Place, work: () => Promise<unknown>): void {
     setStartedIn(place)
     run(async () => {
@@ -59,7 +64,7 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
   }
   function cancel(place: Place): void {
     close(place)
-    // What failed there was read there.
+    // The form has already shown its error, so don't repeat it below the list.
     if (!busy && place === startedIn) setStartedIn(undefined)
   }
   const addForm = (
@@ -110,7 +115,7 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
       <FormError text={status === 'error' ? controller.error : undefined} />
       <FormError text={wasLeft ? error : undefined} />
       {isAdding && !compact && (
-        // It opens at the end of a long dialog.
+        // The form opens at the end of a long dialog, so scroll it into view.
         <div ref={bringIntoScrollArea} className="rounded-panel border border-border p-3">
           {addForm}
         </div>
@@ -168,7 +173,7 @@ function AskedDialog({ asked, formPlace, isBusy, error, controller, run, onClose
           }
           confirmLabel={t(isDelete ? 'Delete' : 'Upgrade')}
           isPending={isBusy}
-          // The host goes on with it.
+          // Closing doesn't cancel the operation on the host.
           {...(isBusy && { cancelLabel: t('Close') })}
           onConfirm={() => run(() => (isDelete ? controller.remove(id) : controller.upgrade(id)))}
           onClose={onClose}

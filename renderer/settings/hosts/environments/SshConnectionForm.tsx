@@ -14,7 +14,7 @@ import { typedSshMachine } from './typedMachines.ts'
 import { requireSshTarget } from './requireSshTarget.ts'
 
 const ALIASES_ID = 'quorvane-ssh-hosts'
-/** Addresses of cloud machines can be longer. */
+/** The limit for a stored label, which defaults to the address. Addresses of cloud machines can be longer. */
 const MAX_LABEL_LENGTH = 100
 
 const AUTHENTICATION = [
@@ -32,7 +32,7 @@ const EMPTY_FORM = {
 
 type Props = { onConnected: () => void; onCancel: () => void }
 
-/** Adds a machine that this desktop reaches over SSH, where it starts a host. */
+/** Adds a machine that this desktop reaches over SSH. The desktop starts a host there. */
 export function SshConnectionForm({ onConnected, onCancel }: Props) {
   const [form, setForm] = typedSshMachine.useTyped(undefined, EMPTY_FORM)
   const { label, target, portText, authentication, identityFile } = form
@@ -41,7 +41,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
   const { busy, error, run } = useAsyncOperation()
   useAskedBeforeLeaving([label, target, portText, identityFile].some(Boolean), () => typedSshMachine.forget())
   useEffect(() => {
-    // Without suggestions a name can still be typed.
+    // The suggestions are optional: the user can type any host.
     ignoreFailure(callHost('sshDiscoverHosts').then((hosts) => setAliases(hosts.map(({ alias }) => alias))))
   }, [])
 
@@ -54,7 +54,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
     if (!canConnect) return
     run(async () => {
       await useRemoteServersStore.getState().pairSshServer({
-        // A failed attempt may have left its connection half open.
+        // Always a new id, because a failed attempt may have left its connection half open.
         id: crypto.randomUUID(),
         label: (label.trim() || target.trim()).slice(0, MAX_LABEL_LENGTH),
         target: requireSshTarget(target),

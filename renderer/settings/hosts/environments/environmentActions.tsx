@@ -21,13 +21,13 @@ import { type EnvironmentController, environmentStateLabel } from './useManagedE
 
 const PAIR_OFFER_MS = 20_000
 
-/** What a row asks its section to open. */
+/** The dialogs that a row can open. */
 export type EnvironmentAsk = 'edit' | 'delete' | 'upgrade' | 'adopt'
 
 export type EnvironmentAction = {
   id: string
   label: string
-  /** On the desktop's bar, where the row says the rest. */
+  /** A shorter label for the desktop, where the row shows the context. */
   shortLabel: string
   icon: ReactNode
   isDisabled: boolean
@@ -38,11 +38,11 @@ export type EnvironmentAction = {
 
 type Options = {
   ask: (what: EnvironmentAsk) => void
-  /** For rows that don't show why an environment isn't connected. */
+  /** Called with the reason if connecting fails. For rows that don't show it themselves. */
   onRefused?: (reason: { message: string }) => void
 }
 
-/** What can be done with one environment, in the order of phones. */
+/** Returns the actions for one environment, in the order used on phones. */
 export function useEnvironmentActions(
   environment: ManagedEnvironment,
   controller: EnvironmentController,
@@ -52,7 +52,7 @@ export function useEnvironmentActions(
   const { canUse, canManage } = controller
   const [running, setRunning] = useState<string>()
   const [fingerprint, setFingerprint] = useState<string>()
-  /** The notice that offers to pair, as the row does. */
+  /** The id of the toast that offers to pair this device. The row offers that, too. */
   const [offer, setOffer] = useState<string>()
   const isConnected = state === 'connected'
   const isPaired = useRemoteServersStore(() => controller.isPaired(id))
@@ -64,12 +64,12 @@ export function useEnvironmentActions(
       .catch(showFailure)
       .finally(() => setRunning(undefined))
   }
-  /** The host answers the environment as it is then, connected or not. */
+  /** Waits for the host's answer, which is the environment's new state, connected or not. */
   async function connect(work: Promise<ManagedEnvironment>): Promise<void> {
     const { state: outcome, lastError } = await work
     if (outcome !== 'connected' && lastError) onRefused?.(lastError)
     if (outcome !== 'connected' || !canUse || controller.isPaired(id)) return
-    // Without that its projects are nowhere to be seen.
+    // Offer to pair, because the environment's projects show only on paired devices.
     const notice = toast.success(environmentStateLabel(outcome), {
       description: environment.label,
       timeout: PAIR_OFFER_MS,
@@ -81,7 +81,7 @@ export function useEnvironmentActions(
     const { label } = await controller.pairDevice(id)
     if (offer) toast.close(offer)
     toast.success(t('Paired with {name}', { name: label }))
-    // The host has connected it for that.
+    // Pairing has also connected the environment.
     await controller.refresh()
   }
   async function trust(): Promise<void> {
@@ -89,7 +89,7 @@ export function useEnvironmentActions(
     try {
       await controller.acceptTrust(id, fingerprint)
     } catch (error) {
-      // The machine shows another key by now. Only a new look can help.
+      // The machine's key has changed since it was read, so the user has to check the new fingerprint.
       if (error instanceof RemoteRequestError && error.code === 'ssh_host_key_changed') {
         setFingerprint(undefined)
       }

@@ -1,7 +1,7 @@
 import { SshConnectionSchema } from '../../../contracts/records/hosts/sshConnection.ts'
 import { t } from '../../../frame/text/t.ts'
 
-/** Where a machine is, without the spaces around it. Refuses in words what `ssh` would take for something else. */
+/** Returns a trimmed SSH target. Throws a message for the user if `ssh` would misinterpret the text. */
 export function requireSshTarget(typed: string): string {
   const target = typed.trim()
   if (SshConnectionSchema.shape.target.safeParse(target).success) return target

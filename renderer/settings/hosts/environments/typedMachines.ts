@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { lazy, text } from '../../../contracts/kit.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
-/** A machine that this desktop is to reach over SSH. */
+/** Unsaved input for a machine that this desktop should reach over SSH. */
 export const typedSshMachine = createTypedForm(
   'ssh-machine',
   lazy(() =>
@@ -16,7 +16,7 @@ export const typedSshMachine = createTypedForm(
   ),
 )
 
-/** One that a host is to reach, by host. */
+/** Unsaved input for a machine that a host should reach over SSH, by host. */
 export const typedEnvironment = createTypedForm(
   'environment',
   lazy(() => z.object({ label: text, target: text, port: text, credentialRef: text })),

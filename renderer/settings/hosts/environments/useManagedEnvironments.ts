@@ -12,7 +12,7 @@ import type { EnvironmentParentRef } from '../../../runtime/managed/authority.ts
 import { requireSshTarget } from './requireSshTarget.ts'
 import { type ParentEnvironments, useManagedEnvironmentsStore } from './useManagedEnvironmentsStore.ts'
 
-/** What the forms hold: texts as they were typed. */
+/** The text in the fields of the form. */
 export type EnvironmentForm = { label: string; target: string; port: string; credentialRef: string }
 
 export const EMPTY_ENVIRONMENT_FORM: EnvironmentForm = { label: '', target: '', port: '', credentialRef: '' }
@@ -33,13 +33,13 @@ export const environmentStateLabel = (state: string): string => t(STATE_LABELS[s
 const NOTHING: ParentEnvironments = { environments: [] }
 const CONNECTING_POLL_MS = 2000
 
-/** The environments of one host, and what this client may do with them. */
+/** Returns the environments of one host, and the actions that this device may use on them. */
 export function useManagedEnvironments(parent: EnvironmentParentRef, parentScopes: readonly Scope[]) {
   const parentKey = parentKeyOf(parent)
   const entry = useManagedEnvironmentsStore(({ byParent }) => byParent[parentKey]) ?? NOTHING
   const canRead = parentScopes.includes('session:read')
   const store = useManagedEnvironmentsStore.getState()
-  // Its failure stands in the entry.
+  // A failure is stored in the entry, which the page shows.
   const read = useEffectEvent(() => ignoreFailure(store.refreshEnvironments(parent)))
   useEffect(() => {
     if (canRead) read()
@@ -47,7 +47,7 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
   useRetryOnceReached(canRead && entry.status === 'error', () =>
     ignoreFailure(store.refreshEnvironments(parent)),
   )
-  // Hosts don't tell when a connection stands: it would be called under way for as long as the page is open.
+  // Poll while an environment is connecting: the host doesn't report when it has connected.
   const isConnecting =
     entry.status === 'ready' && entry.environments.some(({ state }) => state === 'connecting')
   useEffect(() => {
@@ -74,7 +74,10 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
     acceptTrust: (id: string, fingerprint: string) => store.acceptEnvironmentTrust(parent, id, fingerprint),
     adoptLegacy: (id: string, legacyId: string) => store.adoptLegacyEnvironment(parent, id, legacyId),
     pairDevice: (id: string) => store.pairEnvironmentDevice(parent, id),
-    /** Also not where only a new pairing helps, as with a machine that was set up anew. */
+    /**
+     * Whether this device is paired with the environment. False if only pairing again helps, such as after
+     * the machine was reinstalled.
+     */
     isPaired(id: string): boolean {
       const server = findEnvironmentServer(parent, id)
       const { runtime } = useRemoteServersStore.getState()
@@ -85,7 +88,7 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
 
 export type EnvironmentController = ReturnType<typeof useManagedEnvironments>
 
-/** An empty port clears it; an empty credential leaves the one that the host has. */
+/** Converts the form to settings. An empty port removes the stored one, but an empty credential keeps it. */
 function settingsOf({ label, target, port: typedPort, credentialRef }: EnvironmentForm) {
   const port = typedPort.trim() === '' ? null : Number(typedPort.trim())
   if (port !== null && (port < 1 || port > 65_535)) {

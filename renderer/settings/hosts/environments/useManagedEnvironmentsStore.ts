@@ -17,7 +17,7 @@ import type { RemoteServer } from '../../../remote/servers/types.ts'
 import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
 import type { EnvironmentParentRef } from '../../../runtime/managed/authority.ts'
 
-/** What this window knows of the environments of one host. */
+/** The environments of one host, as far as this window has loaded them. */
 export type ParentEnvironments = {
   status?: 'loading' | 'ready' | 'error'
   environments: readonly ManagedEnvironment[]
@@ -53,13 +53,13 @@ interface ManagedEnvironmentsState {
 
 const NOT_LOADED: ParentEnvironments = { environments: [] }
 
-/** The last revision seen of each environment. The host refuses a change that was made without having seen the last. */
+/** The last known revision of each environment. The host refuses a change that is based on an older one. */
 const revisions = new Map<string, Revision>()
 const revisionKey = (parent: Parent, id: string) => `${parentKeyOf(parent)}\0${id}`
 
 const running = new Map<string, Promise<unknown>>()
 
-/** The same operation on the same thing runs once, for everybody who asks meanwhile. */
+/** Shares a running operation between callers, so that the same one never runs twice at a time. */
 function once<Result>(name: string, parent: Parent, id: string, run: () => Promise<Result>): Promise<Result> {
   const key = `${name}\0${revisionKey(parent, id)}`
   const known = running.get(key) as Promise<Result> | undefined
@@ -69,7 +69,10 @@ function once<Result>(name: string, parent: Parent, id: string, run: () => Promi
   return operation
 }
 
-/** Answers also when the parent is out of reach, with why. */
+/**
+ * Runs a request on the parent host. `async`, so that an unreachable parent rejects the promise instead of
+ * throwing.
+ */
 const ask = async <Result>(parent: Parent, work: (client: RemoteHostClient) => Promise<Result>) =>
   work(parentClient(parent))
 
@@ -94,7 +97,10 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
     return known ?? apply(parent, await ask(parent, (client) => client.getEnvironment(id))).revision
   }
 
-  /** A change that was refused was mostly made without another one: the next must know that. */
+  /**
+   * Sends a change. If the host refuses it, reloads the environments, because the revision was probably stale
+   * and a retry needs the latest one.
+   */
   async function write<Result>(
     parent: Parent,
     id: string,
@@ -149,7 +155,8 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
         const entry = entryOf(parent)
         const environments = entry.environments.filter(({ environmentId }) => environmentId !== id)
         setEntry(parent, { ...entry, environments })
-        // Nothing leads there any more, and the same machine added again is another environment.
+        // Remove the paired server, too: it can't be reached any more, and adding the same machine again
+        // creates a new environment.
         const server = findEnvironmentServer(parent, id)
         if (server) await removeServer(remoteServerConnectionKey(server))
       }),

@@ -19,7 +19,7 @@ const formatDay = (time: string) => new Date(time).toLocaleDateString(i18n.local
 
 type Props = { sessions: readonly RemoteAccessSession[]; take: RemoteAccess['take'] }
 
-/** The devices that were paired with this host. Each can be shut out. */
+/** Lists the devices that are paired with this host. The user can revoke the access of each. */
 export function PairedDevices({ sessions, take }: Props) {
   const [revokingId, setRevokingId] = useState<string>()
 

@@ -13,14 +13,14 @@ import { openExternalWithToast } from '../../../runtime/values/links.ts'
 
 type Props = { info: ReadyAccess; access: RemoteAccess }
 
-/** How the next device pairs: at which address, with which rights, by a code or a link. */
+/** Shows how to pair a device: the address, the permissions, and a QR code or link. */
 export function PairingPanel({ info, access }: Props) {
   const [chosen, setChosen] = useState<EndpointId>()
   const endpoints = listEndpoints(info)
   const endpointId = chooseEndpoint(endpoints, chosen)
   const pairing = pairingAt(info, endpointId && endpoints[endpointId])
   const { role, isRefreshing, hasLink, refresh } = access
-  // Until the host has answered, the link at hand may allow more than the page says.
+  // Until the host has created a new link, the old one may grant more than the page says.
   const isShown = hasLink && !isRefreshing
   const hints: Partial<Record<EndpointId, string>> = {
     local: t('Works on this computer only.'),
@@ -114,7 +114,7 @@ export function PairingPanel({ info, access }: Props) {
 }
 
 function PairingCode({ link }: { link: string | undefined }) {
-  // Without the code, there is still the link.
+  // If no image can be created, the user still has the link.
   const { value: image } = useLoaded(link, () => createQrImage(link!))
   return (
     <div className="flex aspect-square w-full items-center justify-center rounded-md bg-white p-2 text-black">

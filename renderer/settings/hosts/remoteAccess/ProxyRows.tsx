@@ -24,7 +24,7 @@ const DOWNLOAD_PAGE = 'https://tailscale.com/download'
 
 type Props = { take: RemoteAccess['take'] }
 
-/** Ways to this host that begin elsewhere: the user's tailnet, or a proxy of their own. */
+/** Other ways to reach this host: the user's tailnet, or their own proxy. */
 export function ProxyRows({ take }: Props) {
   return (
     <SettingsGroup>
@@ -111,7 +111,7 @@ function describeTailscale(status: TailscaleStatus | undefined): string {
   if (status.daemon === 'not-installed') return t("Tailscale isn't installed.")
   if (status.daemon === 'not-running') return t("Tailscale isn't running.")
   if (status.daemon === 'needs-login') return t('Tailscale needs you to sign in.')
-  // It may be wanted, and refused by the tailnet.
+  // The user may have turned HTTPS on, but the tailnet can refuse it.
   return status.serveActive ? t('Tailscale is ready, with HTTPS.') : t('Tailscale is ready, without HTTPS.')
 }
 
@@ -129,7 +129,7 @@ function useTailscaleStatus() {
     }
   }, [])
   useEffect(() => {
-    // A read that fails leaves what was known.
+    // A failed read keeps the last known status.
     const poll = () => isReading.current || ignoreFailure(read())
     poll()
     const timer = setInterval(poll, READ_EVERY_MS)
@@ -143,7 +143,7 @@ function PublicAddressRow({ take }: Props) {
   const [edit, setEdit] = useState<{ of: string; text: string }>()
   const [isSaving, setSaving] = useState(false)
   const complaint = useRef('')
-  // What was typed belongs to the address that it was to replace.
+  // Ignore unsaved input if the stored address has changed since.
   const text = edit?.of === stored ? edit.text : stored
 
   async function save(): Promise<void> {
@@ -159,8 +159,9 @@ function PublicAddressRow({ take }: Props) {
     setSaving(true)
     try {
       take(await callHost('setRemoteAccessAdvertisedUrl', { url }))
-      const address = parseHttpUrl(url)?.origin ?? '' // Links hold no more of it.
-      // The settings are read again only later, and what is typed until then would belong to the old address.
+      const address = parseHttpUrl(url)?.origin ?? '' // The host's links contain only the origin.
+      // Update the local copy now. The settings are reloaded only later, and until then anything that the
+      // user types would count as an edit of the old address.
       applyDesktopSettingsPatch({ remoteAccessAdvertisedUrl: address })
       setEdit({ of: stored, text: address })
       toast.success(t('Address saved'))

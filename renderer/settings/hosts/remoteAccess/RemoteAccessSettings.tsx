@@ -13,7 +13,7 @@ import { PairingPanel } from './PairingPanel.tsx'
 import { ProxyRows } from './ProxyRows.tsx'
 import { type RemoteAccess, useRemoteAccess } from './useRemoteAccess.ts'
 
-/** Lets other devices work with this desktop, and says which do. */
+/** Settings that let other devices use this desktop, with a list of the paired devices. */
 export function RemoteAccessSettings() {
   const access = useRemoteAccess()
   const { info, ready, obstacle, error, isToggling, toggle, take } = access
@@ -57,7 +57,7 @@ export function RemoteAccessSettings() {
       {ready && (
         <>
           <PairingPanel
-            // Where the host is has changed: the best address may be another one.
+            // Remount when the host's addresses change, so that the best one is selected again.
             key={[ready.lanHttpBaseUrl, ready.tailscaleHttpBaseUrl ?? ready.tailnetHttpBaseUrl].join()}
             info={ready}
             access={access}

@@ -34,7 +34,7 @@ it.each([
   const endpoints = listEndpoints({ ...base, ...patch })
   expect(endpoints).toEqual(expected)
   expect(chooseEndpoint(endpoints, undefined)).toBe(first)
-  // A choice whose address has gone.
+  // The chosen address no longer exists.
   expect(chooseEndpoint({ ...endpoints, lan: undefined, local: 'x' }, 'lan')).not.toBe('lan')
 })
 

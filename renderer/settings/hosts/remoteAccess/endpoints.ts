@@ -8,7 +8,7 @@ import {
 
 export type ReadyAccess = Extract<RemoteAccessPairingInfo, { status: 'ready' }>
 
-/** The addresses at which devices can reach this host, the most useful first. */
+/** The kinds of addresses at which devices can reach this host, the most useful first. */
 export const ENDPOINT_IDS = ['tailscale', 'public', 'lan', 'local'] as const
 export type EndpointId = (typeof ENDPOINT_IDS)[number]
 export type Endpoints = Record<EndpointId, string | undefined>
@@ -28,17 +28,17 @@ export function listEndpoints(info: ReadyAccess): Endpoints {
   }
 }
 
-/** The user's choice as long as there is such an address. */
+/** Returns the user's choice if it still has an address, otherwise the first kind that has one. */
 export function chooseEndpoint(endpoints: Endpoints, chosen: EndpointId | undefined): EndpointId | undefined {
   return chosen && endpoints[chosen] ? chosen : ENDPOINT_IDS.find((id) => endpoints[id])
 }
 
 export type ShownPairing = {
   address: string
-  /** To be scanned or copied. */
+  /** The link to scan or copy. */
   link: string
   credential: string | undefined
-  /** Opens the client on this machine. */
+  /** A link that opens the client on this machine. */
   browserLink: string
 }
 
@@ -46,7 +46,8 @@ export function pairingAt(info: ReadyAccess, address: string = info.httpBaseUrl)
   const endpoint = normalizePairingEndpoint(address)
   const credential = parsePairingLink(info.pairingUrl)?.token
   const browserLink = credential && buildPairingLink(endpoint, credential)
-  // The link names the host's own certificate. Behind a proxy, devices see another one and would turn back.
+  // The pairing link contains the fingerprint of the host's own certificate. Behind a proxy, devices see
+  // another certificate and would refuse to connect, so leave it out.
   const isOwn = [info.lanHttpBaseUrl, info.tailnetHttpBaseUrl].includes(endpoint)
   const link = isOwn || !browserLink ? movePairingLink(info.pairingUrl, endpoint) : browserLink
   return { address: endpoint, link, credential, browserLink: browserLink ?? link }

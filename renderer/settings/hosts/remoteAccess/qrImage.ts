@@ -1,6 +1,6 @@
 const SCALE = 8
 
-/** A link as a picture that cameras read. The library loads with the first one. */
+/** Creates the image of a QR code. The library is loaded on first use. */
 export async function createQrImage(text: string): Promise<string> {
   const { default: encode } = await import('qr')
   const rows = encode(text, 'raw', { ecc: 'medium', border: 1 })

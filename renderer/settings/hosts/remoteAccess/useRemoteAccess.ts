@@ -9,19 +9,22 @@ import { callHost, readBridge } from '../../../runtime/bridge.ts'
 
 export type PairingRole = 'operator' | 'viewer'
 
-/** A link lives for minutes. Whoever starts to scan just before its end should still get in. */
+/**
+ * Links expire after a few minutes. Renew them early, so that a user who has just started to scan still gets
+ * in.
+ */
 const RENEW_AHEAD_MS = 60_000
 
 export type RemoteAccess = ReturnType<typeof useRemoteAccess>
 
-/** Whether other devices can reach this host, as it stands and as the user changes it. */
+/** The state of remote access to this host, and the actions that change it. */
 export function useRemoteAccess() {
   const { value, error: readError, change } = useLoaded('pairing', () => callHost('getRemoteAccessPairing'))
-  /** After it nobody knows how things stand. */
+  /** Set after an error that leaves the actual state unknown. */
   const [failure, setFailure] = useState<string>()
   const [isToggling, setToggling] = useState(false)
   const [isRefreshing, setRefreshing] = useState(false)
-  /** What the next link is to allow, until the host has made it. */
+  /** The permissions of the next pairing link, until the host has created it. */
   const [wantedRole, setWantedRole] = useState<PairingRole>()
   const info = failure === undefined ? value : undefined
   const error = failure ?? (readError === undefined ? undefined : loadFailure(readError))
@@ -71,7 +74,8 @@ export function useRemoteAccess() {
     } catch (refusal) {
       const now = await callHost('getRemoteAccessPairing').catch(() => undefined)
       if (now) take(now)
-      // What was on before stays wanted, and the page says what is in its way.
+      // If remote access was on before, it stays wanted, and the page shows the obstacle. So report only
+      // other errors.
       if (!now || !obstacleOf(now)) {
         const text = reportToggleFailure(refusal, () => void toggle(true))
         if (!now) setFailure(text)
@@ -80,7 +84,7 @@ export function useRemoteAccess() {
     setToggling(false)
   }
 
-  // Nobody may take a link for one that allows less.
+  // Hide a link with other permissions, so that the user doesn't grant more than selected.
   const hasLink = ready?.pairingRole === role
   return { info, ready, obstacle, error, isToggling, isRefreshing, role, hasLink, take, refresh, toggle }
 }
@@ -90,7 +94,7 @@ const REMOTE_ACCESS = 'remote-access'
 const loadFailure = (error: unknown) =>
   translateErrorMessage(error) || t("The state of remote access couldn't be loaded.")
 
-/** Why the host isn't open, though the user wants it to be. */
+/** Returns the reason why remote access is off although the user has turned it on. */
 const obstacleOf = (info: RemoteAccessPairingInfo) =>
   info.status === 'disabled' && info.failure ? toggleFailure(info.failure) : undefined
 

@@ -13,9 +13,9 @@ import { PageTextField } from './PageTextField.tsx'
 export type AddMode = 'direct' | 'ssh' | undefined
 type Props = { mode: AddMode; onModeChange: (mode: AddMode) => void }
 
-/** The ways to pair with one more host, below the list. */
+/** The buttons and form for pairing with another host, below the list. */
 export function AddServerControls({ mode, onModeChange }: Props) {
-  // Kept while the form is closed.
+  // Kept here, so that the text survives when the user closes the form.
   const [link, setLink] = useState('')
   const [problem, setProblem] = useState<string>()
   const pairing = useAsyncOperation()
@@ -28,7 +28,7 @@ export function AddServerControls({ mode, onModeChange }: Props) {
     setProblem(undefined)
     const { pairServer, connectAll } = useRemoteServersStore.getState()
     pairing.run(async () => {
-      // The whole link, which may name the host's certificate too.
+      // Pass the whole link, because it may also contain the fingerprint of the host's certificate.
       await pairServer({ endpoint: normalizePairingEndpoint(parsed.host ?? parsed.url.href), token: link })
       void connectAll()
       setLink('')

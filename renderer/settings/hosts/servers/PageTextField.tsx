@@ -15,7 +15,7 @@ type Props = {
   inputRef?: Ref<HTMLInputElement>
 }
 
-/** One line for a name or an address, without a visible label. No keyboard may correct what is typed. */
+/** A single-line field for names and addresses, with autocorrection disabled and without a visible label. */
 export function PageTextField(props: Props) {
   const { value, onChange, ariaLabel, placeholder, type = 'text', inputMode = 'text', inputRef } = props
   function handleKeyDown(event: KeyboardEvent): void {

@@ -10,7 +10,7 @@ import { showPhotoProblem } from '../../../shell/pairing/photoProblem.ts'
 import { QrPairingScanner } from '../../../shell/pairing/QrPairingScanner.tsx'
 import { usePairingActions } from '../../../shell/pairing/usePairingActions.ts'
 
-/** Pairs a phone with one more host: by its code, its link, or what stands in it. */
+/** Pairs a phone with another host: with a QR code, a link, or an address and code. */
 export function PhonePairingSheet({
   initialEndpoint = '',
   onClose,
@@ -55,7 +55,7 @@ export function PhonePairingSheet({
         aria-label={t('Photo of the pairing code')}
         onChange={({ target }) => {
           const [file] = target.files ?? []
-          target.value = '' // The same photo can be chosen again.
+          target.value = '' // Lets the user choose the same photo again.
           if (file) void takePhoto(file)
         }}
       />

@@ -30,7 +30,7 @@ const ROLE_TEXTS = {
 
 type Props = { connectionKey: string; isOnline: boolean; canRead: boolean; canWrite: boolean }
 
-/** Which of a host's agents do its small tasks. */
+/** Selects the agents that a host uses for background tasks. */
 export function RemoteAiRolesBlock({ connectionKey, isOnline, canRead, canWrite }: Props) {
   const agents = useRemoteServersStore(({ runtime }) => runtime[connectionKey]?.agentStatuses)
   const [environment, setEnvironment] = useState<'windows' | 'wsl'>('windows')

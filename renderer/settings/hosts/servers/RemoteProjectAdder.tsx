@@ -21,7 +21,7 @@ type Fields = { folder: string; createParent: string; name: string; cloneParent:
 const EMPTY: Fields = { folder: '', createParent: '', name: '', cloneParent: '', address: '' }
 const FOLDER_FIELDS = { folder: 'folder', create: 'createParent', clone: 'cloneParent' } as const
 
-/** Adds a project on a paired host: a folder there, a new one, or a clone. */
+/** Adds a project on a paired host: an existing folder, a new one, or a clone. */
 export function RemoteProjectAdder({
   connectionKey,
   isOnline,
@@ -44,7 +44,7 @@ export function RemoteProjectAdder({
   const change = (patch: Partial<Fields>) => setFields({ ...fields, ...patch })
 
   function end(): void {
-    // The dialog may be closed by now, and open again as if nothing had been added.
+    // Clear the kept input, too: if the dialog was closed meanwhile, it would show the finished form again.
     typedHostProjectFields.forget(connectionKey)
     setMode(undefined)
     setFields(EMPTY)
@@ -81,7 +81,8 @@ export function RemoteProjectAdder({
   const folderField = FOLDER_FIELDS[mode]
   const actions = { folder: t('Add'), create: t('Create'), clone: t('Clone') }
   return (
-    // It is taller than the buttons in whose place it opens, at the end of a long dialog.
+    // The form opens at the end of a long dialog and is taller than the buttons that it replaces, so scroll
+    // it into view.
     <div ref={bringIntoScrollArea} className="flex flex-col gap-2">
       <FolderField
         label={mode === 'folder' ? t('Folder') : t('Parent folder')}
@@ -129,7 +130,7 @@ export function RemoteProjectAdder({
   )
 }
 
-/** None while something is missing. */
+/** Returns undefined while a field is missing. */
 function projectCommandOf(mode: Mode, fields: Fields): ProjectCommand | undefined {
   const folder = fields[FOLDER_FIELDS[mode]].trim()
   if (!folder) return undefined

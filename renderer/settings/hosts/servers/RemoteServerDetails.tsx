@@ -11,7 +11,7 @@ import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx
 import { remoteServerStatusLabel } from '../../../projects/machines/machineLabels.ts'
 import { isEnvironmentServer, SCOPE_LABELS, serverAddress, serverTransportLabel } from './serverFacts.ts'
 
-/** How a host is connected, and what this client may do there. */
+/** Shows how a host is connected, and the permissions of this device. */
 export function RemoteServerDetails({ server }: { server: RemoteServer }) {
   const headingId = useId()
   const key = remoteServerConnectionKey(server)

@@ -21,7 +21,7 @@ import { ServerTransportIcon } from './ServerTransportIcon.tsx'
 
 type Props = { server: RemoteServer; onClose: () => void; onRemove: () => void }
 
-/** Everything about one paired host. */
+/** The details and settings of one paired host. */
 export function RemoteServerDialog({ server, onClose, onRemove }: Props) {
   const key = remoteServerConnectionKey(server)
   const { status = 'offline', projects = [] } = useRemoteServersStore(({ runtime }) => runtime[key]) ?? {}
@@ -32,7 +32,7 @@ export function RemoteServerDialog({ server, onClose, onRemove }: Props) {
   )
   const isUpdatable =
     (server.hostCapabilities?.autoUpdate || hasUpdate) && canManage && !isEnvironmentServer(server)
-  // One that is too old to work with can still be replaced.
+  // Over SSH, a host that is too old to connect can still be updated.
   const isReached = isOnline || (server.transport?.kind === 'ssh' && status === 'error')
   return (
     <Modal

@@ -25,7 +25,7 @@ type Props = {
   onPairAgain: (endpoint: string) => void
 }
 
-/** A paired host on a phone. A tap opens what can be done with it. */
+/** A paired host on a phone. Tapping it opens its actions. */
 export function RemoteServerPhoneRow({ server, onOpenDesktopSettings, onPairAgain }: Props) {
   const [shown, setShown] = useState<'actions' | 'projects' | 'rename'>()
   const key = remoteServerConnectionKey(server)

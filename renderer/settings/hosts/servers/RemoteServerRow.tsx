@@ -19,7 +19,7 @@ import { isEnvironmentServer, otherServerLabel, serverPlace } from './serverFact
 import { ServerTransportIcon } from './ServerTransportIcon.tsx'
 import { useServerRemoval } from './useServerRemoval.tsx'
 
-/** A paired host in the list. Pressing it shows everything about it. */
+/** A paired host in the list. Pressing it opens its details. */
 export function RemoteServerRow({ server }: { server: RemoteServer }) {
   const [isOpen, setOpen] = useState(false)
   const [newName, setNewName] = useState<string>()
@@ -128,7 +128,7 @@ export function RemoteServerRow({ server }: { server: RemoteServer }) {
   )
 }
 
-/** After the menu has given the focus back to its button. */
+/** Selects the text in the next frame, after the closing menu has returned the focus to its button. */
 const selectOnce = (input: HTMLInputElement | null) => {
   if (input) requestAnimationFrame(() => input.select())
 }

@@ -6,8 +6,9 @@ const ROLES: readonly ModelRole[] = ['titleGen', 'commitGen', 'conflictResolver'
 const MODE_KEYS = ['conflictResolverPresentationMode', 'wslConflictResolverPresentationMode'] as const
 
 /**
- * What was changed about a host's small tasks, in both of its environments. Empty when nothing was. The settings of one
- * role belong together, so they go together.
+ * Returns the changed settings for a host's background tasks, in both of its environments. Empty if nothing
+ * has changed. If one setting of a task has changed, all of them are included, because they depend on each
+ * other.
  */
 export function aiRoleSettingsPatch(
   loaded: DesktopSettingsPatch,

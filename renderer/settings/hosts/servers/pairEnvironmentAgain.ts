@@ -5,7 +5,9 @@ import { pairEnvironmentDevice } from '../../../remote/environments/pairEnvironm
 import { parentUnavailable } from '../../../remote/environments/parentAuthority.ts'
 import type { RemoteServer } from '../../../remote/servers/types.ts'
 
-/** No link leads to an environment: its parent asks that machine to let this device in. */
+/**
+ * Pairs with an environment again. Environments have no pairing link, so the parent host requests the access.
+ */
 export function pairEnvironmentAgain({ transport }: RemoteServer): void {
   const pair = async () => {
     if (transport?.kind !== 'environment' || !transport.parent) throw parentUnavailable()

@@ -4,16 +4,16 @@ import { msg, t, type Message } from '../../../frame/text/t.ts'
 import type { RemoteServer } from '../../../remote/servers/types.ts'
 import { stripDesktopLabelPrefix } from '../../../projects/machines/machineLabels.ts'
 
-/* What the pages say about a paired host. */
+/* Facts about a paired host, as shown in the settings. */
 
 export const isEnvironmentServer = ({ transport }: RemoteServer): boolean => transport?.kind === 'environment'
 
-/** The host's own name, where the user calls it something else. */
+/** Returns the host's own name if the user has renamed it here. */
 export function otherServerLabel({ label, remoteLabel }: RemoteServer): string | undefined {
   return remoteLabel && remoteLabel !== label ? stripDesktopLabelPrefix(remoteLabel) : undefined
 }
 
-/** Where the host is, as short as it goes. */
+/** Returns the shortest description of the host's address. */
 export function serverPlace({ transport, endpoint }: RemoteServer): string {
   if (transport?.kind === 'environment') return t('Environment')
   if (transport?.kind === 'ssh') return transport.connection.target
@@ -25,7 +25,7 @@ export function serverTransportLabel({ transport }: RemoteServer): string {
   return transport?.kind === 'environment' ? t('Environment') : t('Direct')
 }
 
-/** Never with a query or credentials, which nobody should see over a shoulder. */
+/** Returns the host's address without query and credentials, which bystanders could read on the screen. */
 export function serverAddress({ transport, endpoint }: RemoteServer): string {
   if (transport?.kind === 'ssh') {
     const { target, port } = transport.connection

@@ -8,7 +8,10 @@ import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerC
 import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import type { RemoteServer } from '../../../remote/servers/types.ts'
 
-/** Asks before a host is forgotten: the link that paired it is used up. The question has to be shown by the caller. */
+/**
+ * Asks for confirmation before removing a host, because its pairing link can't be used again. The caller must
+ * render `question`.
+ */
 export function useServerRemoval(server: RemoteServer, isPhone: boolean) {
   const [isAsking, setAsking] = useState(false)
   const key = remoteServerConnectionKey(server)
