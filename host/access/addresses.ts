@@ -4,20 +4,21 @@ import ipaddr from 'ipaddr.js'
 const TAILNET = ipaddr.parseCIDR('100.64.0.0/10')
 
 /**
- * Containers, virtual machines and tunnels have networks of their own, in which no phone is. First the names of Linux, then those
- * of macOS and Windows, where a switch may also lead outside.
+ * Interfaces of containers, virtual machines and tunnels, which phones can't reach. The names of Linux come
+ * first, then those of macOS and Windows. Other `vEthernet` switches are left out, because they may be
+ * connected to the real network.
  */
 const VIRTUAL =
   /^(?:docker|br-|veth\w|virbr|vmnet|vboxnet|lxc|bridge\d|utun|vEthernet \((?:WSL|Default Switch|nat)|VMware |VirtualBox )/
 
-/** Where other devices can reach this machine, as its networks are right now. */
+/** Returns the addresses at which other devices can currently reach this machine. */
 export function findAddresses(interfaces = networkInterfaces()): { lan?: string; tailnet?: string } {
   const outside = Object.entries(interfaces).flatMap(([name, entries = []]) =>
     entries.flatMap(({ address, family, internal }) =>
       internal || family !== 'IPv4' ? [] : { name, address },
     ),
   )
-  // No other network uses these.
+  // Only Tailscale assigns addresses from this range.
   const isTailnet = ({ address }: { address: string }) => ipaddr.parse(address).match(TAILNET)
   const near = outside.filter((entry) => !isTailnet(entry))
   const isVirtual = ({ name }: { name: string }) => VIRTUAL.test(name)

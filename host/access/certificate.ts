@@ -10,15 +10,18 @@ export type Certificate = {
 }
 
 const DAY_MS = 24 * 60 * 60_000
-/** Paired clients insist on this very certificate, so it should hardly ever change. */
+/** Clients pin the certificate when they pair, so it should rarely change. */
 const LIFETIME_MS = 10 * 365 * DAY_MS
 
-/** The host's own certificate. It is made once; clients know it by the fingerprint in their pairing link. */
+/**
+ * Returns the host's own certificate, which is created once. Clients know its fingerprint from their pairing
+ * link.
+ */
 export async function openCertificate(dataDir: string): Promise<Certificate> {
   const key = openHostKey(dataDir)
   const stored = readStored(dataDir, key)
   if (stored) return stored
-  // Needed once in the host's life, and slow to load.
+  // Imported on demand: it loads slowly and is rarely needed.
   const { generate } = await import('selfsigned')
   const name = hostname() || 'quorvane'
   const { cert } = await generate([{ name: 'commonName', value: 'Quorvane' }], {
@@ -54,7 +57,7 @@ function readStored(dataDir: string, key: string): Certificate | undefined {
     const isFresh = Date.parse(new X509Certificate(cert).validTo) > Date.now() + DAY_MS
     return isFresh ? describe(key, cert) : undefined
   } catch {
-    // It is damaged: then clients have to pair again.
+    // The file is damaged. With a new certificate, clients have to pair again.
     return undefined
   }
 }

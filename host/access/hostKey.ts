@@ -23,7 +23,10 @@ export function openHostKey(dataDir: string): string {
   return privateKey
 }
 
-/** The host's private key and, once another device was let in, its certificate. Empty when there is none yet. */
+/**
+ * Returns the host's private key and, if other devices were ever let in, its certificate. Empty if there is
+ * no file yet.
+ */
 export function readAccessFile(dataDir: string): string {
   try {
     return readFileSync(pathIn(dataDir), 'utf8')
@@ -43,7 +46,7 @@ export function writeAccessFile(dataDir: string, text: string): void {
 export const publicKeyOf = (privateKey: string): string =>
   createPublicKey(privateKey).export({ type: 'spki', format: 'der' }).toString('base64')
 
-/** Browsers verify signatures in this encoding only. */
+/** Signs a challenge to prove the host's identity. Browsers can verify only the `ieee-p1363` encoding. */
 export const proveIdentity = (privateKey: string, desktopId: string, challenge: string): string =>
   sign('sha256', Buffer.from(signedIdentity(desktopId, challenge)), {
     key: privateKey,
@@ -51,15 +54,15 @@ export const proveIdentity = (privateKey: string, desktopId: string, challenge: 
   }).toString('base64')
 
 /**
- * Differs between a data folder and its copies, which have the same key: each file has a number of its own on its disk, and
- * systems have an id.
+ * Returns an id that differs between a data folder and its copies, which contain the same key. It is made of
+ * the file's inode and the machine's id.
  */
 export function placeOf(dataFile: string, desktopId: string): string {
   const { ino } = statSync(dataFile, { bigint: true })
   return createHash('sha256').update(`${desktopId}\n${ino}\n${machineId()}`).digest('hex').slice(0, 16)
 }
 
-/** Only Linux has a file with it. */
+/** Empty on other systems than Linux, which don't have this file. */
 function machineId(): string {
   try {
     return readFileSync('/etc/machine-id', 'utf8')

@@ -5,10 +5,13 @@ import { MAX_HEADER_SIZE } from '../http/maxHeaderSize.ts'
 import { createTally } from '../http/tally.ts'
 import type { Certificate } from './certificate.ts'
 
-/** A browser has six for requests, and one for each window. */
+/** Connections per address. A browser opens up to six for requests, and one for each window. */
 const MAX_PER_ADDRESS = 128
 
-/** For who types the address without its beginning, as people do: their browser would show an empty answer. */
+/**
+ * The answer to plain HTTP, which browsers use when the user types the address without `https://`. Without an
+ * answer, they would show an empty page.
+ */
 const SENDS_TO_TLS = [
   'HTTP/1.1 400 Bad Request',
   'Content-Type: text/html; charset=utf-8',
@@ -20,11 +23,14 @@ const SENDS_TO_TLS = [
 
 export type NetworkServer = { port: number; close(): void }
 
-/** Listens for other devices. Only with TLS: whoever reads a token on its way can run commands here. */
+/**
+ * Listens for other devices, with TLS only: anyone who reads a token on its way could run commands on this
+ * machine.
+ */
 export async function openNetworkServer(options: {
   certificate: Certificate
   port: number
-  /** Has the server answer as the host does. */
+  /** Attaches the host's request handlers to the server. */
   serve(server: Server): void
 }): Promise<NetworkServer> {
   const { certificate, port, serve } = options
@@ -37,7 +43,7 @@ export async function openNetworkServer(options: {
     maxHeaderSize: MAX_HEADER_SIZE,
   })
   serve(server)
-  /** The server forgets those that became event sockets. */
+  /** The server itself stops tracking connections once they are upgraded to event sockets. */
   const connections = new Set<Socket>()
   const perAddress = createTally()
   server.on('connection', (connection: Socket) => {

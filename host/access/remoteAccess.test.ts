@@ -34,7 +34,7 @@ type Answer = {
   body: { accessToken: string; scopes: string[] }
 }
 
-/** As another device asks, under the name that it knows. */
+/** Sends a request as another device does, using the name under which it reaches the host. */
 function ask(
   path: string,
   { name = 'lan.test', token = '', body }: { name?: string; token?: string; body?: object } = {},
@@ -92,7 +92,8 @@ describe('what stands open', () => {
   })
 
   it('is nothing while another program has its port, which is said until it opens', async () => {
-    // Beside the ports that systems give away, so that nobody else takes the one or the other meanwhile.
+    // Outside the range that systems assign automatically, so that no other program takes one of the two
+    // ports.
     const own = await freePort(20_000 + 2 * (process.pid % 6000))
     const other = await startTestHost({ port: own })
     const info = () => other.callAsWindow('getRemoteAccessPairing', {})
@@ -121,7 +122,7 @@ describe('what stands open', () => {
     }
     const near = await open({})
     const far = await open({ host: 'lan.test' })
-    // Many proxies say where they go in place of where the request came from.
+    // Many proxies replace the Host header with the address they forward to.
     const renamed = { host: '127.0.0.1', 'x-forwarded-for': '203.0.113.7' }
     const hidden = await open(renamed)
     await other.callAsWindow('setRemoteAccessEnabled', { enabled: false })
@@ -187,7 +188,7 @@ describe('a device', () => {
     const pair = (token: string) =>
       ask('/oauth/token', { body: { grantType: 'pairing-token', credential: token } })
     expect((await pair(old)).status).toBe(401)
-    // Another window may still show the old one.
+    // Another window may still show the old link.
     const { value } = host.notices.findLast(({ name }) => name === 'onRemoteAccessPairingChanged')!
     expect(value).toMatchObject({ pairingRole: 'viewer' })
     expect(credentialOf(value as Ready)).toBe(credential)

@@ -18,34 +18,39 @@ import { createTailscale } from './tailscale.ts'
 
 export type RemoteAccess = {
   module: HostModule
-  /** The host answers on loopback. Opens it to other devices where the user's settings say so. */
+  /**
+   * Opens the host to other devices if the user's settings say so. `address` is the host's own on loopback.
+   */
   start(address: string): Promise<void>
-  /** For this run only. Answers a pairing link that other devices can follow. */
+  /**
+   * Opens the host to other devices until it exits. Resolves to a function that returns a pairing link for
+   * them.
+   */
   openForThisRun(): Promise<() => string>
 }
 
 type Options = {
-  /** For other devices. 0 takes any free one. */
+  /** The port for other devices. 0 picks any free one. */
   port: number
   names: HostNames
-  /** Has another server answer as the host does. */
+  /** Attaches the host's request handlers to the server. */
   serve(server: Server): void
 }
 
 type Invitation = { role: 'operator' | 'viewer'; credential: string; expiresAt: number }
 type Open = { server: NetworkServer | undefined; fingerprint: string }
 
-/** Lets other devices in, shows how the next one pairs, and which ones did. Off until somebody switches it on. */
+/** Lets other devices pair and connect, and lists the paired ones. Off until the user enables it. */
 export function createRemoteAccess(host: HostContext, { port, names, serve }: Options): RemoteAccess {
   const { settings, sessions, signals, log } = host
   const connected = new Set<string>()
   let loopback = new URL('http://127.0.0.1')
   let open: Open | undefined
   let isOpening = false
-  /** Why the last attempt to open came to nothing. */
+  /** Why the last attempt to open failed. */
   let failure: (Error & { code?: string }) | undefined
   let invitation: Invitation | undefined
-  /** Switching is done in order: two servers can't have one port. */
+  /** Changes run one after the other, because two servers can't listen on the same port. */
   let switching = Promise.resolve()
   const tailscale = createTailscale(host.agentPath, () => Number(loopback.port))
   let tailscaleUrl: string | undefined
@@ -124,7 +129,7 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
   function info(): RemoteAccessPairingInfo {
     if (isOpening) return { status: 'starting' }
     if (!open) {
-      // Whoever never had it on is told by the answer to the switch.
+      // If the setting was never on, the call that tried to enable it has already reported the failure.
       if (!failure || !settings.read().remoteAccessEnabled) return { status: 'disabled' }
       const { code, message } = failure
       return { status: 'disabled', failure: { ...(code && { code }), message } }
@@ -157,7 +162,10 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
     }
   }
 
-  /** The fingerprint is of the host's own certificate; a proxy in front of it shows another one. */
+  /**
+   * Adds the fingerprint only to links that lead to the host's own server: a proxy in front of it has another
+   * certificate.
+   */
   function pairingLink(base: string, credential: string): string {
     const isOwn = open?.server !== undefined && new URL(base).port === String(open.server.port)
     const fragment = new URLSearchParams({
@@ -220,7 +228,7 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
             change({ remoteAccessEnabled: enabled, remoteAccessLanEnabled: enabled })
           }),
         ),
-        // Without the network, only this machine's own proxies lead here.
+        // Without LAN access, only proxies on this machine can reach the host.
         procedure('setRemoteAccessLanEnabled', ({ enabled }) =>
           inOrder(async () => {
             if (enabled || open) await openDoor({ isForNetwork: enabled })
@@ -230,7 +238,7 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
         procedure('refreshRemoteAccessPairing', ({ preset }) => {
           if (open) {
             invite(preset)
-            // The former link is dead, which another window may still show.
+            // The previous link is invalid now, but another window may still show it.
             tell()
           }
           return info()
@@ -245,7 +253,7 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
           if (url !== '' && address?.protocol !== 'https:') {
             throw new HostError(400, 'invalid_address', 'The address must begin with https://.')
           }
-          // Pairing links can't keep a path, since the client asks for its files at the root.
+          // Drop the path: the client loads its files from the root.
           change({ remoteAccessAdvertisedUrl: address?.origin ?? '' })
           if (open) admitNames()
           return info()

@@ -5,17 +5,17 @@ import type { TailscaleStatus } from '../../renderer/contracts/records/hosts/rem
 import { findExecutable } from '../agents/findExecutable.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 
-/** The user's own `tailscale`, whose daemon and account the host only asks. */
+/** Runs the user's own `tailscale` program, which manages the daemon and the account. */
 export type Tailscale = {
   status(): Promise<TailscaleStatus>
   start(): Promise<{ ok: boolean; message?: string }>
-  /** Fails with what the program says. */
+  /** Throws with the program's error message. */
   serve(): Promise<void>
   stopServing(): Promise<void>
 }
 
 const MAX_RUN_MS = 20_000
-/** Most Macs have it as an app alone, whose program takes the same commands. */
+/** Most Macs only have the app, whose executable takes the same commands. */
 const MAC_APP = '/Applications/Tailscale.app/Contents/MacOS/Tailscale'
 
 const StatusSchema = z.object({
@@ -24,9 +24,9 @@ const StatusSchema = z.object({
 })
 const ServeSchema = z.object({ Web: z.record(z.string(), z.unknown()).nullish() })
 
-/** `port` is where the host answers on loopback. */
+/** `port` returns the host's port on loopback. */
 export function createTailscale(searchPath: string, port: () => number): Tailscale {
-  /** Answers also when the program fails; nothing when it isn't there. */
+  /** Resolves even if the program fails. Returns undefined if it isn't installed. */
   function run(...args: string[]): Promise<{ ok: boolean; output: string; errors: string } | undefined> {
     const program = findExecutable('tailscale', searchPath) ?? findExecutable(MAC_APP, '')
     if (!program) return Promise.resolve(undefined)
@@ -56,7 +56,7 @@ export function createTailscale(searchPath: string, port: () => number): Tailsca
       if (data.BackendState !== 'Running') return { daemon: 'needs-login', serveActive: false }
       const { data: served } = ServeSchema.safeParse(parseJson(serving?.output ?? ''))
       const name = data.Self?.DNSName?.replace(/\.$/, '')
-      // The user may serve other things there.
+      // The user may serve other programs with Tailscale, too.
       const serveActive = JSON.stringify(served?.Web ?? '').includes(`//127.0.0.1:${port()}"`)
       return { daemon: 'running', serveActive, ...(serveActive && name && { httpsUrl: `https://${name}` }) }
     },

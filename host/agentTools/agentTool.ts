@@ -5,7 +5,10 @@ import type { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import type { Delegation } from '../crossagents/delegation.ts'
 import type { AgentDevices } from '../devices/agentDevices.ts'
 
-/** What the servers of ours do for one thread's agent. It has only those that its thread switches on. */
+/**
+ * The objects that carry out the calls to each built-in MCP server, for one thread's agent. Servers that the
+ * thread doesn't use are missing.
+ */
 export type ToolOwners = {
   crossagents?: Delegation | undefined
   browser?: AgentBrowser | undefined
@@ -17,9 +20,9 @@ export type AgentTool = {
   name: string
   description: string
   shape: z.ZodRawShape
-  /** It changes nothing, so that agents need not ask for it. */
+  /** Whether the tool changes nothing, so that agents needn't ask for permission. */
   isReading: boolean
-  /** What it throws is meant for the agent. */
+  /** The agent gets the message of a thrown error. */
   call(input: never): Promise<ContentBlock[]>
 }
 

@@ -4,7 +4,10 @@ import { BUILT_IN_MCP_SERVER_NAMES } from '../../renderer/contracts/records/exte
 import type { HostContext } from '../hostContext.ts'
 import type { AgentTool, ToolServerId } from './agentTool.ts'
 
-/** One request of an agent to a server of ours. Loaded on first use: the protocol's library is large. */
+/**
+ * Answers an agent's request to a built-in MCP server. Import this module on demand: the MCP library is
+ * large.
+ */
 export function answerToolRequest(
   request: Request,
   host: HostContext,
@@ -13,7 +16,8 @@ export function answerToolRequest(
 ): Promise<Response> {
   const { disabledBuiltInMcpServers, disabledBuiltInMcpTools } = host.settings.read()
   const switchedOff = disabledBuiltInMcpTools[serverId] ?? []
-  // Agents that run keep the servers with which they were started.
+  // A running agent keeps the servers it was started with, so a server that was disabled since offers no
+  // tools.
   const offered = disabledBuiltInMcpServers[serverId] ? [] : tools
   const describe = () => {
     const server = new McpServer({ name: BUILT_IN_MCP_SERVER_NAMES[serverId], version: host.appVersion })
@@ -21,7 +25,7 @@ export function answerToolRequest(
       if (switchedOff.includes(name)) continue
       const inputSchema: z.ZodObject = z.object(shape)
       const annotations = { readOnlyHint: isReading }
-      // What a tool throws reaches the agent as that call's failure.
+      // The agent gets a thrown error as the failure of this call.
       server.registerTool(name, { description, inputSchema, annotations }, async (input) => ({
         content: await call(input as never),
       }))

@@ -3,7 +3,10 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 
 const TOGGLES = { browser: 'browserMcp', crossagents: 'crossagentMcp' } as const
 
-/** Whether an agent starts with a server of ours: as its thread says, else as the user has it by default. */
+/**
+ * Whether an agent starts with this built-in MCP server: by its thread's own setting, or else by the user's
+ * default.
+ */
 export function isAttached(
   id: keyof typeof TOGGLES,
   isAsked: boolean | undefined,

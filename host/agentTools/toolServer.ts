@@ -10,11 +10,17 @@ import { BUILT_IN_MCP_SERVER_NAMES } from '../../renderer/contracts/records/exte
 import type { HostContext } from '../hostContext.ts'
 import type { AgentTool, ToolOwners, ToolServerId } from './agentTool.ts'
 
-/** The MCP servers that come with the host, on loopback. A token in a header says whose agent calls. */
+/**
+ * The built-in MCP servers, on loopback. A token in the authorization header identifies the calling agent's
+ * thread.
+ */
 export type ToolServer = {
-  /** For an agent that is started ahead of its thread. It can list the tools, but not call them. */
+  /** For an agent that is started before it has a thread. It can list the tools, but not call them. */
   entriesAhead(ids: readonly ToolServerId[]): Promise<McpServer[]>
-  /** How an agent reaches its tools, until they are closed. One that was started ahead keeps what it was given. */
+  /**
+   * Returns how an agent reaches its tools, until their owners are closed. An agent that was started ahead
+   * keeps the token that it already has.
+   */
   admit(owners: ToolOwners, wasStartedAhead?: boolean): Promise<McpServer[]>
   close(): Promise<void>
 }
@@ -48,7 +54,7 @@ export function createToolServer(host: HostContext): ToolServer {
     const id = request.url?.slice(1) as ToolServerId
     const isAllowed = owners ? Boolean(Object.hasOwn(owners, id) && owners[id]) : authorization === next
     if (!isAllowed || !Object.hasOwn(TOOLS, id)) return void response.writeHead(401).end()
-    // Every answer belongs to a call; there is no stream to listen to and no session to end.
+    // Only plain calls are supported: there is no event stream to open and no session to delete.
     if (request.method !== 'POST') return void response.writeHead(405, { allow: 'POST' }).end()
     const gone = new AbortController()
     response.once('close', () => gone.abort())
@@ -63,10 +69,11 @@ export function createToolServer(host: HostContext): ToolServer {
 
   async function listen(): Promise<Server> {
     const server = createServer((request, response) => {
-      // The agent hung up, or hears of the failure as a broken connection.
+      // Either the agent has closed the connection, or the broken connection reports the failure to it.
       answer(request, response).catch(() => response.destroy())
     })
-    // While the agent starts: some begin their first turn without the servers that have not answered by then.
+    // Preload this while the agent starts: some agents begin their first turn without servers that haven't
+    // answered by then.
     ignoreFailure(loadAnswer())
     await once(server.listen(0, '127.0.0.1'), 'listening')
     return server
@@ -92,7 +99,7 @@ export function createToolServer(host: HostContext): ToolServer {
       const authorization = wasStartedAhead ? next : newAuthorization()
       if (wasStartedAhead) next = newAuthorization()
       const ids = serversOf(owners)
-      // They end together, with their session.
+      // All owners are closed together, with their session.
       const closed = ids.map((id) => owners[id]!.closed)
       if (!closed.some(({ aborted }) => aborted)) admitted.set(authorization, owners)
       for (const signal of closed) signal.addEventListener('abort', () => admitted.delete(authorization))

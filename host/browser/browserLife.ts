@@ -6,15 +6,21 @@ const LASTING_MS = 10_000
 
 type Handlers = {
   onPopup(page: PageTarget): void
-  /** When the whole browser ends, its pages close first, and are no less wanted for that. */
+  /**
+   * Also called for each page when the whole browser quits. `isStillRunning` is false then, and the tabs are
+   * kept.
+   */
   onPageClosed(id: string, isStillRunning: () => boolean): void
-  /** By itself, and all pages with it. One that ends at once would do so again. */
+  /**
+   * The browser has quit by itself, with all its pages. `hasLasted` is false if it quit soon after its start,
+   * and would probably do so again.
+   */
   onLost(hasLasted: boolean): void
 }
 
 /**
- * The one browser behind all pages, which starts when it is needed. The last one may still be ending then: what becomes of its
- * pages concerns nobody any more.
+ * The single browser process behind all pages, started on demand. The previous one may still be quitting, and
+ * what happens to its pages is ignored.
  */
 export function createBrowserLife(
   dataDir: string,
@@ -23,7 +29,10 @@ export function createBrowserLife(
 ) {
   let running: Promise<PageBrowser> | undefined
   let closing: Promise<void> | undefined
-  /** Cookies and storage of each thread's agent: the user's sign-ins are none of its business. */
+  /**
+   * A browser profile for each thread's agent, with its own cookies and storage, so that the agent can't use
+   * the user's logins.
+   */
   const profiles = new Map<string, Promise<string>>()
 
   function start(): Promise<PageBrowser> {
@@ -58,11 +67,11 @@ export function createBrowserLife(
 
   return {
     start,
-    /** Nothing where none runs. */
+    /** No-op if no browser is running. */
     async closePage(id: string): Promise<void> {
       ;(await running)?.closePage(id)
     },
-    /** With the user's cookies, or those of a thread's agent. */
+    /** Opens a page with the user's cookies, or with those of a thread's agent. */
     async newPage(threadId: string | undefined): Promise<PageTarget> {
       const started = await start()
       if (!threadId) return started.newPage()
@@ -76,7 +85,7 @@ export function createBrowserLife(
       }
       return started.newPage(await profile)
     },
-    /** Its processes go, and nobody waits for them. */
+    /** Stops the browser without waiting for its processes to exit. No-op while it downloads files. */
     stop(): void {
       if (!running || downloads.isRunning()) return
       const unused = running

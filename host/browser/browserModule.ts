@@ -18,9 +18,10 @@ export function createBrowserModule({ browser, signals, secrets }: HostContext):
   })
   return {
     capabilities: { agentVision: { versions: [1] } },
-    // Signed-in pages are to be seen here, and addresses may hold what signs one in: looking takes the right to act.
+    // Viewing requires the right to act: pages show the user's accounts, and addresses may contain login
+    // tokens.
     routes: [
-      // Those who may only watch have nothing to see, and ask again and again.
+      // Clients that may only watch get an empty answer instead of an error, because they poll this route.
       get('/api/threads/:threadId/agent-vision', 'session:read', ({ params, query, session }) =>
         session.scopes.includes('session:operate')
           ? browser.vision.read(params.threadId, query.get('preview') === '1')

@@ -5,13 +5,16 @@ import { importData, listImportSources } from './import/importData.ts'
 import type { SavedPasswords } from './savedPasswords.ts'
 import { findInPage, stopFinding } from './pageFind.ts'
 
-/** What desktop windows ask of the browser. None of it has a route: other clients have the mirror's few commands. */
+/**
+ * The calls of desktop windows to the browser. They have no routes: other clients use the few commands of the
+ * mirror.
+ */
 export function browserProcedures(browser: EmbeddedBrowser, passwords: SavedPasswords): Procedure[] {
   const { records, downloads, page } = browser
   const send = async (tabId: string, method: string): Promise<void> => {
     await (await page(tabId)).target.send(method)
   }
-  /** Bookmarks are no part of the tabs. */
+  /** Bookmarks aren't part of the tabs' state, so their changes have to be announced separately. */
   const changing =
     <Args extends unknown[]>(change: (...args: Args) => void) =>
     (...args: Args) => {

@@ -10,7 +10,7 @@ const MOST_ADDRESS_LETTERS = 4000
 const MOST_VISITED = 10_000
 const VISITS_BETWEEN_TRIMS = 500
 
-/** Bookmarks, and the addresses that were visited. */
+/** Stores the bookmarks and the history of visited addresses. */
 export function createBrowsingRecords(store: Store) {
   const bookmarks = () => readHostValue<BrowserBookmark[]>(store, BOOKMARKS) ?? []
   let visits = 0
@@ -53,7 +53,9 @@ export function createBrowsingRecords(store: Store) {
       store
         .prepare('SELECT url, title FROM browser_history ORDER BY visited_at DESC LIMIT ?')
         .all<BrowserHistoryEntry>(limit),
-    /** Addresses whose host begins like the text come first, then those visited most. */
+    /**
+     * Suggests visited addresses: first those whose host begins with the text, then the most visited ones.
+     */
     suggest(query: string): BrowserHistoryEntry[] {
       const text = query.trim().toLowerCase()
       if (!text) return []

@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { readForeignTextSync } from '../files/readForeignFile.ts'
 
-/** A Linux desktop gives the folder a name in its user's language, and keeps that in a file. */
+/** Returns the user's download folder. Linux desktops translate its name, and store it in a file. */
 export function downloadFolder(home = homedir(), env = process.env) {
   if (env.XDG_DOWNLOAD_DIR) return env.XDG_DOWNLOAD_DIR
   const named =

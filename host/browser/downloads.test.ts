@@ -70,7 +70,7 @@ it('lays aside what a page hands out unasked, until the user takes it', async ()
     'f completed',
     'g cancelled',
   ])
-  // The browser ends with its last page, and another one begins later.
+  // The browser quits with its last page, and a new one starts later.
   downloads.interrupt()
   await downloads.serve(browser)
   await downloads.resume('d')

@@ -17,24 +17,24 @@ type Progress = {
 
 type Known = BrowserDownload & {
   path?: string
-  /** The page that offered it, unless that was a frame in one. */
+  /** The page that offered the file. A download that began in a frame has the frame's id instead. */
   pageId: string
-  /** Came by itself. It lies aside until the user takes it. */
+  /** Whether the download started without a click. Its file is kept aside until the user accepts it. */
   isHeld?: boolean
 }
 
-/** A page that wants more than this to be taken gets none of them. */
+/** How many held downloads may wait for the user. Further ones are cancelled. */
 const MAX_HELD = 3
-/** One that never ends would fill the disk as well. */
+/** Larger ones are cancelled, because an endless download would fill the disk. */
 const MAX_HELD_BYTES = 2 * 1024 ** 3
 const LASTING_MS = 1000
 const PAUSE_TRIES = 10
 
 export type Downloads = ReturnType<typeof createDownloads>
 
-/** Files arrive under names of the browser's making, and get their own when they are whole. */
+/** Downloads files under names that the browser generates, and renames them once they are complete. */
 export function createDownloads(options: {
-  /** Not always the same: the user may install another browser meanwhile. */
+  /** A function, because the user may install another browser meanwhile. */
   unfinishedDir(): string
   folder: string
   tell(event: BrowserEvent): void
@@ -43,7 +43,7 @@ export function createDownloads(options: {
   const downloads = new Map<string, Known>()
   const dropped = new Set<string>()
   let browser: PageBrowser | undefined
-  /** The press that the last download came from. One press is good for one. */
+  /** When the click happened that started the last download. Each click allows only one. */
   let usedPress: number | undefined
 
   function update(id: string, change: Partial<Known>) {
@@ -63,12 +63,12 @@ export function createDownloads(options: {
     if (state === 'inProgress') {
       const isEndless = downloads.get(guid)?.isHeld && receivedBytes > MAX_HELD_BYTES
       update(guid, { ...sizes, ...(isEndless && { isHeld: false, canResume: false }) })
-      // By then the page may have given up, or the browser.
+      // The page or the browser may have cancelled the download already.
       return isEndless ? drop(guid).catch(() => undefined) : undefined
     }
     const endTime = Date.now()
     if (state === 'completed' && downloads.get(guid)?.isHeld) return update(guid, { ...sizes, endTime })
-    // The browser says so also when the line broke.
+    // The browser also reports this when the connection was lost.
     if (state === 'canceled')
       return update(guid, {
         ...sizes,
@@ -97,8 +97,8 @@ export function createDownloads(options: {
   }
 
   /**
-   * The protocol can't pause, but an extension can. It knows a download by the name of its file, which is our id. Answers
-   * whether it found it.
+   * The protocol can't pause downloads, but an extension can. It finds a download by its file name, which is
+   * our id. Returns whether the extension found it.
    */
   async function steer(id: string, action?: 'pause' | 'resume'): Promise<boolean> {
     const extension = await browser?.extension()
@@ -112,7 +112,10 @@ export function createDownloads(options: {
     return isKnown ?? false
   }
 
-  /** Not for those that end at once. The extension may still have to start, and hears of a download a little late. */
+  /**
+   * Marks a download as pausable once it has lasted a while. Retries, because the extension may still be
+   * starting and learns of downloads a little late.
+   */
   async function offerPause(id: string) {
     for (let tries = 0; tries < PAUSE_TRIES; tries += 1) {
       await wait(LASTING_MS, undefined, { ref: false })
@@ -158,12 +161,12 @@ export function createDownloads(options: {
       started.on('Browser.downloadProgress', follow)
       const unfinished = unfinishedDir()
       await Promise.all([mkdir(unfinished, { recursive: true }), mkdir(folder, { recursive: true })])
-      // What a browser before this one left, nobody finishes any more.
+      // Downloads that a previous browser left unfinished can't be continued.
       const left = (await readdir(unfinished)).filter((name) => !isWhole(downloads.get(name)))
       await Promise.all(left.map((name) => rm(join(unfinished, name), { recursive: true, force: true })))
       await this.allow(started)
     },
-    /** For the user's pages, and once for each further profile. */
+    /** Enables downloads for the user's pages, or for another profile. */
     allow: (started: PageBrowser, profileId?: string) =>
       started.send<void>('Browser.setDownloadBehavior', {
         behavior: 'allowAndName',
@@ -173,10 +176,10 @@ export function createDownloads(options: {
       }),
     list: (): BrowserDownload[] =>
       [...downloads.values()].toSorted((a, b) => b.startTime - a.startTime).map(withoutPath),
-    /** What a page has offered, and the user has not taken yet. */
+    /** Returns the files that a page has offered and the user hasn't accepted yet. */
     heldOf: (pageId: string): BrowserDownload[] =>
       [...downloads.values()].filter((each) => each.isHeld && each.pageId === pageId).map(withoutPath),
-    /** The browser has ended, and nobody finishes what it had begun. */
+    /** Call when the browser has quit: it can't finish its downloads any more. */
     interrupt() {
       for (const download of downloads.values()) {
         const { id, state } = download
@@ -188,7 +191,7 @@ export function createDownloads(options: {
       [...downloads.values()].some(
         ({ state, isHeld }) => state === 'progressing' || (state === 'paused' && !isHeld),
       ),
-    /** Where the file lies, for those who open or show it. */
+    /** Returns the path of the saved file, to open it or to show its folder. */
     pathOf(id: string): string {
       const { path } = find(id)
       if (!path || !existsSync(path)) {
@@ -201,7 +204,7 @@ export function createDownloads(options: {
       if (!(await steer(id, 'pause'))) throw new HostError(409, 'no_pause', "This download can't be paused.")
       if (find(id).state === 'progressing') update(id, { state: 'paused' })
     },
-    /** Also one that came by itself, which the user wants. */
+    /** Continues a paused download, or accepts one that started by itself. */
     async resume(id: string): Promise<void> {
       const { isHeld, state, endTime } = find(id)
       if (!isHeld) {
@@ -225,7 +228,7 @@ export function createDownloads(options: {
   }
 }
 
-/** It lies aside, and the user may take it also when its browser has ended. */
+/** Whether a held download is complete. The user can then accept it even after the browser has quit. */
 const isWhole = (download: Known | undefined) =>
   download?.isHeld === true && download.state === 'paused' && download.endTime !== undefined
 
@@ -235,21 +238,24 @@ function withoutPath({ path: _path, pageId: _pageId, isHeld: _isHeld, ...downloa
 
 const RESERVED = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 
-/** A server suggests the name: it must stay one name in the folder, on every system. */
+/** Turns the name that a server suggests into a single file name that is valid on every system. */
 export function safeFileName(suggested: string): string {
   let name = (suggested.split(/[/\\]/).at(-1) ?? '')
     // oxlint-disable-next-line no-control-regex -- control characters are among what no name may hold
     .replaceAll(/[\u0000-\u001f<>:"|?*]/g, '_')
     .replace(/[. ]+$/, '')
     .slice(-200)
-  // Systems count bytes. The end says what kind of file it is.
+  // File systems limit the bytes. Cut from the start, because the end says what kind of file it is.
   while (Buffer.byteLength(name) > 200) name = name.replace(/^./su, '')
   name = name.replace(/^[. ]+/, '')
   if (!name) return 'download'
   return RESERVED.test(name) ? `_${name}` : name
 }
 
-/** Answers where it is now. Others of its name stay as they are, also one that ends in the same moment. */
+/**
+ * Moves the file into the folder and returns its path. Never overwrites another file, even one that is
+ * created at the same moment.
+ */
 export async function keepDownload(from: string, folder: string, filename: string): Promise<string> {
   const { name, ext } = parse(filename)
   for (let number = 0; ; number += 1) {
@@ -261,7 +267,8 @@ export async function keepDownload(from: string, folder: string, filename: strin
       throw error
     }
     try {
-      // The folder may lie on another disk. What stays behind, as with a virus scanner in it, goes at the next start.
+      // Copy if the folder is on another disk. An original that can't be deleted, as when a virus scanner has
+      // it open, is deleted at the next start.
       await rename(from, path).catch(() => copyFile(from, path).then(() => ignoreFailure(rm(from))))
       return path
     } catch (error) {

@@ -13,7 +13,7 @@ import type {
 import { threadFolder } from '../files/attachments.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
-/** Tells its site when the script begins that never ends. */
+/** A page that reports to its site just before its endless script begins. */
 const endless = (name: string, script: string) => `<title>${name}</title><script>
   setTimeout(() => {
     const request = new XMLHttpRequest()
@@ -87,7 +87,7 @@ it('shows the same tab to a mirror, which clicks and types in it, and a window t
   await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })
   await expect.poll(() => titles(host)).toEqual(['Open shop'])
   const [shop] = (await stateOf(host)).tabs
-  // Sites refuse logins from a browser that calls itself headless, or by two versions.
+  // Sites refuse logins from browsers that identify as headless, or that report two different versions.
   const version = / Chrome\/(\d+)\./.exec(browserName!)?.[1]
   expect(browserHint).toContain(`"Chromium";v="${version}"`)
 
@@ -108,7 +108,7 @@ it('loads a page of this machine anew in its tab when its link is followed again
   const [host, site] = [await startTestHost(), await startSite()]
   const open = (url: string) => host.callAsWindow('browserCreateTab', { url, activate: true, reveal: true })
   await open(`${site}/cart`)
-  // As soon as windows know the tab, long before its page is there.
+  // Windows learn of the tab at once, long before its page has loaded.
   const events = host.notices.map(({ value }) => value as BrowserEvent)
   expect(events.slice(0, 2)).toMatchObject([{ type: 'state', state: { tabs: [{}] } }, { type: 'open-panel' }])
   await open(`${site}/shop`)
@@ -134,7 +134,7 @@ it('has whoever mirrors a page sign in to its site, and copy from it', async () 
   await socket.next((frame) => frame.type === 'browser-question' && frame.question?.kind === 'sign-in')
   input({ kind: 'answer', isAccepted: true, user: 'ada', password: 'right' })
   await expect.poll(() => titles(host)).toEqual(['Staff'])
-  // The title is there before the text.
+  // The title is set before the text has loaded, so retry.
   const copying = setInterval(() => {
     input({ kind: 'edit', action: 'select-all' })
     input({ kind: 'edit', action: 'copy' })
@@ -220,12 +220,12 @@ it("keeps the field in sight for which a phone's keyboard takes half of the page
   await watch(640)
   await expect
     .poll(() => {
-      // Before its first picture a page hears of no tap.
+      // The page ignores taps until it has sent its first picture.
       socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
       return titles(host)
     })
     .toEqual(['Writing'])
-  // Taps that are still on their way would leave the field once it lies elsewhere.
+  // Once this text has arrived, so have all taps. A late one would take the focus from the field after it has moved.
   socket.send({ type: 'browser-input', input: { kind: 'insert-text', text: 'Rye' } })
   await expect.poll(() => titles(host)).toEqual(['Written'])
   await watch(240)
@@ -241,7 +241,7 @@ it('shows the list of a choice in the page, where a finger can choose from it', 
   await socket.next(({ type }) => type === 'browser-frame')
   await expect
     .poll(async () => {
-      // Before its first picture a page hears of no tap.
+      // The page ignores taps until it has sent its first picture.
       socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 20 } })
       socket.send({ type: 'browser-input', input: { kind: 'tap', x: 60, y: 80 } })
       return titles(host)
@@ -328,7 +328,7 @@ it('picks an element far down a page, and stays at the address of that page when
   await expect.poll(() => titles(host)).toEqual(['Long'])
   await socket.next(({ type }) => type === 'browser-frame')
   const picked = host.callAsWindow('browserStartPicker', { tabId, threadId: 'picker-1' })
-  // Nothing tells when the page is ready to be pointed at.
+  // No event says when the picker is ready.
   const pressing = setInterval(
     () => socket.send({ type: 'browser-input', input: { kind: 'tap', x: 200, y: 700 } }),
     200,
@@ -336,7 +336,7 @@ it('picks an element far down a page, and stays at the address of that page when
   const { selector, attachmentPath } = (await picked) as BrowserPickerOutcome
   clearInterval(pressing)
   expect(selector).toBe('#card >>> #end')
-  // With the other attachments it goes along when its thread moves to another machine.
+  // Stored with the other attachments, the picture moves along when its thread moves to another machine.
   expect(dirname(dirname(attachmentPath!))).toBe(threadFolder(host.dataDir, 'picked'))
   const png = readFileSync(attachmentPath!)
   const start = png.indexOf('IDAT')
@@ -396,7 +396,7 @@ it('opens a page while the browser of the last one is still ending', async () =>
   await expect.poll(() => titles(host)).toEqual(['Cart'])
   await host.callAsWindow('browserCloseTab', first)
   await expect.poll(() => titles(host)).toEqual([])
-  // Nothing answers there, and the address stays the one that was asked for.
+  // No server answers there. The tab keeps the requested address.
   const dead = 'http://127.0.0.1:9/dead'
   const { tabId } = await open(dead)
   await expect
@@ -409,7 +409,7 @@ it('shows and follows a page that is looked at, or left, just as it arrives', as
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const stay = (await host.callAsWindow('browserCreateTab', { url: `${site}/cart` })) as { tabId: string }
-  // Nothing tells of the moment in which a page belongs to neither document: it is met with some of these.
+  // No event marks the moment in which a page belongs to neither document. One of these delays hits it.
   for (const delay of [15, 30, 45]) {
     const { tabId } = (await host.callAsWindow('browserCreateTab', { url: 'http://127.0.0.1:9/dead' })) as {
       tabId: string

@@ -31,15 +31,15 @@ import { keepPickedPicture } from './pickedPictures.ts'
 import { createSharedTabs, emptyTab } from './sharedTabs.ts'
 import { insertAgentTab, insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
 
-/** Who wants to open an address. Others than this machine's own user must not get at its files. */
+/** Who opens an address. Only this machine's own user may open its files. */
 type Opener = 'user' | 'mirror' | 'agent'
 
 type OpenOptions = {
   activate?: boolean
-  /** Has the main window show it at once. The first page starts a browser, which takes seconds. */
+  /** Makes the main window show the browser at once. Starting the first page takes seconds. */
   reveal?: boolean
   groupId?: string
-  /** Whose agent opens it, for the group of its tabs. */
+  /** The thread whose agent opens the tab, for the tab's group. */
   thread?: { id: string; title: string }
   by?: Opener
 }
@@ -51,7 +51,9 @@ type MirrorNews = HostSocketFrameOf<'browser-question' | 'browser-copied'>
 export type TellMirror = (news: MirrorNews) => void
 export type EmbeddedBrowser = ReturnType<typeof createEmbeddedBrowser>
 
-/** The tabs that all windows and mirrors of this host share. Their pages start when somebody first looks at them. */
+/**
+ * The tabs that all windows and mirrors of this host share. A page starts when a client first shows its tab.
+ */
 export function createEmbeddedBrowser({
   dataDir,
   store,
@@ -59,17 +61,17 @@ export function createEmbeddedBrowser({
   settings,
 }: Pick<HostContext, 'dataDir' | 'store' | 'signals' | 'settings'>) {
   const pages = new Map<string, Promise<LivePage>>()
-  /** Tabs whose page does not run yet. It begins at the address that the tab has by then. */
+  /** Tabs whose page is still starting. It then loads the address that the tab has by that time. */
   const starting = new Set<string>()
-  /** Replaced as stuck. Where they get to before they close is no concern of their tab any more. */
+  /** Hung pages that were replaced. Their events no longer concern the tab. */
   const givenUp = new WeakSet<LivePage>()
   const sizes = new Map<string, PageSize>()
-  /** One for each client elsewhere that shows a tab. */
+  /** One entry for each remote client that shows a tab. */
   const mirrors = new Set<{ tabId: string; tell?: TellMirror | undefined }>()
   const lossListeners = new Set<() => void>()
-  /** An agent works there, and answers what its page asks. */
+  /** Tabs in which an agent works. The agent answers their dialogs. */
   const attended = new Set<string>()
-  /** The user closes them, and hears whether their pages ask first. */
+  /** Tabs that the user is closing. `isAsking` resolves to whether the page asks for confirmation. */
   const leaving = new Map<string, { isAsking: Promise<boolean>; settle(isAsking: boolean): void }>()
   let calledTo: string | undefined
 
@@ -120,7 +122,7 @@ export function createEmbeddedBrowser({
       if (tabId && isStillRunning()) forgetTab(tabId)
     },
     onLost(hasLasted) {
-      // The next look at a tab starts its page anew. Whoever looks already does so now.
+      // A page restarts when a client next shows its tab. Those on screen restart now.
       pages.clear()
       if (!hasLasted) return
       views.lookAnew()
@@ -132,14 +134,16 @@ export function createEmbeddedBrowser({
     if (pages.size === 0) browser.stop()
   }
 
-  /** An agent can't go on there without the user, who may look at another tab. */
+  /**
+   * Points the user to a tab in which an agent can't continue alone. The user may be looking at another one.
+   */
   function callUser(tabId: string, isNeeded: boolean) {
     if (isNeeded === (calledTo === tabId)) return
     calledTo = isNeeded ? tabId : undefined
     tell({ type: 'tab-attention', tabId: calledTo ?? '' })
   }
 
-  /** Whether anybody there can answer. */
+  /** Returns whether any client got the message and can answer. */
   function tellMirrors(tabId: string, news: MirrorNews): boolean {
     const told = [...mirrors].filter((mirror) => mirror.tabId === tabId && mirror.tell)
     for (const { tell: tellMirror } of told) tellMirror?.(news)
@@ -170,15 +174,17 @@ export function createEmbeddedBrowser({
       },
       onQuestion(question) {
         callUser(tabId, attended.has(tabId) && question?.kind === 'sign-in')
-        // The agent has pressed there, and has the files. The user's window would open a choice of them.
+        // The agent has opened this file dialog and provides the files. The user's window would show a file
+        // picker.
         if (question?.kind === 'files' && attended.has(tabId) && !page.isUsers()) return
-        // The window has hidden it already, and will show it again.
+        // The window has already hidden the tab, and shows it again.
         const closing = question?.kind === 'leave' ? leaving.get(tabId) : undefined
         closing?.settle(true)
-        // Mirrors hear of a choice of files, but have none to give.
+        // Mirrors get file dialogs, too, but can't provide files.
         const isMirrored =
           tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
-        // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
+        // Nobody can see the dialog, which would block the page forever. Confirm only what grants the page
+        // nothing.
         const isShown = views.viewersOf(tabId).length > 0 || isMirrored || closing
         if (question && !isShown && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
@@ -191,7 +197,7 @@ export function createEmbeddedBrowser({
     return page
   }
 
-  /** The page of a tab, started if need be. */
+  /** Returns the tab's page, started if needed. */
   function livePage(tabId: string): Promise<LivePage> {
     if (tabs.require(tabId).internalPage)
       throw new HostError(409, 'internal_page', 'This tab shows no web page.')
@@ -201,7 +207,7 @@ export function createEmbeddedBrowser({
     const opening = openPage(tabId)
     pages.set(tabId, opening)
     opening.catch(() => {
-      // After the end of the browser, another may be opening.
+      // If the browser has quit, another page may be opening already.
       if (pages.get(tabId) !== opening) return
       pages.delete(tabId)
       tabs.update(tabId, { loading: false })
@@ -217,12 +223,12 @@ export function createEmbeddedBrowser({
 
   async function openPage(tabId: string): Promise<LivePage> {
     await browser.start()
-    // It may have changed hands meanwhile.
+    // Read the thread only now: the tab may have changed groups meanwhile.
     const target = await browser.newPage(threadOf(tabId))
     try {
       const page = await connectPage(tabId, target)
       await measure(tabId, page)
-      // Of a page that was lost, the picture still stands there.
+      // The viewers of a page that was lost still show its last picture.
       for (const viewer of views.viewersOf(tabId)) page.stream.add(viewer)
       starting.delete(tabId)
       const { url } = tabs.require(tabId)
@@ -235,7 +241,7 @@ export function createEmbeddedBrowser({
     }
   }
 
-  /** The tab goes on at its new address, with a page that has no past. */
+  /** Replaces a hung page. The tab continues at its new address, without the old page's history. */
   async function replacePage(tabId: string, page: LivePage, url: string) {
     if ((await pages.get(tabId)) !== page) return
     givenUp.add(page)
@@ -252,14 +258,14 @@ export function createEmbeddedBrowser({
     const openerTabId = target.openerId && (await tabOfPage(target.openerId))
     const opener = openerTabId || (target.profileId && (await tabOfProfile(target.profileId)))
     const neighbour = opener || tabs.read().activeTabId || undefined
-    // What is open with the user's sign-ins is an agent's only when the user puts it there.
+    // A page that uses the user's logins joins an agent's group only if the user moves it there.
     const behind = neighbour && !target.profileId && threadOf(neighbour) ? undefined : neighbour
     const tab = emptyTab('about:blank')
     pages.set(tab.tabId, connectPage(tab.tabId, target))
     tabs.change((state) => {
-      // The user wants to read on, and come to it later.
+      // A page without an opener stays in the background: the user wants to read on, and look at it later.
       const inserted = insertTab(state, tab, behind)
-      // What an agent opens elsewhere must not take the place of what the user reads.
+      // A page that an agent opens elsewhere must not replace the one that the user is reading.
       const isSeen = !target.profileId || state.activeTabId === openerTabId
       return target.openerId && isSeen ? { ...inserted, activeTabId: tab.tabId } : inserted
     })
@@ -268,7 +274,7 @@ export function createEmbeddedBrowser({
       if (!target.openerId) await page.catchUp()
       await measure(tab.tabId, page)
     } catch (error) {
-      // It closed as soon as it had opened.
+      // The page closed as soon as it had opened.
       forgetTab(tab.tabId)
       throw error
     }
@@ -286,8 +292,8 @@ export function createEmbeddedBrowser({
     await colour(tabId, page)
     await page.target.send('Emulation.setDeviceMetricsOverride', told)
     page.stream.density = density
-    // Else a page that is zoomed in comes as a small picture, and is blurred in its view. The protocol calls this
-    // command outdated: pages must open all the same in a browser that has it no more.
+    // Without this, a page that is zoomed in comes as a small picture and looks blurred. The protocol has
+    // deprecated the command, so pages must also open in browsers that no longer have it.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
   }
@@ -298,13 +304,16 @@ export function createEmbeddedBrowser({
     if (value) await page.target.send('Emulation.setEmulatedMedia', { features })
   }
 
-  /** One that is caught in its own script takes no size before it ends. */
+  /** Doesn't wait: a page that hangs in a script applies no size until the script ends. */
   function measureAgain(tabId: string) {
     const page = pages.get(tabId)
     if (page) ignoreFailure(page.then((opened) => measure(tabId, opened)))
   }
 
-  /** Without its page: when the user closes a tab, and when a page closes itself. */
+  /**
+   * Removes a tab, but doesn't close its page. Called when the user closes a tab, and when a page closes
+   * itself.
+   */
   function forgetTab(tabId: string) {
     leaving.get(tabId)?.settle(false)
     picker.cancel(tabId)
@@ -317,7 +326,7 @@ export function createEmbeddedBrowser({
   function closeTab(tabId: string) {
     const page = pages.get(tabId)
     if (page) ignoreFailure(page.then(({ id }) => browser.closePage(id)))
-    // The browser ends with its last page, and must still hear of this one.
+    // Removing the last tab stops the browser, which must get the command above first.
     const forget = () => forgetTab(tabId)
     if (page && pages.size === 1) void page.then(forget, forget)
     else forget()
@@ -326,7 +335,7 @@ export function createEmbeddedBrowser({
   const isWatched = (tabId: string) =>
     views.viewersOf(tabId).length > 0 || [...mirrors].some((mirror) => mirror.tabId === tabId)
 
-  /** A page may hold what the user has typed, and asks first. */
+  /** Closes the tab, unless its page asks for confirmation, as it may hold the user's input. */
   async function closeUnlessAsked(tabId: string) {
     const page = starting.has(tabId) ? undefined : await pages.get(tabId)?.catch(() => undefined)
     if (!page || !(await asksToStay(tabId, page))) return closeTab(tabId)
@@ -334,18 +343,21 @@ export function createEmbeddedBrowser({
     throw new HostError(409, 'page_asks', 'The page asks before it closes.')
   }
 
-  /** One that says nothing is caught in its own script. */
+  /**
+   * Whether the page asks for confirmation before it closes. A page that doesn't answer hangs in a script,
+   * and counts as not asking.
+   */
   async function asksToStay(tabId: string, page: LivePage): Promise<boolean> {
     const question = page.question()
     if (question) return question.kind === 'leave'
-    // Two windows may close the same tab, and the page asks once.
+    // Two windows may close the same tab, but the page asks only once.
     const known = leaving.get(tabId)
     if (known) return known.isAsking
     let settle = (_isAsking: boolean): void => undefined
     const isAsking = new Promise<boolean>((resolve) => (settle = resolve))
     leaving.set(tabId, { isAsking, settle })
     setTimeout(settle, SILENCE_MS, false).unref()
-    // For a moment after somebody has said to stay, the browser overhears it.
+    // The browser ignores this command for a moment after the user has chosen to stay, so repeat it.
     const ask = () => ignoreFailure(page.target.send('Page.close'))
     const asking = setInterval(ask, ASK_AGAIN_MS)
     ask()
@@ -358,26 +370,32 @@ export function createEmbeddedBrowser({
   async function navigate(tabId: string, url: string, by: Opener = 'user') {
     const address = allowedAddress(url, by)
     const { internalPage } = tabs.require(tabId)
-    // A page of ours makes room for a web page.
+    // An internal page is replaced by the web page.
     if (internalPage || !pages.has(tabId) || starting.has(tabId)) {
       tabs.update(tabId, { internalPage: undefined, url: address, loading: true })
       await livePage(tabId)
       return
     }
-    // A server may take for ever to answer. The user must be able to go elsewhere meanwhile.
+    // Don't wait: a server may never answer, and the user must be able to go elsewhere meanwhile.
     const page = await livePage(tabId)
     ignoreFailure(page.navigate(address))
   }
 
-  /** Who develops a page follows the link to it all day long, and would end up with a row of the same tab. */
+  /**
+   * Finds an open tab with this address of a local server. Developers follow the same link all day, and would
+   * end up with a row of equal tabs.
+   */
   const findOwnPage = (address: string, { activate, groupId, by }: OpenOptions) =>
     activate === false || groupId || by === 'agent' || !OWN_SERVER.test(address)
       ? undefined
       : tabs.read().tabs.find(({ tabId, url }) => url === address && !threadOf(tabId))
 
-  /** In the way that the user has chosen for links. */
+  /** Shows the browser in the way that the user has chosen for links. */
   const reveal = () => tell({ type: 'open-panel', mode: settings.read().browser.linkPresentationMode })
-  /** Windows hear of a new tab in the next moment, and an empty browser would open one more. */
+  /**
+   * Windows learn of a new tab on the next tick. If the browser were shown before, it would be empty and open
+   * another tab.
+   */
   const revealTold = () => void setImmediate(reveal)
 
   async function open(url: string | undefined, how: OpenOptions) {
@@ -412,27 +430,27 @@ export function createEmbeddedBrowser({
     downloads,
     views,
     page: livePage,
-    /** The thread whose agent may use the tab. */
+    /** Returns the thread whose agent may use the tab. */
     threadOf,
-    /** An agent answers what the page asks, until it leaves. */
+    /** Lets an agent answer the page's dialogs, until `leave` is called. */
     attend: (tabId: string) => void attended.add(tabId),
     leave(tabId: string) {
       attended.delete(tabId)
       const page = pages.get(tabId)
-      // Nobody would answer any more.
+      // Nobody is left to answer the page's dialog.
       if (page && !views.viewersOf(tabId).length)
         ignoreFailure(page.then((left) => left.answer({ isAccepted: false })))
     },
     vision: createAgentVision({ find: tabs.find, page: livePage }),
     tell,
     changed: tabs.changed,
-    /** For those who show the tabs outside this machine's windows. */
+    /** For clients that show the tabs outside this machine's windows. */
     onChange: tabs.onChange,
-    /** All pages are gone, and their tabs can be looked at anew. */
+    /** Called when pages were lost or replaced. Viewers can attach to their tabs again. */
     onPagesLost: (listener: () => void) => void lossListeners.add(listener),
 
     open,
-    /** Has the main window show the browser. */
+    /** Makes the main window show the browser. */
     reveal,
     closeTab,
     closeUnlessAsked,
@@ -455,7 +473,7 @@ export function createEmbeddedBrowser({
     async capture(tabId: string): Promise<Uint8Array> {
       return capturePicture((await livePage(tabId)).target)
     },
-    /** A browser without windows has no printer either: the system's viewer prints the document. */
+    /** Saves the page as a PDF. A browser without windows can't print, so the system's viewer does. */
     async savePdf(tabId: string): Promise<string> {
       const { target } = await livePage(tabId)
       const { data } = await target.send<{ data: string }>('Page.printToPDF', { printBackground: true })
@@ -482,7 +500,7 @@ export function createEmbeddedBrowser({
         if (tab.groupId === groupId) ignoreFailure(closeUnlessAsked(tab.tabId))
     },
 
-    /** The pages of its agent, which nobody else would close. What the user has handed over stays theirs. */
+    /** Closes the tabs of the thread's agent. Those that the user has handed over stay open. */
     async forgetThread(threadId: string): Promise<void> {
       const group = tabs.read().groups?.find((each) => each.threadId === threadId)
       if (!group) return
@@ -490,7 +508,8 @@ export function createEmbeddedBrowser({
       for (const { tabId } of ofAgent) {
         const page = await pages.get(tabId)?.catch(() => undefined)
         if (page && !page.target.profileId) continue
-        // What the agent has filled in asks first, too, and only who looks at it can answer.
+        // The page may ask for confirmation because of what the agent has filled in, and only a user who sees
+        // it can answer.
         if (isWatched(tabId)) ignoreFailure(closeUnlessAsked(tabId))
         else closeTab(tabId)
       }
@@ -501,7 +520,7 @@ export function createEmbeddedBrowser({
     cancelPick: () => picker.cancel(),
 
     setExtracted: tabs.setExtracted,
-    /** For the user's own pages. Answers how many the browser took. */
+    /** Adds cookies for the user's own pages. Returns how many the browser accepted. */
     async addCookies(cookies: Cookie[]): Promise<number> {
       const started = await browser.start()
       const adding = cookies.map((cookie) => started.send('Storage.setCookies', { cookies: [cookie] }))
@@ -516,7 +535,7 @@ export function createEmbeddedBrowser({
       return {
         take(message: string) {
           take(message)
-          // Tools that set no colours, and those that close, take away those of the window around the page.
+          // Developer tools reset the colour scheme when they close, or if they emulate none.
           if (message.includes('"prefers-color-scheme","value":""')) colourAgain()
         },
         end() {
@@ -529,8 +548,9 @@ export function createEmbeddedBrowser({
       tabs.update(tabId, { devToolsOpen: devToolsOpen || undefined }),
 
     /**
-     * A client elsewhere shows the tab, until it calls what this returns. Its room counts only while no window of this
-     * machine shows the page too: in front of whoever sits there, it must not shrink.
+     * Registers a remote client that shows the tab, and returns a function that unregisters it. The client's
+     * size applies only while no window on this machine shows the page: it must not shrink in front of the
+     * user.
      */
     mirror(tabId: string, size?: PageSize, tellMirror?: TellMirror): () => void {
       const mirror = { tabId, tell: tellMirror }
@@ -555,16 +575,16 @@ export function createEmbeddedBrowser({
     async close() {
       picker.cancel()
       tabs.close()
-      // The pages that end with it stay tabs.
+      // The tabs must survive, although their pages close with the browser.
       await browser.end()
     },
   }
 }
 
-/** A program on this machine serves it. */
+/** Addresses that a program on this machine serves. */
 const OWN_SERVER = /^https?:\/\/(?:(?:[\w-]+\.)*localhost|127(?:\.\d+){3}|0\.0\.0\.0|\[::1?\])[:/]/
 
-/** Files are for the user at this machine alone: whoever holds a mirror could walk through all of them. */
+/** Only the user at this machine may open files. With a mirror, anyone could browse all of them. */
 function allowedAddress(address: string, by: Opener): string {
   const url = parseUrl(address)
   const isAllowed =

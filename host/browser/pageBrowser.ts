@@ -9,37 +9,38 @@ import type { PipeClient, Relay } from '../chromium/pipeClient.ts'
 import { plainUserAgent } from '../chromium/plainUserAgent.ts'
 
 /**
- * One page's end of the pipe. Its top frame has the page's id. A new page stands still until it is told to run. What it
- * refuses between two documents waits for the next: pictures, its history, reloading.
+ * The connection to one page, whose top frame has the page's id. A new page is paused until it is told to
+ * run. Commands that a page refuses between two documents, as for pictures, history and reloading, are
+ * retried in the next document.
  */
 export type PageTarget = PipeClient & {
   id: string
   openerId?: string
-  /** The cookies and storage that it shares. None: those of the user. */
+  /** The browser profile whose cookies and storage the page uses. Undefined for the user's own. */
   profileId?: string
-  /** For what no user does: it is no reason to take a download. */
+  /** Like `send`, but for input that isn't the user's and therefore permits no download. */
   sendUnasked: PipeClient['send']
 }
 
 export type PageBrowser = PipeClient & {
   newPage(profileId?: string): Promise<PageTarget>
-  /** Cookies and storage of their own. They last as long as the browser. */
+  /** Creates a profile with its own cookies and storage, which last until the browser quits. */
   newProfile(): Promise<string>
   closePage(id: string): void
-  /** Lets developer tools talk to a page. `end` leaves it to itself again. */
+  /** Connects developer tools to a page. `end` disconnects them. */
   inspect(id: string, relay: Relay): Promise<{ take(message: string): void; end(): void }>
-  /** Ours, started when it is first needed. It knows the user's downloads, not those of other profiles. */
+  /** Our own extension, started on demand. It sees the user's downloads, but not those of other profiles. */
   extension(): Promise<Extension>
-  /** When the user last did something that may lead to a download. */
+  /** When the user last did something that may start a download. */
   pressedAt(): number | undefined
   close(): Promise<void>
 }
 
 type Handlers = {
-  /** A page opened a window, or the user a link in a new tab. Of the latter nobody knows the opener. */
+  /** A page has opened a window, or the user a link in a new tab. The latter has no known opener. */
   onPopup(page: PageTarget): void
   onPageClosed(id: string): void
-  /** Also when it was told to close. */
+  /** Also called after `close`. */
   onEnded(): void
 }
 
@@ -54,8 +55,8 @@ type Attached = {
 }
 
 /**
- * The browser in which web pages run: one without windows, with a profile of its own, so that pages meet neither the
- * user's own browser nor the storage of our windows.
+ * Starts the browser in which web pages run. It has no windows and a profile of its own, so that pages can't
+ * reach the user's own browser or the storage of our windows.
  */
 export async function startPageBrowser(dataDir: string, handlers: Handlers): Promise<PageBrowser> {
   const program = findEngine()
@@ -71,7 +72,8 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       '--no-startup-window',
       '--disable-search-engine-choice-screen',
       TAKES_EXTENSIONS,
-      // Nobody would see the system's pickers of files. Where there are none, pages offer a download or an upload.
+      // Nobody would see the system's file picker. Without this API, pages offer a download or an upload
+      // instead.
       '--disable-blink-features=FileSystemAccessLocal',
       ...(userAgent ? [`--user-agent=${userAgent}`] : []),
     ],
@@ -83,7 +85,10 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
   const inspecting = new Set<string>()
   let pressedAt: number | undefined
   let extension: Promise<Extension> | undefined
-  /** A new page shows before the answer to whoever asked for it. */
+  /**
+   * Whether we have created the page. The browser reports a new page before it answers the command that
+   * created it.
+   */
   async function isOurs({ id }: PageTarget) {
     const created = await Promise.allSettled(creating)
     return created.some((page) => page.status === 'fulfilled' && page.value.targetId === id)
@@ -112,7 +117,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       ...(openerId && { openerId }),
       ...(profiles.has(browserContextId) && { profileId: browserContextId }),
       send(method, params) {
-        // There it is the agent that goes somewhere.
+        // In an agent's profile, the agent navigates, not the user.
         const isAgents = page.profileId !== undefined && method === 'Page.navigate'
         if (isPress(method, params) && !isAgents) pressedAt = performance.now()
         return send(method, params)
@@ -146,7 +151,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       return browserContextId
     },
     async newPage(browserContextId) {
-      // In a window of its own each page is drawn, not just the one in front.
+      // Each page needs its own window: the browser draws only the page in front.
       const created = engine.send<{ targetId: string }>('Target.createTarget', {
         url: 'about:blank',
         newWindow: true,
@@ -172,14 +177,14 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
         { folder: join(folder, 'extension'), permissions: ['downloads'] },
         attach,
       ).catch((error: unknown) => {
-        extension = undefined // A busy machine may only have been too slow.
+        extension = undefined // Retry next time: the machine may only have been too busy.
         throw error
       })),
     closePage: (targetId) => ignoreFailure(engine.send('Target.closeTarget', { targetId })),
   }
 }
 
-/** All input of users comes this way, and so do the addresses that they type. */
+/** Whether a command is a click, a key or an address of the user. All user input passes through here. */
 const isPress = (method: string, params: object = {}) =>
   method === 'Page.navigate' ||
   ('type' in params && ['mousePressed', 'keyDown', 'rawKeyDown'].includes(String(params.type)))
@@ -187,7 +192,10 @@ const isPress = (method: string, params: object = {}) =>
 const BETWEEN_DOCUMENTS = 'Not attached to an active page'
 const PAUSE_MS = 50
 
-/** On a busy machine that lasts for seconds. Once the page has closed, it refuses for another reason. */
+/**
+ * Retries while the page is between two documents, which can last seconds on a busy machine. Once the page
+ * has closed, the command fails with another error.
+ */
 async function sendPatiently<Result>(send: () => Promise<Result>): Promise<Result> {
   for (;;) {
     try {

@@ -1,9 +1,14 @@
-/* The browser has a clipboard of its own, of which the user's system knows nothing. */
+/*
+ * The browser has its own clipboard, separate from that of the user's system. These scripts connect the two.
+ */
 
 const COPIED = 'quorvane-copied'
 const MOST_LETTERS = 5_000_000
 
-/** For the page's own world, whose buttons write to the clipboard without any event. */
+/**
+ * Runs in the page's own JavaScript context, because a page's buttons write to the clipboard without any
+ * event.
+ */
 export const CLIPBOARD_SCRIPT = `(() => {
   const { clipboard, userActivation } = navigator
   if (!clipboard) return
@@ -19,7 +24,7 @@ export const CLIPBOARD_SCRIPT = `(() => {
   }
 })()`
 
-/** For our own world. */
+/** Runs in our own context of the page, and reports the text that is copied there. */
 export const COPY_SCRIPT = (binding: string) => `(() => {
   const tell = globalThis.${binding}
   const copied = (text) => {
@@ -35,7 +40,7 @@ export const COPY_SCRIPT = (binding: string) => `(() => {
   })
 })()`
 
-/** What is selected, for the user's clipboard. Passwords can't be copied, as in any browser. */
+/** Returns the selected text, for the user's clipboard. Passwords can't be copied, as in any browser. */
 export const READ_SELECTION = `() => {
   let field = document.activeElement
   while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement
@@ -43,7 +48,7 @@ export const READ_SELECTION = `() => {
   return String(getSelection()) || (isText ? field.value.slice(field.selectionStart, field.selectionEnd) : '')
 }`
 
-/** Pastes a picture where the caret is, as if the user's clipboard were the page's. */
+/** Pastes a picture at the caret, as if it came from the page's own clipboard. */
 export const PASTE_PICTURE = `(data, type) => {
   const picture = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))
   const clipboardData = new DataTransfer()

@@ -7,8 +7,8 @@ type Place = { x: number; y: number; modifiers: number }
 type Mouse = Place & { action: 'pressed' | 'released' | 'moved' }
 
 /**
- * What is dragged in a page would be handed to the system's own drag and drop, which knows nothing of our mouse: it would
- * never arrive anywhere, and the page would hear of no mouse any more.
+ * Carries out drags within a page. The browser would leave them to the system's drag and drop, which doesn't
+ * follow our simulated mouse: a drag would never end, and the page would get no more mouse events.
  */
 export function followDrags(page: PageTarget) {
   let data: object | undefined
@@ -19,7 +19,7 @@ export function followDrags(page: PageTarget) {
   function tell(type: string) {
     const event = { type, ...last, data }
     const told = (steps ?? Promise.resolve())
-      // A page that is leaving may never answer, and the next one waits for this.
+      // A page that is being left may never answer, and the next event waits for this one.
       .then(() => Promise.race([page.send('Input.dispatchDragEvent', event), wait(ANSWER_LIMIT_MS)]))
       .catch(() => undefined)
       .then(() => {
@@ -36,11 +36,11 @@ export function followDrags(page: PageTarget) {
   page.on('Input.dragIntercepted', (dragged: { data: object }) => {
     data = dragged.data
     tell('dragEnter')
-    // A quick hand has let go before the page says that it drags.
+    // A quick user has released the button before the page reports the drag.
     if (!isDown) drop()
   })
   return {
-    /** Goes on with a drag, if there is one. */
+    /** Continues a drag. Returns false if there is none. */
     follow({ action, x, y, modifiers }: Mouse): boolean {
       last = { x, y, modifiers }
       if (action !== 'moved') isDown = action === 'pressed'
@@ -49,7 +49,7 @@ export function followDrags(page: PageTarget) {
       else drop()
       return true
     },
-    /** Until a drag has ended, the page takes nothing of the mouse. */
+    /** Resolves once the drag has ended. Until then, the page ignores the mouse. */
     ended: () => steps,
   }
 }

@@ -4,8 +4,8 @@ import type { LivePage } from './livePage.ts'
 export type FindRequest = { text: string; forward: boolean; findNext: boolean; matchCase: boolean }
 
 /**
- * Finds the matches itself and marks them: the browser's own search belongs to a window that isn't there. A match may
- * run across elements, but not across blocks of text.
+ * Finds and highlights the matches itself, because the browser's own search needs a window. A match may span
+ * several elements, but not several blocks of text.
  */
 const FIND = `async (text, forward, isNew, matchCase) => {
   // The user may have gone to another page since they began to search.

@@ -1,7 +1,10 @@
 import type { PageTarget } from './pageBrowser.ts'
 
 const MOST_BYTES = 256 * 1024
-/** Drawings are kept as they are: nothing in a page turns them into pixels without asking its site's policy. */
+/**
+ * SVG icons are kept as they are: a page can turn them into pixels only if its site's content policy allows
+ * it.
+ */
 const MOST_DRAWING_BYTES = 16 * 1024
 
 const SHRINK = `async (data) => {
@@ -18,8 +21,8 @@ const SHRINK = `async (data) => {
 }`
 
 /**
- * The icon that a page names, as a small data address. Its own browser loads it: a window or a phone that did so would
- * show itself to every site, and could be sent to any address of its network.
+ * Returns the page's icon as a small data URL. The page's own browser loads it: a window or a phone that did
+ * so would reveal itself to every site, and could be made to request any address in its network.
  */
 export async function readPageIcon(
   page: PageTarget,
@@ -44,7 +47,7 @@ function readDataAddress(address: string): Image | undefined {
 type Loaded = { resource: { httpStatusCode?: number; stream?: string; headers?: Record<string, string> } }
 type Piece = { data: string; base64Encoded?: boolean; eof: boolean }
 
-/** Takes web addresses only. */
+/** The browser accepts only web addresses here. */
 async function load(page: PageTarget, url: string): Promise<Image | undefined> {
   const { resource } = await page.send<Loaded>('Network.loadNetworkResource', {
     frameId: page.id,

@@ -55,7 +55,7 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
   const { page, shown, mouse } = await openPage()
   await page.navigate(`data:text/html,${encodeURIComponent(PAGE)}`)
   await expect.poll(() => shown.title).toBe('Bakery')
-  // Before its first picture a page hears of no mouse.
+  // The page ignores the mouse until it has sent its first picture.
   await expect
     .poll(async () => {
       await mouse('pressed', 1, 10)
@@ -70,7 +70,7 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
   await mouse('released', 10, 120)
   await expect.poll(() => shown.title).toBe('loaf')
 
-  // Quicker than the page can say that it drags. The mouse must not be lost to it.
+  // Faster than the page can report the drag. The mouse must still work afterwards.
   await Promise.all([mouse('pressed', 10, 60), mouse('moved', 10, 90), mouse('released', 10, 90)])
   await expect
     .poll(async () => {
@@ -88,7 +88,7 @@ it("takes the caret to an end, and undoes, with a Mac's keys", async () => {
     page.call('() => { const { value, selectionStart: at } = document.activeElement; return [value, at] }')
   await expect.poll(field).toEqual(['', 0])
   await page.call("() => void document.execCommand('insertText', false, 'Rye\\nOat')")
-  // Before its first picture a page hears of no key, and answers none.
+  // Until it has sent its first picture, the page ignores keys and doesn't answer.
   const press = (key: string, code: string) => async () => {
     const input = { key, code, keyCode: 0, isRepeat: false, modifiers: 4 } as const
     await Promise.race([sendPageInput(page, { kind: 'key', action: 'down', ...input }), wait(1000)])
@@ -96,7 +96,7 @@ it("takes the caret to an end, and undoes, with a Mac's keys", async () => {
   }
   await expect.poll(press('ArrowLeft', 'ArrowLeft')).toEqual(['Rye\nOat', 4])
   await expect.poll(press('ArrowUp', 'ArrowUp')).toEqual(['Rye\nOat', 0])
-  // On a Russian keyboard.
+  // The Z key of a Russian keyboard.
   await expect.poll(press('я', 'KeyZ')).toEqual(['', 0])
 })
 
@@ -110,7 +110,7 @@ it('types into a mirrored page as a keyboard does', async () => {
   const type = async (text: string) => {
     for (const letter of text) await send({ kind: 'insert-text', text: letter })
   }
-  // Before its first picture a page hears of no key, and answers none.
+  // Until it has sent its first picture, the page ignores keys and doesn't answer.
   await expect
     .poll(async () => {
       await page.call("() => { const field = document.querySelector('input'); field.blur(); field.focus() }")
@@ -157,7 +157,7 @@ it("shares the user's clipboard with the page: what is copied there, and pasted 
   expect(new Set(copied)).toEqual(new Set(['flour\nwater']))
 
   const data = Buffer.from('picture').toString('base64')
-  // The page may still tell of an earlier press.
+  // The page may still report an earlier key.
   await expect
     .poll(async () => {
       await sendPageInput(page, { kind: 'picture', type: 'image/png', data })

@@ -7,14 +7,17 @@ import { PASTE_PICTURE, READ_SELECTION } from './pageClipboard.ts'
 type KeyPress = Extract<PageInput, { kind: 'key' }>
 type Page = Pick<LivePage, 'target' | 'stream' | 'drag' | 'call' | 'noteUse'>
 
-/** From a desktop window, which knows all that a mouse and a keyboard can do. `hasMacKeys`: Control is not its Command. */
+/**
+ * Sends input from a desktop window, which has a full mouse and keyboard. With `hasMacKeys`, Control and
+ * Command are different keys.
+ */
 export async function sendPageInput(
   { target: page, stream, drag, call, noteUse }: Page,
   input: PageInput,
   hasMacKeys = false,
 ): Promise<void> {
   if (input.kind === 'key' || (input.kind === 'mouse' && input.action !== 'moved')) noteUse()
-  // The browser looks for places in its pictures, but turns a wheel by the page's own pixels.
+  // The browser takes positions in the pixels of its pictures, but wheel distances in those of the page.
   const drawn = (place: number) => place * stream.density
   switch (input.kind) {
     case 'mouse': {
@@ -44,7 +47,7 @@ export async function sendPageInput(
     case 'key': {
       const { action, key, code, keyCode, text, isRepeat, modifiers } = input
       await page.send('Input.dispatchKeyEvent', {
-        // Without a text it types nothing, and says so.
+        // `rawKeyDown` is for keys that type no text.
         type: action === 'up' ? 'keyUp' : text === undefined ? 'rawKeyDown' : 'keyDown',
         key,
         code,
@@ -64,7 +67,7 @@ export async function sendPageInput(
   }
 }
 
-/** Of a Mac, where Command takes the caret to an end. */
+/** On a Mac, Command and an arrow key move the caret to an end. */
 const END_COMMANDS: Readonly<Record<string, string>> = {
   ArrowLeft: 'moveToLeftEndOfLine',
   ArrowRight: 'moveToRightEndOfLine',
@@ -74,7 +77,7 @@ const END_COMMANDS: Readonly<Record<string, string>> = {
 
 const CONTROL = 2
 
-/** With Control, as in a Mac's other text fields. */
+/** On a Mac, Control and a letter do this in every text field. */
 const MAC_CONTROL_COMMANDS: Readonly<Record<string, string>> = {
   a: 'moveToBeginningOfParagraph',
   e: 'moveToEndOfParagraph',
@@ -87,7 +90,10 @@ const MAC_CONTROL_COMMANDS: Readonly<Record<string, string>> = {
   k: 'deleteToEndOfParagraph',
 }
 
-/** The system turns these chords into commands, and no system looks at a browser without windows. */
+/**
+ * Returns the editing commands for a chord. Usually the operating system provides them, but not to a browser
+ * without windows.
+ */
 function editingCommands(input: KeyPress, hasMacKeys: boolean): string[] {
   const { action, key, modifiers } = input
   if (action === 'up' || (modifiers & 6) === 0) return []
@@ -125,7 +131,9 @@ const NAMED_KEYS = {
 
 const EDIT_LETTERS = { 'select-all': 'a', copy: 'c', cut: 'x', undo: 'z', redo: 'y' }
 
-/** One letter, digit or sign of a keyboard. Other scripts come from input methods, which insert whole texts. */
+/**
+ * A single character that a keyboard types. Other scripts come from input methods, which insert whole texts.
+ */
 const TYPED = /^[ -~\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}]$/u
 
 function characterKey(text: string): Pick<KeyPress, 'key' | 'code' | 'keyCode' | 'text'> {
@@ -133,14 +141,14 @@ function characterKey(text: string): Pick<KeyPress, 'key' | 'code' | 'keyCode' |
   return { key: text, code, keyCode: code ? text.toUpperCase().charCodeAt(0) : 0, text }
 }
 
-/** Returns nothing for signs: they lie on another key on each keyboard. */
+/** Returns an empty string for punctuation, whose key differs between keyboards. */
 function codeOf(text: string): string {
   if (text === ' ') return 'Space'
   if (/^\d$/.test(text)) return `Digit${text}`
   return /^[a-z]$/i.test(text) ? `Key${text.toUpperCase()}` : ''
 }
 
-/** From a mirror, which sends gestures. */
+/** Sends input from a remote client, which reports gestures. */
 export async function sendMirrorInput(
   page: Page,
   input: Exclude<BrowserInput, { kind: 'answer' }>,
@@ -160,7 +168,7 @@ export async function sendMirrorInput(
       return sendPageInput(page, { ...input, kind: 'wheel', modifiers: 0 })
     case 'insert-text': {
       const { text } = input
-      // Date fields, and pages that listen for keys, take nothing else.
+      // Date fields, and pages that listen to keys, need key events.
       return TYPED.test(text) ? press(characterKey(text)) : sendPageInput(page, { kind: 'text', text })
     }
     case 'key': {
@@ -187,7 +195,7 @@ export async function sendMirrorInput(
     ])
   }
 
-  /** Without waiting in between: what the user does next would overtake. */
+  /** Sends all at once. If it waited in between, the user's next input would overtake the rest. */
   async function sendInOrder(inputs: PageInput[]) {
     await Promise.all(inputs.map((each) => sendPageInput(page, each)))
   }

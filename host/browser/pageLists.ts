@@ -1,7 +1,8 @@
 /**
- * Runs in every frame, in our own world. The browser draws a choice's open list in a window of its own, which no picture
- * of the page holds: nobody would see what there is to choose from. While it is open, the choice takes the look whose
- * list is a part of the page. Keys, events and what may be chosen stay the browser's own.
+ * Runs in every frame, in our own context. The browser opens the list of a `<select>` in a window of its own,
+ * which isn't in the page's pictures, so the user wouldn't see the options. While the list is open, the
+ * `<select>` gets the appearance whose list is part of the page. Keys, events and the available options stay
+ * the browser's own.
  */
 export const LISTS_SCRIPT = `(() => {
   if (!CSS.supports('appearance', 'base-select')) return

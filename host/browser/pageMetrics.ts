@@ -1,24 +1,25 @@
 import type { BrowserDeviceEmulation } from '../../renderer/contracts/records/hosts/browser.ts'
 import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
 
-/** Before anybody has looked at a page. */
+/** Used until a client has shown the page. */
 export const FIRST_PAGE_SIZE: PageSize = { width: 1280, height: 800, pixelRatio: 1 }
 
-/** With more of them, the page follows a scrolling hand too slowly. */
+/** With more pixels, the page would scroll too slowly. */
 const MOST_PIXELS = 2_000_000
-/** Over a network it takes longer than drawing does. */
+/** Sending over a network takes longer than drawing. */
 const MOST_MIRRORED_PIXELS = 1_000_000
 
 type Look = {
   zoom?: number
   emulated?: BrowserDeviceEmulation | undefined
-  /** A client elsewhere gets the same pictures. */
+  /** Whether a remote client shows the page, too. It gets the same pictures. */
   isMirrored?: boolean
 }
 
 /**
- * What a page is told of its size, and how large it is drawn: on dense screens with `density` pixels for one of the
- * window's, as far as that is quick enough. A page that is zoomed in has less room.
+ * Returns the size that the page is told, and the size at which it is drawn. On dense screens, each pixel of
+ * the window gets `density` pixels of the picture, as far as that is fast enough. A page that is zoomed in
+ * has less room.
  */
 export function pageMetrics(size: PageSize, { zoom = 1, emulated, isMirrored = false }: Look) {
   const { width, height } = emulated ?? size

@@ -10,7 +10,7 @@ type Host = {
   onCancelled: () => void
 }
 
-/** One element is picked at a time, in whatever tab. */
+/** Lets the user pick an element of a page. There is only one pick at a time, across all tabs. */
 export function createPagePicker({ tabs, page, keep, onCancelled }: Host) {
   let picking: (Picking & { tabId: string }) | undefined
 
@@ -27,7 +27,7 @@ export function createPagePicker({ tabs, page, keep, onCancelled }: Host) {
       }
       const { rect } = outcome
       if (!rect) return outcome
-      // The window opens its menu at the element, which it shows larger or smaller than the page knows.
+      // The window opens a menu at the element, and may show the page scaled.
       const tab = tabs.find(tabId)
       const scale = tab?.deviceEmulation?.scale ?? tab?.zoomFactor ?? 1
       const { x, y, width, height } = rect
@@ -36,7 +36,7 @@ export function createPagePicker({ tabs, page, keep, onCancelled }: Host) {
         rect: { x: x * scale, y: y * scale, width: width * scale, height: height * scale },
       }
     },
-    /** Wherever it is, unless one tab is named. */
+    /** Cancels the pick in this tab, or in any tab if none is given. */
     cancel(tabId = picking?.tabId): void {
       if (picking?.tabId === tabId) picking?.cancel()
     },

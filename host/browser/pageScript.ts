@@ -2,20 +2,20 @@ export const PAGE_WORLD = 'quorvane'
 const TELL = 'quorvaneTell'
 const LOOK = 'quorvaneLook'
 
-/** What the scripts in a page say: all about it at once, or what the user has copied there. */
+/** What the scripts in a page report: all of the page's state at once, or text that the user has copied. */
 export type PageNews = { title?: string; icon?: string; cursor?: string; copied?: string }
 
 export const PAGE_BINDING = { name: TELL, executionContextName: PAGE_WORLD }
 
-/** Has a page say all of it again. */
+/** Makes the page report its state again. */
 export const LOOK_AGAIN = `() => ${LOOK}()`
 
 /** Whether the script below runs in the page. */
 export const IS_FOLLOWED = `() => typeof ${LOOK} === 'function'`
 
 /**
- * Runs in every page, in a world that the page's own scripts can't reach. The protocol tells neither of titles and
- * icons that scripts set, nor of the pointer's shape.
+ * Runs in every page, in a context that the page's own scripts can't reach. Reports what the protocol
+ * doesn't: titles and icons that scripts set, and the shape of the pointer.
  */
 export const PAGE_SCRIPT = `(() => {
   if (window !== top) return

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import type { PageTarget } from './pageBrowser.ts'
 import { streamPage } from './pageStream.ts'
 
-/** As the browser does: of what changes, it draws nothing while two pictures wait to be acknowledged. */
+/** Imitates the browser, which draws nothing while two pictures wait to be acknowledged. */
 function startPage() {
   let unacknowledged = 0
   let show = (_frame: object): void => undefined

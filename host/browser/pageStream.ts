@@ -6,7 +6,7 @@ import type { PageTarget } from './pageBrowser.ts'
 export type PagePicture = { data: string; metadata: BrowserFrameMetadata }
 
 export type PictureViewer = {
-  /** What it was given last is still on its way. */
+  /** Whether the last picture is still being sent. */
   isBusy(): boolean
   take(picture: PagePicture): void
 }
@@ -16,30 +16,33 @@ type ScreencastFrame = PagePicture & { sessionId: number }
 const LOOK_AGAIN_MS = 10
 
 export type PageStream = {
-  /** Pixels of a picture for one of the page's size. Viewers count in the latter. */
+  /** Pixels of the picture for each pixel of the page. Viewers use the latter. */
   density: number
   add(viewer: PictureViewer): void
   remove(viewer: PictureViewer): void
-  /** For what viewers must not see: a picture of a part makes the whole page that small for a moment. */
+  /**
+   * Runs `work` while viewers get no pictures: capturing a part of the page shrinks all of it for a moment.
+   */
   pauseFor<Result>(work: () => Promise<Result>): Promise<Result>
 }
 
 /**
- * Draws a page for as long as somebody looks. The browser makes no more than two pictures before the first is
- * acknowledged, which waits until a viewer can take more: pictures must never queue up before the events of threads.
+ * Sends pictures of a page for as long as it has viewers. The browser draws at most two before the first is
+ * acknowledged. That happens only when a viewer can take more, so that pictures never delay the events of
+ * threads.
  */
 export function streamPage(page: PageTarget): PageStream {
   const viewers = new Set<PictureViewer>()
   let behind = new Set<PictureViewer>()
   let newest: PagePicture | undefined
-  /** One for each picture: after two that are never acknowledged, no other would come. */
+  /** The ids of these pictures. If two were never acknowledged, the browser would send no more. */
   let unacknowledged: number[] = []
   let timer: NodeJS.Timeout | undefined
   let drawing: Promise<unknown> = Promise.resolve()
 
   /**
-   * Begins anew, after some work if need be. In order, as a page between two documents begins late: perhaps nobody looks
-   * any more.
+   * Restarts the pictures, after `work`. Restarts run in order, because a page between two documents is slow
+   * to start, and may have no viewers by then.
    */
   function draw<Result>(work: () => Promise<Result>): Promise<Result> {
     const done = drawing.then(() => page.send('Page.stopScreencast')).then(work)
@@ -86,7 +89,7 @@ export function streamPage(page: PageTarget): PageStream {
     density: 1,
     add(viewer) {
       viewers.add(viewer)
-      // A page that stands still sends no further picture by itself.
+      // A page that doesn't change sends no further picture by itself.
       if (viewers.size === 1) return drawAnew()
       behind.add(viewer)
       clearTimeout(timer)

@@ -4,7 +4,7 @@ import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
 import type { LivePage } from './livePage.ts'
 import type { PictureViewer } from './pageStream.ts'
 
-/** A desktop window's place for a page. */
+/** The area of a desktop window that shows a page. */
 export type PageView = PageViewSize & {
   isBusy(): boolean
   tell(news: PageViewNews): void
@@ -13,14 +13,14 @@ type ShownView = PageView & { viewer: PictureViewer; tabId?: string }
 
 type NewsFor = PageViewNews extends infer News ? (News extends unknown ? Omit<News, 'viewId'> : never) : never
 
-/** Which tab each view shows, and who is told what its page says. */
+/** Tracks which tab each view shows, and passes messages of the tab's page on to its views. */
 export function createPageViews(pages: {
-  /** Started if need be, and as large as the view. */
+  /** Returns the tab's page in the size of the view, started if needed. */
   open(tabId: string, size: PageSize): Promise<LivePage>
   opened(tabId: string): Promise<LivePage> | undefined
 }) {
   const views = new Map<number, ShownView>()
-  /** A view and its tab may be named in either order. */
+  /** The tab of each view. A view may get its tab before it is shown. */
   const attachments = new Map<number, string>()
 
   const viewsOf = (tabId: string) => [...views.values()].filter((view) => view.tabId === tabId)
@@ -33,9 +33,10 @@ export function createPageViews(pages: {
     const { tabId, viewer, width, height, pixelRatio, appearance } = view
     if (!tabId) return
     const page = await pages.open(tabId, { width, height, pixelRatio, appearance })
-    // Asked before this view was there. Or the view still shows what a page asked that has gone.
+    // The page may have asked before this view was there, or the view may still show the question of an
+    // earlier page.
     tell(tabId, { kind: 'question', question: page.question() })
-    // It may have gone elsewhere since.
+    // The view may have switched to another tab meanwhile.
     if (view.tabId === tabId && views.get(view.viewId) === view) page.stream.add(viewer)
   }
 
@@ -48,7 +49,7 @@ export function createPageViews(pages: {
     tell,
     viewersOf: (tabId: string) => viewsOf(tabId).map(({ viewer }) => viewer),
     tabOf: (viewId: number) => views.get(viewId)?.tabId,
-    /** Their pages were lost. */
+    /** Call when pages were lost. Starts those that are on screen again. */
     lookAnew() {
       for (const view of views.values()) ignoreFailure(look(view))
     },

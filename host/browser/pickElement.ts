@@ -4,8 +4,8 @@ import { capturePicture } from './capturePicture.ts'
 import type { LivePage } from './livePage.ts'
 
 /**
- * As a person would write it: the id where there is one, else the way from the nearest. What lies in a web component or a frame
- * has a way of its own, behind ">>>".
+ * Returns a selector as a person would write it: the element's id, or else the path from the nearest ancestor
+ * that has one. Inside a web component or a frame, the path starts anew after ">>>".
  */
 export const SELECTOR = `function () {
   const wayIn = (root, from) => {
@@ -46,7 +46,9 @@ type Layout = { cssVisualViewport: { pageX: number; pageY: number } }
 
 export type Picking = { outcome: Promise<BrowserPickerOutcome>; cancel(): void }
 
-/** Marks what the pointer is over until the user presses, and has a picture of that element kept. */
+/**
+ * Highlights the element under the pointer until the user clicks, and saves a picture of the clicked element.
+ */
 export function pickElement(
   page: LivePage,
   url: () => string,
@@ -54,7 +56,7 @@ export function pickElement(
 ): Picking {
   const { target } = page
   let settle: (outcome: BrowserPickerOutcome) => void = () => {}
-  // The page keeps the listeners of every pick.
+  // The listeners can't be removed from the page, so they check this.
   let isOver = false
   const outcome = new Promise<BrowserPickerOutcome>((resolve) => (settle = resolve)).finally(() => {
     isOver = true
@@ -63,7 +65,10 @@ export function pickElement(
       .catch(() => undefined)
   })
 
-  /** The browser's own figures: frames have their own origin, and the page's scripts may tell anything. */
+  /**
+   * Gets the position from the browser: frames have their own origin, and the page's scripts could report
+   * anything.
+   */
   async function measure(backendNodeId: number) {
     const { model } = await target.send<{ model: { border: number[] } }>('DOM.getBoxModel', { backendNodeId })
     const across = model.border.filter((_, index) => index % 2 === 0)
@@ -77,7 +82,7 @@ export function pickElement(
     const selector = await page.callOn<string>(backendNodeId, SELECTOR)
     const rect = await measure(backendNodeId)
     const { cssVisualViewport: shown } = await target.send<Layout>('Page.getLayoutMetrics')
-    // Counted from the top of the document, however far that is scrolled.
+    // Relative to the top of the document, not to its visible part.
     const clip = {
       x: rect.x + shown.pageX,
       y: rect.y + shown.pageY,

@@ -6,13 +6,16 @@ import type { Store } from '../store/openStore.ts'
 
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000
 
-/** Keeps the picture of an element among the attachments, which go along with their thread, and answers its path. */
+/**
+ * Saves the picture of an element among the attachments, which move along with their thread, and returns its
+ * path.
+ */
 export async function keepPickedPicture(dataDir: string, store: Store, picture: Uint8Array): Promise<string> {
   await removeUnused(join(dataDir, 'browser', 'picked'), store)
   return storeOwnFile(dataDir, 'picked', `element-${randomUUID().slice(0, 8)}.png`, picture)
 }
 
-/** Earlier versions kept them apart, where messages still name them. */
+/** Cleans up the folder in which earlier versions stored these pictures. Messages may still refer to some. */
 async function removeUnused(folder: string, store: Store): Promise<void> {
   const names = await readdir(folder).catch(() => [])
   const ages = await Promise.all(

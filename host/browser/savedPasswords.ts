@@ -10,7 +10,7 @@ import { HostError } from '../http/hostError.ts'
 import type { SecretStore } from '../secrets/secretStore.ts'
 
 const SCOPE = 'browser-passwords'
-/** A key store that is locked answers only once somebody has unlocked it. */
+/** A locked key store answers only once the user has unlocked it. */
 const PATIENCE_MS = 2_000
 
 const SavedSchema = z.object({
@@ -28,10 +28,13 @@ type Edit = Fields & Pick<ProcedurePayload<'browserUpsertCredential'>, 'id' | 'u
 
 export type SavedPasswords = ReturnType<typeof createSavedPasswords>
 
-/** Kept only where the system has a key for them: in a plain file, passwords of all sites would be a find. */
+/**
+ * Saves passwords only if the system's key store can encrypt them. Thieves would look for a plain file with
+ * the passwords of all sites.
+ */
 export function createSavedPasswords(secrets: SecretStore, onChange: () => void) {
   function read(): Map<string, Saved> {
-    // While the key store is locked, an empty list would say that there are none.
+    // While the key store is locked, an empty list would wrongly say that there are no passwords.
     secrets.requireReadable()
     const texts = Object.entries(secrets.read(SCOPE))
     return new Map(texts.map(([id, text]) => [id, SavedSchema.parse(parseJson(text))]))
@@ -49,7 +52,7 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
     return saved
   }
 
-  /** Nothing while the system waits for its user. */
+  /** Resolves to undefined while the key store waits for the user to unlock it. */
   const isPossible = () => Promise.race([secrets.isSealed, wait(PATIENCE_MS, undefined)])
 
   async function requireKeyStore() {
@@ -76,13 +79,13 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
         .map(([id, { password: _password, ...about }]) => ({ id, ...about }))
         .toSorted((a, b) => a.origin.localeCompare(b.origin) || a.username.localeCompare(b.username)),
     password: (id: string) => find(id).password,
-    /** Refuses to take the place of another password unless the user agrees. */
+    /** Throws if this would replace a different password, unless `replaces` is set. */
     async save({ id, updatedAt, replaces, ...fields }: Edit): Promise<void> {
       await requireKeyStore()
       const all = read()
       const known = id ? find(id) : undefined
       const origin = siteOf(fields.origin)
-      // There is one for each name on a site.
+      // A site has only one password for each user name.
       const same = [...all].find(
         ([other, saved]) => other !== id && saved.origin === origin && saved.username === fields.username,
       )
@@ -101,7 +104,7 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
       const all = read()
       if (all.delete(id)) write(all)
     },
-    /** Those that the user has here already stay as they are. Answers how many are new. */
+    /** Adds the passwords that aren't saved yet, and returns how many these are. */
     async add(found: readonly Fields[], source: string): Promise<number> {
       await requireKeyStore()
       const all = read()
@@ -121,7 +124,10 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
   }
 }
 
-/** Browsers know the page of a form, users type the name of the site. What is no web address stays as it is. */
+/**
+ * Returns the origin of a web address. Browsers save the address of a form's page, while users type the name
+ * of the site. Other text is returned as it is.
+ */
 export function siteOf(address: string): string {
   const url = parseUrl(/^[a-z][a-z\d+.-]*:\/\//i.test(address) ? address : `https://${address}`)
   return url && /^https?:$/.test(url.protocol) ? url.origin : address

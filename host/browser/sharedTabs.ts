@@ -25,7 +25,7 @@ export function createSharedTabs(store: Store, records: BrowsingRecords) {
     bookmarkBarVisible: records.isBarVisible(),
   })
 
-  /** Pages report in bursts; windows are told once for each. */
+  /** Pages report changes in bursts, so listeners are called only once for each. */
   function changed() {
     if (!isTold || isClosed) return
     isTold = false
@@ -70,7 +70,7 @@ export function createSharedTabs(store: Store, records: BrowsingRecords) {
       if (!tab) throw new HostError(404, 'unknown_tab', 'This tab is no longer open.')
       return tab
     },
-    /** A member that is undefined goes. */
+    /** Changes a tab. Properties that are undefined are removed. */
     update(tabId: string, edit: { [Key in keyof BrowserTab]?: BrowserTab[Key] | undefined }) {
       const tab = find(tabId)
       if (!tab || Object.entries(edit).every(([key, value]) => tab[key as keyof BrowserTab] === value)) return
@@ -84,7 +84,7 @@ export function createSharedTabs(store: Store, records: BrowsingRecords) {
       isExtracted = value
       changed()
     },
-    /** What pages still say on their way out has nowhere to go. */
+    /** Saves the tabs. What closing pages still report is ignored from now on. */
     close() {
       save()
       isClosed = true

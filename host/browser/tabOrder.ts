@@ -6,11 +6,11 @@ import {
   type BrowserTabGroup,
 } from '../../renderer/contracts/records/hosts/browser.ts'
 
-/* Rules about the order of tabs. A group's tabs stand side by side, and it goes with its last tab. */
+/* Rules for the order of tabs. The tabs of a group are adjacent, and a group disappears with its last tab. */
 
 export type Tabs = Pick<BrowserState, 'tabs' | 'activeTabId'> & { groups: BrowserTabGroup[] }
 
-/** At the end of its group, behind the tab that opened it, or last. */
+/** Inserts a tab behind its opener, or else at the end of its group, or else last. */
 export function insertTab(state: Tabs, tab: BrowserTab, openerTabId?: string): Tabs {
   const opener = state.tabs.find(({ tabId }) => tabId === openerTabId)
   const groupId = tab.groupId ?? opener?.groupId
@@ -23,7 +23,7 @@ export function insertTab(state: Tabs, tab: BrowserTab, openerTabId?: string): T
   return { ...state, tabs }
 }
 
-/** In the group of a thread's agent, which begins with its first tab. */
+/** Inserts a tab into the group of a thread's agent, which is created with the first tab. */
 export function insertAgentTab(state: Tabs, tab: BrowserTab, thread: { id: string; title: string }): Tabs {
   const known = state.groups.find(({ threadId }) => threadId === thread.id)
   const taken = new Set(state.groups.map(({ color }) => color))
@@ -38,7 +38,7 @@ export function insertAgentTab(state: Tabs, tab: BrowserTab, thread: { id: strin
   return insertTab({ ...state, groups }, { ...tab, groupId: group.id })
 }
 
-/** The tab that takes its place is shown next. */
+/** If the active tab is removed, the one that takes its place becomes active. */
 export function removeTab(state: Tabs, tabId: string): Tabs {
   const index = state.tabs.findIndex((tab) => tab.tabId === tabId)
   if (index < 0) return state
@@ -48,7 +48,7 @@ export function removeTab(state: Tabs, tabId: string): Tabs {
   return withoutEmptyGroups({ ...state, tabs, activeTabId })
 }
 
-/** Beside a tab of a group it joins that group; between ungrouped tabs it leaves its own. */
+/** Moves a tab next to another. It joins the other tab's group, or leaves its own if the other has none. */
 export function moveTab(state: Tabs, tabId: string, targetTabId: string, position: 'before' | 'after'): Tabs {
   const moved = state.tabs.find((tab) => tab.tabId === tabId)
   if (!moved || tabId === targetTabId) return state

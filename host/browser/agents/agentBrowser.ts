@@ -12,23 +12,23 @@ import { followPageLog, type PageLog } from './pageLog.ts'
 export type UsedPage = {
   page: LivePage
   log: PageLog
-  /** Its tab as it is now. */
+  /** Returns the tab's current state. Throws if the agent may no longer use the tab. */
   tab(): BrowserTab
 }
 
 const ARRIVE_LIMIT_MS = 15_000
 const LOOK_MS = 50
-/** What a press sets off has begun by then. */
+/** By then, a page has begun to react to a click. */
 const REACT_MS = 150
 
-/** The name of a tab for agents: whole ids cost words. */
+/** The short name by which agents refer to a tab. Whole ids would cost them tokens. */
 export const shortTab = (tabId: string) => tabId.slice(0, 8)
 
 const originOf = ({ url }: BrowserTab) => (url && url !== 'about:blank' ? new URL(url).origin : '')
 
 /**
- * The browser as one thread's agent may use it: the tabs of the thread's group, which it opened or the user put there.
- * What it throws is meant for the agent.
+ * The browser as one thread's agent may use it: only the tabs in the thread's group, which the agent opened
+ * or the user moved there. The agent gets the messages of thrown errors.
  */
 export class AgentBrowser {
   readonly #host: Pick<HostContext, 'browser' | 'catalog' | 'settings'>
@@ -41,10 +41,10 @@ export class AgentBrowser {
   #usedAt = 0
   readonly #attended = new Set<string>()
   readonly #toldFiles = new Set<string>()
-  /** Of tabs that run with the user's sign-ins: the site for which the user has handed them over. */
+  /** For tabs that use the user's logins: the site on which the user handed the tab over. */
   readonly #sites = new Map<string, string>()
 
-  /** `folder` tells where the thread works now. */
+  /** `folder` returns the thread's current working folder. */
   constructor(
     host: Pick<HostContext, 'browser' | 'catalog' | 'settings'>,
     threadId: string,
@@ -59,7 +59,7 @@ export class AgentBrowser {
     return this.#host.settings.read().browser
   }
 
-  /** By the user, in the list of this server's tools. */
+  /** Whether the user has disabled this tool in the settings. */
   isSwitchedOff(tool: string): boolean {
     return this.#host.settings.read().disabledBuiltInMcpTools.browser?.includes(tool) === true
   }
@@ -79,7 +79,7 @@ export class AgentBrowser {
     return browser.state().tabs.filter(({ tabId }) => browser.threadOf(tabId) === this.#threadId)
   }
 
-  /** What is going on, for those who watch the agent. */
+  /** Records the agent's current tool call, for clients that watch the agent. */
   note(toolName: string, status: 'running' | 'done' | 'error'): void {
     this.#host.browser.vision.note(this.#threadId, { toolName, status, tabId: this.current })
   }
@@ -96,7 +96,7 @@ export class AgentBrowser {
   async open(url: string | undefined, show: boolean): Promise<BrowserTab> {
     const { browser, catalog } = this.#host
     const { activeTabId } = browser.state()
-    // It takes the place of its own pages, never of what the user reads.
+    // The new tab may replace the agent's own page on screen, but never one that the user is reading.
     const isFree = activeTabId === null || browser.threadOf(activeTabId) === this.#threadId
     const thread = { id: this.#threadId, title: catalog.thread(this.#threadId)?.title ?? '' }
     const tab = await browser.open(url, {
@@ -138,7 +138,7 @@ export class AgentBrowser {
     return tab
   }
 
-  /** Its page, ready to be used. */
+  /** Returns the tab's page, started if needed. */
   async use(name: string | undefined): Promise<UsedPage> {
     const { browser } = this.#host
     const { tabId } = this.find(name)
@@ -158,21 +158,24 @@ export class AgentBrowser {
     return { page, tab, log: followPageLog(page.target) }
   }
 
-  /** Whether the user has pressed or typed something there since the agent's last call. */
+  /** Whether the user has clicked or typed in the page since the agent's last call. */
   takeUse({ page }: UsedPage): boolean {
     const isUsed = this.#usedAt > 0 && page.usedAt() > this.#usedAt
     this.#usedAt = Date.now()
     return isUsed
   }
 
-  /** The names of the files that the page has offered since this was asked last. */
+  /** Returns the names of the files that the page has offered since the last call. */
   takeOffers({ page }: UsedPage): string[] {
     const news = this.#host.browser.downloads.heldOf(page.id).filter(({ id }) => !this.#toldFiles.has(id))
     for (const { id } of news) this.#toldFiles.add(id)
     return news.map(({ filename }) => filename)
   }
 
-  /** For a page that wants files: one a line, all of the folder in which the thread works. */
+  /**
+   * Returns the paths of files to upload. `lines` has one path per line, all inside the thread's working
+   * folder.
+   */
   async projectFiles(lines: string): Promise<string[]> {
     const root = await realpath(this.#folder())
     const names = lines.split('\n').filter((line) => line.trim())
@@ -182,7 +185,8 @@ export class AgentBrowser {
         const path = await realpath(resolve(root, name.trim())).catch(() => undefined)
         if (!path || !(await stat(path)).isFile()) throw new Error(`There is no file ${name}.`)
         if (!isInside(root, path)) throw new Error(`${name} is not in your working folder.`)
-        // That folder may be the user's home, with keys and tokens in it. No page is to talk an agent out of these.
+        // The working folder may be the user's home, with keys and tokens in it. A page must not trick the
+        // agent into uploading them.
         if (/(?:^|[/\\])\./.test(relative(root, path)))
           throw new Error('Hidden files are not for web pages. The user can choose them in the browser.')
         return path
@@ -190,11 +194,12 @@ export class AgentBrowser {
     )
   }
 
-  /** Until the page that was asked for is there, or what a press has set off. */
+  /** Waits until the requested page has loaded, or the page has reacted to a click. */
   async arrive({ tab, page }: UsedPage): Promise<void> {
     await wait(REACT_MS)
     const limit = Date.now() + ARRIVE_LIMIT_MS
-    // A busy machine has not begun yet. The page answers this after all that it has to do by now, or goes.
+    // On a busy machine, loading may not have begun yet. The page answers this call after its pending work,
+    // and the call fails if another page replaces it.
     let isBusy = true
     const isDone = () => (isBusy = false)
     void page.call('() => new Promise((done) => setTimeout(done))').then(isDone, isDone)

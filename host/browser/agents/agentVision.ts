@@ -12,7 +12,7 @@ type Deed = { toolName: string; status: 'running' | 'done' | 'error'; tabId?: st
 type Watch = {
   threadId: string
   tell(): void
-  /** Events of threads come first. */
+  /** Whether the socket is still busy. Events of threads take priority over pictures. */
   isBusy(): boolean
   isOver?: true
   page?: LivePage
@@ -20,14 +20,16 @@ type Watch = {
   image?: string
 }
 
-/** A page that moves would else keep the socket busy with pictures of the size of a stamp. */
+/**
+ * The minimum time between two pictures. An animated page would otherwise flood the socket with thumbnails.
+ */
 const PAUSE_MS = 150
-/** A page between two documents, or one that asks something, gives no picture. */
+/** A page gives no picture between two documents, or while it shows a dialog. */
 const CAPTURE_LIMIT_MS = 2000
 
 const toAddress = (base64: string) => `data:image/jpeg;base64,${base64}`
 
-/** What each thread's agent did last in the browser, and the page on which it did so. */
+/** Remembers what each thread's agent last did in the browser, and on which page. */
 export function createAgentVision(tabs: {
   find(tabId: string): BrowserTab | undefined
   page(tabId: string): Promise<LivePage>
@@ -39,7 +41,7 @@ export function createAgentVision(tabs: {
 
   function look(threadId: string): AgentVisionSnapshot | undefined {
     const deed = deeds.get(threadId)
-    // Its last tab was closed: there is nothing to be seen any more.
+    // The tab was closed, so there is nothing to show.
     if (!deed?.tabId || !tabs.find(deed.tabId)) return undefined
     return { source: 'browser', toolName: deed.toolName, status: deed.status, streamVersion: 1 }
   }
@@ -47,7 +49,7 @@ export function createAgentVision(tabs: {
   async function follow(watch: Watch) {
     const tabId = deeds.get(watch.threadId)?.tabId
     if (!tabId || !tabs.find(tabId)) return
-    // After a crash the tab has another page.
+    // The tab gets a new page after a crash.
     const page = await tabs.page(tabId)
     if (watch.page === page || watch.isOver) return
     watch.stop?.()
@@ -84,7 +86,7 @@ export function createAgentVision(tabs: {
     },
     forget: (threadId: string) => void deeds.delete(threadId),
 
-    /** Nothing while there is nothing to see. */
+    /** Returns undefined while there is nothing to show. */
     async read(threadId: string, withImage: boolean): Promise<AgentVisionSnapshot | undefined> {
       const seen = look(threadId)
       if (!seen || !withImage) return seen

@@ -59,7 +59,7 @@ const state = async () => (await host.callAsWindow('browserGetState', {})) as Br
 const step = (tool: string, input: object = {}): ScriptStep => ({ mcp: 'browser', tool, input: { ...input } })
 const open = (path: string) => step('open', { url: address + path })
 
-/** A thread whose agent takes these steps, and what the browser answered to each. */
+/** Runs a thread whose agent takes these steps, and returns the browser's answer to each. */
 async function drive(steps: ScriptStep[], config: object = { browserMcp: true }) {
   const thread = await driveThread(host.client, script(...steps), {
     projectId,
@@ -137,7 +137,7 @@ it('keeps to the tabs of its thread, and to cookies of its own, until the user h
     expect.stringContaining('Shop'),
     expect.stringContaining('Done'),
   ])
-  // What it opens joins its group, and never takes the place of what the user reads.
+  // Tabs that the agent opens join its group, and never replace the page that the user is reading.
   const group = (await state()).groups!.find(({ threadId }) => threadId === thread.threadId)!
   const own = async () => (await state()).tabs.filter(({ groupId }) => groupId === group.id)
   await expect.poll(async () => (await own()).map(({ title }) => title)).toEqual(['Shop', 'Done'])

@@ -36,13 +36,13 @@ import {
   typeText,
 } from './pageHands.ts'
 
-/** `page` is what strangers wrote. */
+/** `page` is untrusted text from the web page. */
 export type ToolAnswer = { says?: string; page?: string; picture?: Buffer }
 
 export type BrowserTool = {
   about: string
   shape: z.ZodRawShape
-  /** It changes nothing. */
+  /** Whether the tool changes nothing. */
   isReading?: boolean
   run(browser: AgentBrowser, input: never, gone: AbortSignal): Promise<ToolAnswer> | ToolAnswer
 }
@@ -76,7 +76,9 @@ const define = <Shape extends z.ZodRawShape>(
 
 const reading = (tool: BrowserTool): BrowserTool => ({ ...tool, isReading: true })
 
-/** For a tool that works on one page, and answers also when the page stands still to ask something. */
+/**
+ * Defines a tool that works on one page. It also returns when the page opens a dialog, which blocks the page.
+ */
 const onPage = <Shape extends z.ZodRawShape>(
   about: string,
   shape: Shape,
@@ -110,7 +112,7 @@ const onPage = <Shape extends z.ZodRawShape>(
     }
   })
 
-/** For what sets a page in motion. */
+/** Defines a tool that acts on a page, and then waits for the page to react. */
 const acting = <Shape extends z.ZodRawShape>(
   about: string,
   shape: Shape,
@@ -154,13 +156,13 @@ async function whenAsked(used: UsedPage, signal: AbortSignal): Promise<ToolAnswe
   }
 }
 
-/** Looks again and again, as pages take their time. */
+/** Polls the page until the condition holds. */
 async function waitUntil(
   limit: number | undefined,
   isSo: () => Promise<boolean>,
 ): Promise<ToolAnswer | void> {
   const end = Date.now() + (limit ?? 10) * 1000
-  // Between two documents there is nobody to ask.
+  // The check fails while the page changes documents.
   while (!(await isSo().catch(() => false))) {
     if (Date.now() > end) throw new Error('That did not happen in time.')
     await wait(LOOK_MS)
@@ -173,11 +175,11 @@ async function readFrames({ page }: UsedPage): Promise<FrameTree> {
   return (await page.target.send<{ frameTree: FrameTree }>('Page.getFrameTree')).frameTree
 }
 
-/** All of the page, or one element with what it holds. */
+/** Reads the whole page, or one element with its contents. */
 async function readOutline(used: UsedPage, element?: number): Promise<OutlineLine[]> {
   const { target } = used.page
   const read = async ({ frame: { id: frameId }, childFrames = [] }: FrameTree): Promise<OutlinedFrame> => {
-    // A frame may go while it is read.
+    // A frame may be removed while it is read.
     const [{ nodes }, ...inner] = await Promise.all([
       target
         .send<{ nodes: OutlineNode[] }>('Accessibility.getFullAXTree', { frameId })
@@ -215,7 +217,7 @@ type Evaluated = {
   exceptionDetails?: { text: string; exception?: { description?: string } }
 }
 
-/** In the page's own world, where its scripts are. */
+/** Runs the expression in the page's own JavaScript context, where its scripts' variables are visible. */
 async function evaluate({ page }: UsedPage, expression: string): Promise<{ text: string; value: unknown }> {
   const { result, exceptionDetails } = await page.target.send<Evaluated>('Runtime.evaluate', {
     expression,
@@ -268,7 +270,7 @@ const show = z
   .optional()
   .describe('Brings it before the eyes of the user, who may be busy elsewhere.')
 
-/** By name, in the order of the contract's list. */
+/** The tools by name, in the order of the contract's list. */
 export const BROWSER_TOOLS: Readonly<Record<string, BrowserTool>> = {
   api: reading(
     define('Lists the steps that perform takes, with their inputs.', {}, (browser) => ({
@@ -664,7 +666,7 @@ async function setChecked(used: UsedPage, name: string, isWanted: boolean): Prom
   const id = await findElement(used, name)
   const isChecked = () => used.page.callOn<boolean>(id, READ_STATE, 'checked')
   if ((await isChecked()) === isWanted) return
-  // Behind a switch that the site has drawn itself there often is a box that nobody sees.
+  // Custom switches often hide the real checkbox. Click its label then.
   if (!(await used.page.callOn<boolean>(id, PRESS_LABEL))) await pressElement(used, id, 1)
   if ((await isChecked()) !== isWanted) throw new Error('It did not change.')
 }
@@ -692,7 +694,7 @@ async function takePicture(
     const [left = 0, top = 0] = model.border
     clip = { x: left + seen.pageX, y: top + seen.pageY, width: model.width, height: model.height }
   }
-  // A longer one no model can read.
+  // Models can't read taller pictures.
   const height = Math.min(clip.height, 8000)
   return stream.pauseFor(() =>
     capturePicture(target, { ...format, captureBeyondViewport: true, clip: { ...clip, height, scale: 1 } }),

@@ -1,6 +1,6 @@
-/* Functions that run in a page, in our own world of it. Those of an element have it as `this`. */
+/* Functions that run in a page, in an isolated context. Those for an element get it as `this`. */
 
-/** Also in web components, and in frames of the same site. */
+/** Also searches web components, and frames of the same site. */
 export const FIND_ELEMENTS = `(selector, most) => {
   const found = []
   const search = (root) => {
@@ -14,7 +14,7 @@ export const FIND_ELEMENTS = `(selector, most) => {
   return found.slice(0, most)
 }`
 
-/** Answers why the element can't be pressed, if it can't. */
+/** Scrolls the element into view. Returns why it can't be clicked, or an empty string. */
 export const MAKE_READY = `function (x, y) {
   this.scrollIntoViewIfNeeded()
   const { left, top, width, height } = this.getBoundingClientRect()
@@ -24,7 +24,10 @@ export const MAKE_READY = `function (x, y) {
   return 'An element <' + hit.localName + '> lies over it.'
 }`
 
-/** Marks all of a field, for what is typed to replace it. Some kinds can't be typed into, and get their value at once. */
+/**
+ * Selects a field's content, so that typed text replaces it. Fields such as dates can't be typed into, and
+ * get their value here.
+ */
 export const BEGIN_FILL = `function (value) {
   this.focus()
   if (this.isContentEditable) {
@@ -42,7 +45,7 @@ export const BEGIN_FILL = `function (value) {
   return 'type'
 }`
 
-/** By value or by what the user reads. */
+/** Selects options by their value or their visible label. */
 export const CHOOSE_OPTIONS = `function (wanted) {
   if (this.localName !== 'select') return 'It is no list of choices.'
   const options = [...this.options]
@@ -54,7 +57,7 @@ export const CHOOSE_OPTIONS = `function (wanted) {
   return ''
 }`
 
-/** For a control that takes no room itself. */
+/** Clicks the label of a control that is itself too small to be visible. */
 export const PRESS_LABEL = `function () {
   const hasRoom = (element) => Math.min(element.offsetWidth, element.offsetHeight) > 1
   const label = !hasRoom(this) && [...(this.labels ?? [])].find(hasRoom)
@@ -81,7 +84,7 @@ export const READ_STATE = `function (state) {
 
 export const PARTS = ['text', 'value', 'html', 'attribute', 'styles', 'box'] as const
 
-/** Null in place of a password. */
+/** Returns null instead of a password. */
 export const READ_PART = `function (part, name) {
   const isSecret = this.matches('input[type=password]')
   switch (part) {
@@ -111,7 +114,10 @@ export const DESCRIBE = `function () {
     + (this.className && typeof this.className === 'string' ? ' class="' + this.className + '"' : '') + '> ' + text
 }`
 
-/** Of a site's own frames one also knows where they are now. */
+/**
+ * Returns the addresses that the page gave its frames. The current address is known only for frames of the
+ * same site.
+ */
 export const FRAME_ADDRESSES = `() => [...document.querySelectorAll('iframe[src]')].map(({ src }) => src)`
 
 export const READ_STORAGE = `(kind) => JSON.stringify({ ...(kind === 'session' ? sessionStorage : localStorage) }, null, 2)`

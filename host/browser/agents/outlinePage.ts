@@ -1,4 +1,4 @@
-/** A node of the browser's accessibility tree: what a page is to those who don't see it. */
+/** A node of the browser's accessibility tree, which describes a page to screen readers. */
 export type OutlineNode = {
   nodeId: string
   ignored: boolean
@@ -12,13 +12,13 @@ export type OutlineNode = {
 
 export type OutlineLine = { depth: number; role: string; name: string; text: string; element?: number }
 
-/** They only carry others. */
+/** Roles that say nothing themselves. Only their children are printed. */
 const BARE = new Set(
   'none generic presentation InlineTextBox LineBreak ListMarker LabelText MenuListPopup RootWebArea'.split(
     ' ',
   ),
 )
-/** How the browser tells a password. Not even its length concerns anybody. */
+/** Password fields report their value as dots. Even its length must stay secret. */
 const SECRET = /^•+$/
 const STATES = new Set([
   'checked',
@@ -32,10 +32,10 @@ const STATES = new Set([
 ])
 const MOST_LETTERS = 500
 
-/** A document, and those in its frames by the element that holds them. */
+/** A document. `inner` holds the documents of its frames, by the id of the frame's element. */
 export type OutlinedFrame = { nodes: readonly OutlineNode[]; inner: ReadonlyMap<number, OutlinedFrame> }
 
-/** A page as lines of text, each element with the number by which it can be used. */
+/** Turns a page into lines of text. Each element has a number by which the agent can refer to it. */
 export function outlinePage({ nodes, inner }: OutlinedFrame, rootElement?: number): OutlineLine[] {
   const byId = new Map(nodes.map((node) => [node.nodeId, node]))
   const lines: OutlineLine[] = []
@@ -46,7 +46,7 @@ export function outlinePage({ nodes, inner }: OutlinedFrame, rootElement?: numbe
     const isBare = node.ignored || BARE.has(role)
     const isText = role === 'StaticText'
     const frame = inner.get(node.backendDOMNodeId ?? -1)
-    // An element is often called by the text in it, and a field holds it.
+    // Skip text that repeats the name of its element or the value of its field.
     if (!isBare && !(isText && (!name || SECRET.test(name) || parentText.includes(name)))) {
       const { text, ...rest } = describe(node, name, isText)
       const isClosed = role === 'Iframe' && !frame
@@ -60,7 +60,7 @@ export function outlinePage({ nodes, inner }: OutlinedFrame, rootElement?: numbe
     }
     const deeper = isBare ? depth : depth + 1
     for (const line of frame ? outlinePage(frame) : []) lines.push({ ...line, depth: line.depth + deeper })
-    // What it holds says all that its parts do.
+    // The value of a date field already includes those of its parts.
     if (role === 'Date') return
     for (const id of node.childIds ?? []) {
       const child = byId.get(id)
@@ -101,7 +101,7 @@ function describe(
   return { text, ...(backendDOMNodeId !== undefined && { element: backendDOMNodeId }) }
 }
 
-/** Cut where it gets too long for a conversation, and says so. */
+/** Prints the outline, cut to `mostLetters`. A last line says how much is missing. */
 export function printOutline(lines: readonly OutlineLine[], mostLetters: number): string {
   let length = 0
   const shown = lines.filter(({ depth, text }) => (length += depth * 2 + text.length + 1) <= mostLetters)

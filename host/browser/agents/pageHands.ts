@@ -12,7 +12,7 @@ export function findElements({ page }: UsedPage, selector: string, most: number)
   return page.elements(FIND_ELEMENTS, selector, most)
 }
 
-/** Of a reference such as e12, or the first that a selector fits. */
+/** Returns the element of a reference such as e12, or the first that matches a selector. */
 export async function findElement(used: UsedPage, name: string): Promise<number> {
   const reference = REFERENCE.exec(name.trim())?.[1]
   if (reference) return Number(reference)
@@ -22,7 +22,7 @@ export async function findElement(used: UsedPage, name: string): Promise<number>
   return first
 }
 
-/** Not as the user: what follows from it is nothing that the user has asked for. */
+/** Sends input without marking it as the user's, so that its consequences don't count as the user's wish. */
 async function sendInputs({ page }: UsedPage, inputs: readonly PageInput[]): Promise<void> {
   const { target, stream, drag, call } = page
   const hands = {
@@ -32,14 +32,15 @@ async function sendInputs({ page }: UsedPage, inputs: readonly PageInput[]): Pro
     call,
     noteUse: () => undefined,
   }
-  // All at once, as the user's come: the first may open a question, and the page then answers nothing.
+  // Send all at once, as the user's input arrives: the first may open a dialog, and the page then stops
+  // answering.
   await Promise.all(inputs.map((input) => sendPageInput(hands, input)))
 }
 
-/** A place in an element, as shares of its width and height. */
+/** A position in an element, as fractions of its width and height. */
 export type PlaceWithin = { x?: number | undefined; y?: number | undefined }
 
-/** Where that is, as views of the page count. */
+/** Returns that position in the coordinates of the page's view. */
 async function placeOf(
   { page, tab }: UsedPage,
   element: number,
@@ -54,7 +55,7 @@ async function placeOf(
   if (!quad) throw new Error("This element can't be pressed. It takes no room on the page.")
   const { deviceEmulation, zoomFactor } = tab()
   const scale = deviceEmulation?.scale ?? zoomFactor ?? 1
-  // Its corners, clockwise.
+  // The quad lists the corners clockwise, from the top left.
   const along = (axis: 0 | 1) => {
     const [topLeft, topRight, , bottomLeft] = [0, 2, 4, 6].map((corner) => quad[corner + axis]!)
     return (topLeft! + (topRight! - topLeft!) * x + (bottomLeft! - topLeft!) * y) * scale
@@ -91,7 +92,7 @@ export async function fillField(used: UsedPage, element: number, text: string): 
   if (how === 'type') await sendInputs(used, text ? [{ kind: 'text', text }] : keyStrokes('Delete'))
 }
 
-/** Key by key, for pages that listen to keys. */
+/** Types key by key, for pages that listen to key events. */
 export async function typeText(used: UsedPage, element: number | undefined, text: string): Promise<void> {
   if (element !== undefined) await used.page.callOn(element, FOCUS)
   await sendInputs(
@@ -113,6 +114,6 @@ export async function pressKey(used: UsedPage, element: number | undefined, chor
 }
 
 export async function turnWheel(used: UsedPage, deltaX: number, deltaY: number): Promise<void> {
-  // The browser answers only once the page has scrolled, which one that stands still never does.
+  // Don't wait: the browser answers only once the page has scrolled, and a page that doesn't move never does.
   ignoreFailure(sendInputs(used, [{ kind: 'wheel', x: 100, y: 100, deltaX, deltaY, modifiers: 0 }]))
 }

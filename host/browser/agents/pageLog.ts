@@ -10,10 +10,10 @@ export type PageRequest = {
 }
 
 export type PageLog = {
-  /** What its scripts wrote, and what went wrong in them. */
+  /** Console messages and uncaught errors of the page's scripts. */
   console: { level: string; text: string }[]
   requests: Map<string, PageRequest>
-  /** The server's answer to the page itself. */
+  /** The HTTP status of the page itself. */
   status?: number | undefined
 }
 
@@ -28,11 +28,14 @@ type Value = {
   value?: unknown
   description?: string
   subtype?: string
-  /** What an object holds, as far as a console shows it unopened. */
+  /** An object's properties, as a console shows them in a collapsed entry. */
   preview?: { properties: { name: string; value?: string }[] }
 }
 
-/** Begins with the first call. It costs a page time, so only those that agents use have one. */
+/**
+ * Returns the page's log, which starts with the first call. Logging slows a page down, so only pages that
+ * agents use have one.
+ */
 export function followPageLog(page: PageTarget): PageLog {
   const known = logs.get(page)
   if (known) return known

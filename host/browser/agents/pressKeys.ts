@@ -34,7 +34,7 @@ function findKey(name: string): Key {
   return { key: name, code, keyCode: code ? upper.charCodeAt(0) : 0, text: name }
 }
 
-/** The strokes of a chord such as `Control+Shift+K`, or of one character. */
+/** Returns the key events of a chord such as `Control+Shift+K`, or of one character. */
 export function keyStrokes(chord: string): PageInput[] {
   const names = chord.length > 1 ? chord.split(/\+(?=.)/) : [chord]
   const modifiers = names.slice(0, -1).reduce((sum, name) => {
@@ -43,7 +43,7 @@ export function keyStrokes(chord: string): PageInput[] {
     return sum | bit
   }, 0)
   const { text, ...key } = findKey(names.at(-1)!)
-  // With a chord nothing is typed, or the page would get a letter.
+  // A chord types no text, or the page would get the letter as well.
   const typed = text !== undefined && (modifiers & 7) === 0 ? { text } : {}
   const stroke = { kind: 'key', ...key, modifiers, isRepeat: false } as const
   return [
