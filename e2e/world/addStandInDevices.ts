@@ -5,8 +5,8 @@ import { holdBrowser } from '../harness/sharedBrowser.ts'
 import type { Place } from './place.ts'
 
 /**
- * For `prepare`: the host lends devices with a live picture (`hostModules/standInDevices.ts`), and its agents are seen
- * at a screen. The video is a real one, which a browser encodes here.
+ * For `prepare`: gives the host devices with a live picture (see `hostModules/standInDevices.ts`). Their
+ * video is a real one, which a browser encodes here.
  */
 export async function addStandInDevices({ folder, env }: Place): Promise<void> {
   const target = join(folder, 'devices')
@@ -15,7 +15,7 @@ export async function addStandInDevices({ folder, env }: Place): Promise<void> {
   const context = await browser.newContext()
   try {
     const page = await context.newPage()
-    // Only a secure page may encode.
+    // Browsers only offer VideoEncoder to secure pages.
     await page.route('https://studio.test/', (route) =>
       route.fulfill({ contentType: 'text/html', body: '<title>Studio</title>' }),
     )

@@ -6,7 +6,10 @@ import { scripted, type ThreadName, type World } from './world.ts'
 
 const RECORDING = fileURLToPath(new URL('../../host/agents/workflows/recording', import.meta.url))
 
-/** A thread whose agent has led a workflow of three others, as Claude writes it down. */
+/**
+ * Adds a thread whose agent has run a workflow with three subagents, with the files that Claude writes about
+ * it.
+ */
 export async function addWorkflow(world: World, title: string): Promise<ThreadName> {
   const { runId } = JSON.parse(readFileSync(join(RECORDING, 'manifest.json'), 'utf8')) as { runId: string }
   const session = join(world.home, '.claude', 'projects', '-bakery', 'c34fac7d-acdb-4586-880a-5749222a9463')

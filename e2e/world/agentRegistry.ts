@@ -8,13 +8,13 @@ import type { Place } from './place.ts'
 export type AgentRegistry = Awaited<ReturnType<typeof startAgentRegistry>>
 
 /**
- * Points the world's npm and its host at a registry on loopback, whose packages are the practice agent under other
- * names: Claude with its adapter, Qwen, and Scout, which the index lists and which asks for a sign-in.
+ * Points npm and the host at a local package registry. Its packages are the practice agent under other names:
+ * Claude with its adapter, Qwen, and Scout, which the registry's index lists and which requires a sign-in.
  */
 export async function startAgentRegistry(place: Place) {
   const registry = await startPackageRegistry()
   const agent = join((await testBuild()).hostDir, 'practiceAgent.js')
-  // Global packages get their commands in `place.bin`.
+  // With this prefix, npm puts the commands of global packages into `place.bin`.
   writeFileSync(
     join(place.home, '.npmrc'),
     `registry=${registry.address}\nprefix=${place.folder}\nupdate-notifier=false\naudit=false\nprefer-online=true\n`,

@@ -22,7 +22,10 @@ const madeBy = () => sourcesVersion(['e2e/world'])
 
 let original: Promise<string> | undefined
 
-/** Making the world takes seconds and copying it next to none, so it is made only when what shapes it has changed. */
+/**
+ * Fills `place` with a copy of the prepared world. Making that world takes seconds and copying it next to
+ * none, so it is made again only when its sources have changed.
+ */
 export async function copyWorld(build: TestBuild, place: Place, { fresh = false }): Promise<void> {
   const about = (name: string) => readFileSync(join(build.hostDir, name), 'utf8')
   original ??= sharedFolder({
@@ -39,10 +42,10 @@ export async function copyWorld(build: TestBuild, place: Place, { fresh = false 
 const copyPart = (source: string, part: string, to: string) =>
   cpSync(join(source, part), to, { recursive: true, verbatimSymlinks: true })
 
-/** Where the paths in its files lead. */
+/** The original folder, which absolute paths in the copied files still contain. */
 const madeAt = (source: string) => readFileSync(join(source, 'made-at'), 'utf8')
 
-/** The whole document, which is more than a paired client may write. The host must not be running. */
+/** Replaces all settings, which a paired client isn't allowed to do. The host must not be running. */
 export function writeHostSettings(place: Place, settings: object): void {
   withStore(place, (store) =>
     store
@@ -59,7 +62,7 @@ export function changeHostSettings(place: Place, change: object): void {
   )
 }
 
-/** Takes hundreds of steps of git, and is the same for every host. */
+/** Cached apart from the world: they take hundreds of git commands, and never depend on the host. */
 function sharedRepositories(): Promise<string> {
   return sharedFolder({
     shelf: join(SHELVES, 'repositories'),
@@ -101,7 +104,8 @@ async function copyRepositories(source: string, place: Place): Promise<void> {
   for (const part of ['home', 'remotes']) copyPart(source, part, join(place.folder, part))
   for (const file of filesWithPaths(place))
     writeFileSync(file, readFileSync(file, 'utf8').replaceAll(madeAt(source), place.folder))
-  // Copied files have changed for git, which would write an index at its first look, and the host would look again.
+  // To git, copied files look changed. Refresh the index now, or the first `git status` would write it and
+  // make the host read the status again.
   const refresh = (cwd: string) =>
     new Promise((done) =>
       spawn('git', ['update-index', '-q', '--refresh'], { cwd, env: place.env, stdio: 'ignore' }).once(
@@ -114,7 +118,7 @@ async function copyRepositories(source: string, place: Place): Promise<void> {
   )
 }
 
-/** Paths stand in rows of many kinds, and in what agents said. */
+/** Replaces the original folder in all text columns. Many tables and agents' messages contain paths. */
 function relocateStore(place: Place, madeAt: string): void {
   withStore(place, (store) => {
     const columns = store

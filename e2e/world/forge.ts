@@ -18,8 +18,8 @@ export function forgeOf({ folder }: Pick<Place, 'folder'>): WorldForge {
 }
 
 /**
- * Puts the remotes of bakery and tides on a forge, as `team/bakery` and `team/tides`, with `gh` signed in as robin, and
- * pull requests in many states. Give it as the option `prepare`.
+ * Puts the remotes of bakery and tides on a fake forge, as `team/bakery` and `team/tides`, with pull requests
+ * in many states and `gh` signed in as robin. Use it as the option `prepare`.
  */
 export async function installForge(place: Place): Promise<WorldForge> {
   const forge = await startForge({ folder: place.folder, bin: place.bin })
@@ -30,7 +30,7 @@ export async function installForge(place: Place): Promise<WorldForge> {
     { login: 'team/shopkeepers', name: 'Shopkeepers', isTeam: true },
   )
   const remotes = join(place.folder, 'remotes')
-  // Git reaches the folder by the web address, which is all that the product ever sees.
+  // Git maps the web address to the folder, so the product only ever sees the web address.
   const redirect = `[url "${remotes}/"]\n\tinsteadOf = https://github.com/team/\n`
   appendFileSync(join(place.home, '.gitconfig'), redirect)
   const serve = (name: 'bakery' | 'tides') => {

@@ -5,7 +5,10 @@ import type { Place } from './place.ts'
 
 const PICTURE = fileURLToPath(new URL('../../docs/window.png', import.meta.url))
 
-/** Knows one phone, whose screen never changes. What it is told to do stands in `adb.log` of the world. */
+/**
+ * Installs an `adb` that has one phone, whose screen never changes. It logs its
+ * arguments to `adb.log` in the world's folder.
+ */
 export function installStandInAdb({ bin, folder }: Place): void {
   const script = `#!/bin/sh
 echo "$@" >> '${join(folder, 'adb.log')}'

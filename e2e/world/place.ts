@@ -9,7 +9,7 @@ export type Place = {
   folder: string
   home: string
   dataDir: string
-  /** First on the host's PATH, and the only place where it looks for agents. */
+  /** First on the host's PATH, and the only folder where the host looks for agents. */
   bin: string
   env: NodeJS.ProcessEnv
 }
@@ -24,7 +24,7 @@ export type Checkout = {
 }
 
 const inUse = new Set<string>()
-// A run that is interrupted never comes to its clean-up.
+// An interrupted run skips its own clean-up.
 process.once('exit', () => inUse.forEach((folder) => removePlace({ folder })))
 
 export function emptyPlace(): Place {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { type Checkout, checkoutAt, type Place } from './place.ts'
 import { DECOMPOSED, DELIVERIES, longLog, OVERVIEW, PAGE, PICTURE, ROUGH_FILES, TOOLS } from './roughFiles.ts'
 
-/** The repository of each project, and where in it the project lies. */
+/** Each project's repository, followed by the project's path inside it if that isn't the root. */
 const PROJECTS = {
   bakery: ['bakery'],
   tides: ['tides'],
@@ -37,7 +37,7 @@ export function makeRepositories(place: Place): void {
   makeWarehouse(place)
 }
 
-/** Where git keeps whole paths, which a copy has to change. */
+/** Git files that contain absolute paths, which must be replaced in a copy. */
 export const filesWithPaths = (place: Place) => [
   ...PROJECT_NAMES.map((name) => join(repositoryPath(place, name), '.git', 'config')),
   join(repositoryPath(place, 'web shop'), '.git', 'modules', SUBMODULE, 'config'),
@@ -100,7 +100,7 @@ function makeTides(place: Place): void {
   tides.commit('List the harbours', { 'harbours.csv': 'name,offset_minutes\nNorth Quay,0\nOld Ferry,35\n' })
   publish(place, tides, 'tides')
   tides.git('reset', '--hard', 'HEAD~')
-  // As if somebody else had pushed the last commit. One that was pushed from here would count as rewritten.
+  // Make the last commit look like somebody else's push. One pushed from here would count as rewritten.
   tides.git('update-ref', '-d', 'refs/remotes/origin/main')
   tides.git('fetch', '--quiet')
 }
@@ -118,7 +118,7 @@ function makeMill(place: Place): void {
     'apps/web shop/src/[id].tsx': PAGE,
     'apps/web shop/public/bread (1).png': PICTURE,
   })
-  // Relative to the repository, so that a copy of the world finds it.
+  // A relative path, so that it stays valid in copies of the world.
   const from = join('..', '..', '..', 'remotes', 'scales')
   mill.git('-c', 'protocol.file.allow=always', 'submodule', 'add', from, SUBMODULE)
   mill.commit('Start the mill')
@@ -128,7 +128,7 @@ function makeMill(place: Place): void {
   })
 }
 
-/** In the middle of a rebase, which waits for somebody to settle a conflict. */
+/** Stopped by a conflict in the middle of a rebase. */
 function makeOrders(place: Place): void {
   const orders = init(place, 'orders (old)')
   const prices = (rye: string) => ({ 'price list.csv': `bread;price\nrye;${rye}\nspelt;4,80\n` })
@@ -147,7 +147,7 @@ function makeOrders(place: Place): void {
   }
 }
 
-/** Three thousand small files, which only those worlds check out that want them. */
+/** Three thousand small files. Only worlds that call `addWarehouse` check them out. */
 function makeWarehouse(place: Place): void {
   const warehouse = startRepository(place, join(place.folder, 'warehouse'))
   const shelf = (number: number) => `shelves/${String(number % 60).padStart(2, '0')}`

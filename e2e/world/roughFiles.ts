@@ -1,6 +1,6 @@
 import { drawPicture } from '../../host/agents/practice/drawPicture.ts'
 
-/* What real projects hold and made-up ones lack: names, encodings and languages that somebody's code trips over. */
+/* Files as real projects have them, with names, encodings and languages that often break code. */
 
 type Files = Record<string, string | Uint8Array>
 
@@ -8,7 +8,7 @@ const latin1 = (text: string) => Buffer.from(text, 'latin1')
 
 export const PICTURE = Buffer.from(drawPicture(240, 135, 25).data, 'base64')
 
-/** As macOS writes names: the dots come after their letter. */
+/** In decomposed Unicode, as macOS writes names: each umlaut is a letter followed by its dots. */
 export const DECOMPOSED = 'docs/Gebäck für Gäste.md'.normalize('NFD')
 
 export const PAGE = `import type { Product } from '../products.ts'
@@ -91,7 +91,7 @@ export const TOOLS: Files = {
     'def weigh(*loaves: str, **units: float) -> dict[str, float]:\n    return {loaf: units.get(loaf, 1.0) for loaf in loaves}\n',
 }
 
-/** Five megabytes, as a program writes them. */
+/** Returns a log file of five megabytes. */
 export function longLog(): string {
   const line = (number: number) => {
     const at = new Date(Date.UTC(2024, 0, 1) + number * 7919).toISOString()

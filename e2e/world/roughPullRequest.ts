@@ -1,6 +1,6 @@
 import type { ForgeRepository } from '../../host/testing/forge/repository.ts'
 
-/* A pull request as grown projects have them: forty files, and a crowd that the viewer doesn't know. */
+/* A pull request as in a large old project: forty files, and many people whom the viewer doesn't know. */
 
 const HEAD = 'feature/typed-modules#2'
 const ago = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
@@ -19,7 +19,7 @@ const SAID = [
   'هل يمكن حذف هذا السطر؟',
   'LGTM :shipit: 🎉\n\n<details><summary>Log</summary>\n\n```\nC:\\build\\out> FAIL\n```\n</details>',
 ]
-/** The last one's account is gone. */
+/** The empty login stands for a deleted account. */
 const STRANGERS = [
   'octo-contributor',
   'renovate[bot]',
@@ -84,7 +84,7 @@ export function addRoughPullRequest(bakery: ForgeRepository): void {
   addRuns(bakery)
 }
 
-/** Sixty, of which only the newest is about the pull request's last commit. */
+/** Adds sixty CI runs. Only the newest belongs to the pull request's last commit. */
 function addRuns(bakery: ForgeRepository): void {
   const newest = bakery.run(HEAD, 'Tests', { unit: 'success', 'browser (ubuntu-24.04, node 24)': 'failure' })
   const older = times(59, (index) => {

@@ -1,13 +1,13 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 import type { ScriptStep } from '../../host/agents/practice/script.ts'
 
-/* Conversations in the words of real agents: what they write outside code, and how much they read. */
+/* Conversations as real agents have them: long tool results, and text that looks like markup. */
 
 type Talk = readonly (readonly [prompt: string, ...steps: ScriptStep[]])[]
 
 let calls = 0
 
-/** A call as coding agents report it: first without its input, at the end with the result twice. */
+/** A tool call as coding agents report it: first without its input, at the end with the result twice. */
 function call(
   name: string,
   kind: 'read' | 'execute' | 'search',
@@ -45,7 +45,7 @@ const read = (path: string, content: string) =>
 const grep = (pattern: string, output: string) =>
   call('Grep', 'search', `grep "${pattern}"`, { pattern, glob: '**/*.test.ts' }, output)
 
-/** Longer than what a conversation keeps of one result. */
+/** Longer than the part of a tool result that a conversation keeps. */
 const LONG_OUTPUT = Array.from(
   { length: 420 },
   (_, index) =>
@@ -102,7 +102,7 @@ Shall I change it to items?: readonly T[] && drop the <Fallback/>?`,
   ],
 ]
 
-/** Forty-five turns, some with a result that is longer than a window. */
+/** Forty-five turns, some with a result that is taller than the window. */
 export const LONG_TALK: Talk = Array.from({ length: 45 }, (_, index) => {
   const file = `src/modules/m${String(index).padStart(2, '0')}/use${index % 2 ? 'Order' : 'Cart'}<T>.ts`
   const steps: ScriptStep[] =

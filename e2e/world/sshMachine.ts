@@ -18,23 +18,23 @@ import { checkoutAt, type Checkout, emptyPlace, removePlace } from './place.ts'
 
 export const hasSshServer = findProgram('sshd') !== undefined
 
-/** A machine with a home of its own behind a real SSH server on this one's loopback. */
+/** A simulated remote machine: a home of its own behind a real SSH server on loopback. */
 export type SshMachine = {
   target: string
   port: number
   identityFile: string
   home: string
   checkout: Checkout
-  /** Cuts every connection. Programs that were started over them go on. */
+  /** Closes every connection. Programs that were started over them keep running. */
   disconnect(): Promise<void>
-  /** Lets connections in again, with another host key when the machine is to look like another one. */
+  /** Accepts connections again. `newKey` changes the host key, as if this were a different machine. */
   listen(options?: { newKey?: boolean }): Promise<void>
-  /** The host that was sent there ends, and one of an earlier version takes its place. */
+  /** Replaces the Quorvane host that runs on the machine by one of an earlier version. */
   startEarlierHost(): Promise<void>
   end(): Promise<void>
 }
 
-/** Ends the machine and its host however the work ends. */
+/** Ends the machine and its host even if `work` fails. */
 export async function withSshMachine(work: (machine: SshMachine) => Promise<void>): Promise<void> {
   const machine = await startSshMachine()
   await work(machine).finally(machine.end)
@@ -51,9 +51,9 @@ export async function startSshMachine(): Promise<SshMachine> {
   makeKey('other-host')
   makeKey('user')
   chmodSync(folder, 0o755)
-  // The packages are here already, and a test must not ask for them again.
+  // A fake `npm install` that links the packages from here, so that tests never download them.
   writeFileSync(join(bin, 'npm'), `#!/bin/sh\nln -s '${ROOT}/node_modules' node_modules\n`, { mode: 0o755 })
-  // Its folder comes first there.
+  // The machine's PATH starts with `bin`, so it uses the same Node.js as the tests.
   symlinkSync(process.execPath, join(bin, 'node'))
   mkdirSync('/run/sshd', { recursive: true })
 
@@ -64,7 +64,7 @@ export async function startSshMachine(): Promise<SshMachine> {
     server = undefined
     if (!ending?.pid) return
     const exited = new Promise((resolve) => ending.once('exit', resolve))
-    // Each connection is a child of the server; what they started has left its group.
+    // Each connection is a child of the server. Programs started over it are not, so they keep running.
     const { stdout: children } = spawnSync('pgrep', ['-P', String(ending.pid)], { encoding: 'utf8' })
     ending.kill()
     for (const pid of children.split('\n').filter(Boolean)) process.kill(Number(pid))
@@ -131,12 +131,12 @@ export async function startSshMachine(): Promise<SshMachine> {
   }
 }
 
-/** It outlives its connection on purpose, and so the test too. */
+/** The host outlives its SSH connection on purpose, so the test has to end it. */
 function endFarHost(home: string): void {
   try {
     process.kill(readProcess(home).pid)
   } catch {
-    // None was started.
+    // No host was started there.
   }
 }
 

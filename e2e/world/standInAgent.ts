@@ -4,23 +4,23 @@ import { practiceAgent } from '../../host/agents/practiceAgent.ts'
 import type { Place } from './place.ts'
 
 type StandIn = {
-  /** Id to name; the first is the agent's usual one. */
+  /** Id to name. The first one is the agent's default. */
   models: Record<string, string>
   /** Permission modes in the same form. */
   modes?: Record<string, string>
   hasFastMode?: boolean
   version?: string
-  /** Its answer to every prompt; `{pid}` stands for its process. */
+  /** The agent's reply to every prompt. `{pid}` is replaced by its process id. */
   says?: string
-  /** How long it takes to start. */
+  /** How long the agent takes to start. */
   startMs?: number
-  /** A file that gets a line with its process and folder at each start. */
+  /** A file that gets a line with the agent's process id and working folder at each start. */
   startLog?: string
-  /** It refuses every session until somebody has signed in. */
+  /** Refuses every session, as agents do until the user signs in. */
   isSignedOut?: boolean
 }
 
-/** Installs a program under an agent's command that says which models it has, and ends each turn at once. */
+/** Installs a fake agent under this command. It reports the given models, and ends each turn at once. */
 export function installStandInAgent(
   place: Pick<Place, 'bin'>,
   command: string,
@@ -65,7 +65,7 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', (l
   writeFileSync(join(place.bin, command), program, { mode: 0o755 })
 }
 
-/** Three agents with a few models each, beside the practice agent. */
+/** Installs three agents with a few models each, beside the practice agent. */
 export function installSeveralAgents(place: Pick<Place, 'bin'>): void {
   const modes = { default: 'Ask first', yolo: 'Full access' }
   installStandInAgent(place, 'gemini', { models: { large: 'Large (1M context)', small: 'Small' }, modes })
@@ -74,14 +74,14 @@ export function installSeveralAgents(place: Pick<Place, 'bin'>): void {
   installStandInAgent(place, 'opencode', { models: Object.fromEntries(many) })
 }
 
-/** Lets the practice agent answer under another agent's command, so that it counts as that one. */
+/** Installs the practice agent under another agent's command, so that the host takes it for that agent. */
 export function installPracticeAgentAs(place: Pick<Place, 'bin'>, command: string): void {
   const { command: program, args } = practiceAgent()
   const line = [program, ...args].map((part) => `'${part}'`).join(' ')
   writeFileSync(join(place.bin, command), `#!/bin/sh\nexec ${line} "$@"\n`, { mode: 0o755 })
 }
 
-/** Claude's program without the adapter that connects it. */
+/** Installs Claude's program without the adapter that connects it to the host. */
 export function installClaudeAlone(place: Pick<Place, 'bin'>): void {
   writeFileSync(join(place.bin, 'claude'), '#!/bin/sh\n', { mode: 0o755 })
 }

@@ -14,7 +14,7 @@ const PAGES: Record<string, string> = {
   '/cart': '<title>Cart</title><h1 id="cart">Cart</h1><p>Two loaves of bread.</p>',
 }
 
-/** A small site on this machine, as a developer has it open. Close it when done. */
+/** Starts a small local site, like one that a developer is working on. Close it when done. */
 export async function startSite() {
   const site = createServer(({ url = '' }, response) => {
     if (url === '/prices') response.setHeader('content-disposition', 'attachment; filename="prices.csv"')

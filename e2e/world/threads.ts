@@ -4,7 +4,7 @@ import { type NewThread, scripted, type World } from './world.ts'
 
 const AN_HOUR_MS = 3_600_000
 
-/** The threads that outlast their host. One after the other, so that they always stand in the same order. */
+/** Adds the threads whose state survives a restart of the host. One by one, to keep their order stable. */
 export async function addRestingThreads(world: World): Promise<void> {
   const add = adderFor(world)
   const { threads, command } = world
@@ -48,7 +48,7 @@ export async function addRestingThreads(world: World): Promise<void> {
   await world.prompt(threads.finished, 'Plan a short walk through this project')
 }
 
-/** The threads whose state lasts only while their agent runs. */
+/** Adds the threads whose state lasts only while their agent runs. */
 export async function addLiveThreads(world: World): Promise<void> {
   const add = adderFor(world)
   await Promise.all([

@@ -1,10 +1,10 @@
 /*
- * A speech model in the real ones' form, small enough to write down. It hears whether a recording is a low or a high
- * tone, and says which.
+ * A speech model in the format of real ones, but tiny. It recognizes whether a recording is a low or a high
+ * tone, and transcribes it as "A low tone" or "A high tone".
  */
 
 const MEL_BINS = 80
-/** "Ġ" is how such a vocabulary writes a space. */
+/** In this kind of vocabulary "Ġ" stands for a space. */
 const WORDS = ['ĠA', 'Ġlow', 'Ġhigh', 'Ġtone']
 const [END, START, NO_TIMES] = ['<|endoftext|>', '<|startoftranscript|>', '<|notimestamps|>']
 const TOKENS = [...WORDS, END, START, NO_TIMES]
@@ -16,7 +16,7 @@ const MAY_FOLLOW: Record<string, string[]> = {
   Ġtone: [END],
 }
 
-/** By their paths in a model's repository. */
+/** Returns the model's files by their paths in its repository. */
 export function toneModelFiles(): Record<string, string | Buffer> {
   const generation = {
     decoder_start_token_id: TOKENS.indexOf(START),
@@ -66,7 +66,7 @@ export function toneModelFiles(): Record<string, string | Buffer> {
   }
 }
 
-/** How loud each pitch is over the whole recording. */
+/** Computes how loud each pitch is on average over the whole recording. */
 const encoder = () =>
   model(
     input('input_features', FLOAT),
@@ -75,7 +75,10 @@ const encoder = () =>
     output('last_hidden_state'),
   )
 
-/** The last word decides which may follow, and the louder half of the pitches between "low" and "high". */
+/**
+ * The last word decides which words may follow. Between "low" and "high", the louder half of the pitches
+ * decides.
+ */
 function decoder(): Buffer {
   const grammar = TOKENS.map((last) => TOKENS.map((next) => (MAY_FOLLOW[last]?.includes(next) ? 1000 : 0)))
   const hearing = Array.from({ length: MEL_BINS }, (_, bin) =>
@@ -93,7 +96,7 @@ function decoder(): Buffer {
   )
 }
 
-/* ONNX files are protocol buffers. The numbers are those of the fields in its schema. */
+/* ONNX files are protocol buffers. The numbers below are the field numbers of the ONNX schema. */
 
 const [FLOAT, INT64, LIST_OF_INTEGERS] = [1, 7, 7]
 

@@ -11,17 +11,17 @@ import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/th
 import { type Checkout, checkoutAt, type Place } from './place.ts'
 import { PROJECT_NAMES, type ProjectName, projectPath, worktreePath } from './repositories.ts'
 
-/** With the host's own id; a paired client puts its name for the host in front. */
+/** `id` is the host's own. Paired clients prefix it with their name for the host. */
 export type ThreadName = { id: string; title: string }
 
 export type NewThread = Partial<Omit<ThreadCommandOf<'start'>, 'kind' | 'prompt'>> & {
   title: string
   prompt: string
-  /** The bakery unless told. */
+  /** `bakery` by default. */
   project?: ProjectName
-  /** Edits and runs without asking. */
+  /** Lets the agent edit files and run commands without asking. */
   trusted?: boolean
-  /** What to wait for: `finished` unless told. */
+  /** The status to wait for, `finished` by default. */
   until?: ThreadStatus
 }
 
@@ -40,7 +40,7 @@ const THREADS = {
   archived: named(7, 'Tidy the release notes'),
   rough: named(12, 'Why does <Button> want an Array<string>?'),
   long: named(13, 'Move src/**/*.js to TypeScript, module by module'),
-  // Only with the option `live`.
+  // These exist only with the option `live`.
   idle: named(8, 'List the chapters'),
   working: named(9, 'Speed up the checkout'),
   needsApproval: named(10, 'Update the opening hours'),
@@ -54,7 +54,7 @@ export type World = ReturnType<typeof worldOn>
 
 const SLOWEST_TURN_MS = 60_000
 
-/** What a test sees of the host and its disk, and can do there behind the window's back. */
+/** Gives tests direct access to the host and its files, without going through a window. */
 export function worldOn(place: Place, client: TestClient) {
   const readThread = async ({ id }: ThreadName) =>
     (await client.get<ThreadSnapshot>(`/api/threads/${id}/history`)).thread
@@ -69,7 +69,7 @@ export function worldOn(place: Place, client: TestClient) {
     }
   }
 
-  /** Answers the project that is there already, if there is one. */
+  /** Returns the existing project if the folder is one already. */
   async function addProject(path: string): Promise<Project> {
     return (await client.post<{ project: Project }>('/api/projects/command', { kind: 'add-existing', path }))
       .project
@@ -78,13 +78,13 @@ export function worldOn(place: Place, client: TestClient) {
   const checkouts = PROJECT_NAMES.map((name) => [name, checkoutAt(place, projectPath(place, name))])
   return {
     ...place,
-    /** Paired, with every right: `get`, `post`, `call`. */
+    /** A paired client with all permissions. */
     client,
     projects: Object.fromEntries(checkouts) as Record<ProjectName, Checkout>,
     worktree: checkoutAt(place, worktreePath(place)),
     threads: THREADS,
     addProject,
-    /** A project with three thousand files. Most tests do without, and are quicker for it. */
+    /** Adds a project with three thousand files, which would slow down the tests that don't need it. */
     async addWarehouse(): Promise<Checkout> {
       const checkout = checkoutAt(place, join(place.home, 'code', 'warehouse'))
       checkoutAt(place, place.home).git(
@@ -115,19 +115,19 @@ export function worldOn(place: Place, client: TestClient) {
       return name
     },
 
-    /** One more turn in a thread whose agent is running. */
+    /** Runs one more turn in a thread whose agent is running. */
     async prompt(name: ThreadName, prompt: string, until: ThreadStatus = 'finished') {
       const before = await readThread(name)
       await client.post(`/api/threads/${name.id}/send`, { prompt, config: before.config })
       await waitForThread(name, ({ status, lastTurnEndedAt }) => {
         if (until !== 'finished') return status === until
-        // A window that shows the thread may have seen its end by now.
+        // A window that shows the thread may have marked its end as seen, which makes it `idle`.
         const isAtRest = status === 'finished' || status === 'idle'
         return isAtRest && lastTurnEndedAt !== before.lastTurnEndedAt
       })
     },
 
-    /** Such as `{ kind: 'archive' }`. */
+    /** Sends a command such as `{ kind: 'archive' }`. */
     command: ({ id }: ThreadName, command: { kind: string; [member: string]: unknown }) =>
       client.post(`/api/threads/${id}/command`, command),
   }

@@ -62,13 +62,16 @@ const STARTS_IN_MS = 1500
 
 type Held = DeviceSession & { threadId: string }
 
-/** `lost`: the device has gone meanwhile. `nonsense` is no video, and `foreign` one that no browser knows. */
+/**
+ * How live pictures fail. `lost` ends the device session, `nonsense` sends invalid video, and `foreign` a
+ * codec profile that no browser supports.
+ */
 export type Fault = 'unsupported' | 'broken' | 'lost' | 'cut' | 'silent' | 'nonsense' | 'foreign'
 
 /**
- * Devices with a live picture, which the real host has no source for: it shows the recording in the folder that
- * STAND_IN_DEVICES names, again and again. What reaches a device stands there in `devices.log`. While a file `fault`
- * is there, live pictures fail in the way that it names.
+ * Fake devices with a live picture, for which the real host has no source. They play the recording in the
+ * folder STAND_IN_DEVICES in a loop, and log what they receive to `devices.log` there. To make live pictures
+ * fail, write the kind of fault to the file `fault` there.
  */
 export const createStandInDevices: CreateHostModule = () => {
   const folder = process.env.STAND_IN_DEVICES!
@@ -113,7 +116,7 @@ export const createStandInDevices: CreateHostModule = () => {
     const records = channel === 'ios' || hasFault('silent') ? [] : recordsOf(join(folder, 'video.bin'))
     if (hasFault('nonsense')) records.unshift(Buffer.from([0, 0, 0, 2, 9, 9]))
     if (hasFault('foreign')) {
-      // The bytes that name the profile.
+      // These bytes name the codec profile.
       for (const record of records) if (record[4] === PREVIEW_TAGS.format) record.fill(0xee, 6, 9)
     }
     const loopStart = records.findIndex((record) => record[4] === PREVIEW_TAGS.keyFrame)
@@ -215,7 +218,7 @@ export const createStandInDevices: CreateHostModule = () => {
         if (hasFault('lost')) sessions.delete(sessionOf(params).id)
         return previewOf(sessionOf(params), body)
       }),
-      // Its session may have gone first.
+      // Doesn't look up the device session, which may have ended before its preview.
       post(`${path}/preview/close`, 'session:operate', '64 KB', PreviewIdSchema, ({ body }) => {
         previews.delete(body.previewId)
       }),
@@ -248,7 +251,7 @@ export const createStandInDevices: CreateHostModule = () => {
   }
 }
 
-/** Each with its length in front, as it is sent. */
+/** Splits the recording into records. Each keeps its length prefix, which is sent along. */
 function recordsOf(path: string): Buffer[] {
   const bytes = readFileSync(path)
   const records: Buffer[] = []
