@@ -30,10 +30,10 @@ const { values: flags, positionals: names } = parseArgs({
 /** Stops are reached in English; the open screen then changes its language. */
 const languages = typeof flags.lang === 'string' ? flags.lang.split(',') : []
 if (flags['last-build']) process.env.QUORVANE_LAST_BUILD = 'true'
-// A mistyped label should not cost the half minute that a slow CI machine is given.
+// Fail sooner than the tests do, since a mistyped label is the most likely cause.
 process.env.QUORVANE_PATIENCE_MS ??= '15000'
 
-// Playwright ends its browser at these signals, and would leave us walking on without one.
+// Playwright closes its browser on these signals, and the tour would go on without one.
 for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1))
 
 const stops = await chosenStops()
@@ -48,7 +48,7 @@ async function walk() {
   await testBuild().catch((error: Error) =>
     fail(`${error.message}\n--last-build takes the last that worked.`),
   )
-  // Which texts there are is written down anew: none of them may be left in English.
+  // Update the list of English texts first: none of them may appear in another language.
   if (languages.length > 0) spawnSync('npm', ['run', 'messages'], { cwd: ROOT })
   const { release } = await holdBrowser()
   const failed: string[] = []
@@ -73,7 +73,7 @@ async function walk() {
   if (failed.length > 0) fail(`Failed: ${failed.join(', ')}`)
 }
 
-/** Loads no more files than it must, and goes on without one that is broken. */
+/** Loads only the files that are needed, and skips those that fail to load. */
 async function chosenStops(): Promise<[string, Stop][]> {
   const all = tourFolders()
   const named = names.map((name) => name.split('/')[0] ?? '')

@@ -6,10 +6,10 @@ import type { Locator, Page, Request } from 'playwright-core'
 export type Setting = 'desktop' | 'browser' | 'tablet' | 'phone'
 export type Appearance = 'light' | 'dark'
 
-/** A start on a busy machine takes far longer than any later step. */
+/** The timeout for opening a window, which on a busy machine takes far longer than any later step. */
 export const SLOWEST_START_MS = 90_000
 
-/** One window of the product. Steps that many tests take stand here, so that a changed screen is followed once. */
+/** One window of the product, with the steps that many tests share: a changed screen needs one fix. */
 export type AppWindow = ReturnType<typeof appWindow>
 
 export function appWindow(page: Page, setting: Setting) {
@@ -26,18 +26,18 @@ export function appWindow(page: Page, setting: Setting) {
       .first()
       .waitFor({ state: 'attached', timeout: SLOWEST_START_MS })
     if (await crash.count()) throw new Error('The window crashed while it started.')
-    // For some seconds the window goes on to load the code of screens that nobody has asked for yet.
+    // The window keeps preloading the code of other screens for some seconds. Don't wait for that.
     await settle({ code: false })
   }
 
-  /** Gives the prompt's editor the focus. On a phone a thread's composer is folded until it is tapped. */
+  /** Focuses the prompt editor. On a phone, a thread's composer is collapsed until it is tapped. */
   async function enterComposer() {
     const editor = page.getByRole('textbox', { name: 'Message' }).filter({ visible: true }).first()
     await editor.waitFor()
     const cover = page.getByRole('button', { name: 'Write a message' })
     const enter = async (options?: { timeout: number }) =>
       press((await cover.isVisible()) ? cover : editor, options)
-    // While a phone's page changes, the editor may still be that of the list, and the cover not there yet.
+    // While a phone switches pages, `editor` may still be the thread list's, and the cover may appear late.
     await enter({ timeout: 2000 }).catch(() => enter())
     await editor.and(page.locator(':focus')).waitFor()
     return editor
@@ -46,44 +46,45 @@ export function appWindow(page: Page, setting: Setting) {
   return {
     page,
     setting,
-    /** Nothing can be hovered over. */
+    /** Whether the window is used by touch, where nothing can be hovered over. */
     byFinger,
     /** Waits until the window shows its content rather than a loading screen. */
     ready,
     /**
-     * Waits until nothing is being fetched and fonts are there, or with `code: false` whatever code is still on its
-     * way. Never in place of waiting for an element.
+     * Waits until nothing is loading and fonts are ready. With `code: false`, scripts and styles may still be
+     * loading. This doesn't replace waiting for an element.
      */
     settle,
-    /** A finger on a phone or tablet, else the pointer. */
+    /** Taps on a phone or tablet, clicks elsewhere. */
     press,
 
     async reload() {
-      // Users of the desktop can't, so there a page that objects to closing would not come back either.
+      // Users of the desktop can't reload, so a client that prevents closing would block this reload, too.
       if (setting === 'desktop') await page.evaluate('letsGo = true')
       await page.reload()
       await ready()
     },
 
-    /** A finger that stays down, else the right button. */
+    /** Presses and holds on a phone or tablet, right-clicks elsewhere. */
     async openContextMenu(target: Locator) {
       if (!byFinger) return target.click({ button: 'right' })
-      // By the page's own clock: a busy page would hear of the finger's end before it had noticed the time.
+      // Wait on the page's own timer: a busy page could otherwise handle the end of the
+      // touch before its timer for long presses.
       await touch(page, target, () => page.evaluate(() => new Promise<void>((done) => setTimeout(done, 800))))
     },
 
-    /** Draws a finger from the middle of the target, by so many pixels. */
+    /** Drags a finger from the middle of the target, by this many pixels. */
     swipe: (target: Locator, by: { x?: number; y?: number }) =>
       touch(page, target, async (moveBy) => {
         for (let step = 1; step <= 10; step += 1)
           await moveBy(((by.x ?? 0) * step) / 10, ((by.y ?? 0) * step) / 10)
       }),
 
-    /** From the list of threads, which must be in sight. */
+    /** Opens a thread from the list of threads, which must be visible. */
     openThread: ({ title }: { title: string }) =>
       press(page.getByText(title, { exact: true }).filter({ visible: true }).first()),
 
-    /** The new-thread view of a project, from the list of projects, which must be in sight. */
+    /** Opens the new-thread view of a project. The list of projects must be visible. */
     async openDraft(projectName: string) {
       await press(page.getByRole('button', { name: /^New thread in / }).first())
       const switcher = page.getByRole('button', { name: 'Switch project' })
@@ -103,7 +104,7 @@ export function appWindow(page: Page, setting: Setting) {
       await press(page.getByRole('button', { name: 'Send', exact: true }))
     },
 
-    /** Follows as long as the theme mode is `system`, which it is unless the test has set another. */
+    /** Only has an effect while the theme mode is `system`, which is the default in tests. */
     async setAppearance(colorScheme: Appearance) {
       await page.emulateMedia({ colorScheme })
       await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))')
@@ -118,7 +119,10 @@ export function appWindow(page: Page, setting: Setting) {
   }
 }
 
-/** Runs in the page before the client, whose listeners hear of its end in the order in which they came. */
+/**
+ * Runs in the page, before the client's code: `beforeunload` listeners are
+ * called in the order of their registration.
+ */
 export function obeyReload(): void {
   addEventListener('beforeunload', (event) => {
     if ('letsGo' in globalThis) Object.assign(event, { preventDefault: () => undefined })
@@ -126,7 +130,7 @@ export function obeyReload(): void {
 }
 
 const QUIET_MS = 250
-/** Streams and held answers never end. */
+/** Streams and long polls never end, so don't wait for them any longer than this. */
 const LONGEST_SETTLING_MS = 4000
 
 function watchLoading(page: Page): (awaited?: { code: boolean }) => Promise<void> {
@@ -154,7 +158,7 @@ function watchLoading(page: Page): (awaited?: { code: boolean }) => Promise<void
   }
 }
 
-/** Playwright only taps; held and moving fingers take the browser's own protocol. */
+/** Playwright can only tap. Long presses and swipes need the DevTools protocol. */
 async function touch(
   page: Page,
   target: Locator,

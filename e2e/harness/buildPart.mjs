@@ -1,5 +1,5 @@
-// Builds the client or the host into a given folder: quickly, and with names that stack traces can show.
-// Benchmarks set QUORVANE_AS_SHIPPED, and get the code that users get.
+// Builds the client or the host into a given folder: quickly, and with readable names in stack traces. With
+// QUORVANE_AS_SHIPPED, which benchmarks set, it builds the same code that users get.
 import { join } from 'node:path'
 import { build } from 'vite'
 import { buildHost } from '../../bin/build.mjs'
@@ -7,7 +7,10 @@ import { fail, root } from '../../bin/tools.mjs'
 
 const [part, outDir] = process.argv.slice(2)
 
-/** As users have it but for its names: whole, its code would be a tenth of what a window costs. */
+/**
+ * Minified except for names, so that stack traces are readable. Loading unminified code
+ * would be a tenth of a window's cost.
+ */
 const client = {
   configFile: join(root, 'vite.config.ts'),
   ...(!process.env.QUORVANE_AS_SHIPPED && {

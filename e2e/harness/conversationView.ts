@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 
-/** Those that were shown last stay in the page, put aside. */
+/** The conversation in sight. Those that were shown before stay in the page, inside `[data-resting]`. */
 export const SCROLLER = '[data-quorvane-chat-scroller]:not([data-resting] *)'
 
 /** What one frame showed of a conversation. `top` is where the watched row stood below the top of the view. */
@@ -8,7 +8,7 @@ export type Frame = { fromEnd: number; height: number; top: number | null }
 
 declare const window: Window & { conversationFrames: Frame[]; stopWatching?: () => void }
 
-/** Resolves once the conversation is to be seen. */
+/** Resolves once the conversation is visible. */
 export function conversationShown(page: Page): Promise<void> {
   return page
     .locator(`[aria-busy=false] ${SCROLLER} [data-chat-virtual-row]`)
@@ -16,13 +16,15 @@ export function conversationShown(page: Page): Promise<void> {
     .waitFor({ state: 'attached' })
 }
 
-/** Notes each frame as it was painted, until the answer is called. `row`: the id of an item, or a part of its text. */
+/**
+ * Records each painted frame until the returned function is called. `row`: an item's id or part of its text.
+ */
 export async function watchFrames(page: Page, row = ''): Promise<() => Promise<Frame[]>> {
   await page.evaluate(
     ([selector, wanted]) => {
       const scroller = document.querySelector(selector!)!
       const frames: Frame[] = (window.conversationFrames = [])
-      // Observers of size run last before the paint, and the newest of them last of all.
+      // Resize observers run last before the paint, the newest one after all others.
       const marker = document.body.appendChild(document.createElement('div'))
       const observer = new ResizeObserver(() => {
         const rows = [...scroller.querySelectorAll<HTMLElement>('[data-chat-virtual-row]')]
@@ -56,7 +58,7 @@ export function distanceFromEnd(page: Page): Promise<number> {
     .evaluate((view) => Math.round(view.scrollHeight - view.clientHeight - view.scrollTop))
 }
 
-/** The row in the middle of the view, once that has stood still for a while. */
+/** Returns the id of the row in the middle of the view, once scrolling has stopped. */
 export function rowAtRest(page: Page): Promise<string> {
   return page.locator(SCROLLER).evaluate(async (view) => {
     for (let still = 0; still < 15;) {

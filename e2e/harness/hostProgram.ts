@@ -4,14 +4,14 @@ import { modules } from '../../host/modules.ts'
 import { type HostOptions, startHost } from '../../host/startHost.ts'
 import { createStandInDevices } from '../world/hostModules/standInDevices.ts'
 
-/* The host as the harness runs it: it answers every message with a new pairing link, and ends with its parent. */
+/* The host as tests run it: replies to every message with a new pairing link, and ends with its parent. */
 
 const options = JSON.parse(process.argv[2] ?? '') as Omit<HostOptions, 'log'> & { chromiumPath?: string }
 const standIns = process.env.STAND_IN_DEVICES && {
   modules: [...modules.filter((create) => create !== createDevicesModule), createStandInDevices],
 }
 const keys = new Map<string, string>()
-/** In place of the desktop's, which no test may fill. */
+/** Replaces the desktop's key store, which tests must not write to. */
 const keyStore = process.env.STAND_IN_KEY_STORE && {
   read: async (name: string) => keys.get(name),
   write: async (name: string, key: string) => void keys.set(name, key),

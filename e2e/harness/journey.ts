@@ -5,8 +5,9 @@ import { ROOT } from './testBuild.ts'
 import { type App, type AppOptions, withApp } from './withApp.ts'
 
 /**
- * A test that goes through the real product. Opening a window costs half a minute of processor time, so of the settings
- * that `on` names it takes one, the browser if it can; all with `alwaysEverywhere`, or when QUORVANE_ALL_SETTINGS is set.
+ * Defines a test that uses the real product. Opening a window costs half a minute of processor time, so the
+ * test runs in only one of the settings in `on`: the browser if it is listed, else the first. With
+ * `alwaysEverywhere` or QUORVANE_ALL_SETTINGS it runs in all of them.
  */
 export function journey(
   name: string,
@@ -17,7 +18,7 @@ export function journey(
   }: AppOptions & { on?: Setting[]; alwaysEverywhere?: boolean },
   walk: (app: App) => Promise<void>,
 ): void {
-  // The few that go everywhere or start without a host have the code of all screens ahead, as users do.
+  // Tests that run everywhere or start offline preload the code of all screens, as users' windows do.
   const loadsLate = !alwaysEverywhere && !options.offline
   const one: Setting[] = on.includes('browser') ? ['browser'] : on.slice(0, 1)
   for (const setting of alwaysEverywhere || process.env.QUORVANE_ALL_SETTINGS ? on : one) {

@@ -6,22 +6,22 @@ import { type App, type AppOptions, WIDE, withApp } from './withApp.ts'
 
 /** An open window with its host and world. */
 export type OpenWindow = {
-  /** What it was opened with. Equal ones are as good as each other. */
+  /** The window's options as text, from `worldOf`. Windows with the same text are interchangeable. */
   world: string
   app: App
-  /** Those that were there before any stop came. */
+  /** Ids of the threads that existed before the first stop. */
   threads: string[]
-  /** Ends all that was started. An error comes back with a picture, and what the window and its host said. */
+  /** Ends everything that was started. A given error is rejected with, extended by a picture and the logs. */
   end(error?: unknown): Promise<void>
 }
 
-/** Who walks on gives up early, and goes from a window of its own. */
+/** The timeout in a reused window. It is short, since a stop that fails there is retried in a new one. */
 const WALKING_ON_MS = 10_000
 const MOST_ESCAPES = 6
 
 type Opening = AppOptions & { failurePicture: string }
 
-/** Functions are told apart by identity: stops that share one share what it makes. */
+/** Numbers functions by identity: only stops that share a function share what it makes. */
 const functionNames = new Map<unknown, string>()
 function nameOf(_key: string, value: unknown): unknown {
   if (value instanceof RegExp) return value.source
@@ -30,7 +30,10 @@ function nameOf(_key: string, value: unknown): unknown {
   return functionNames.get(value)
 }
 
-/** Two stops with the same text can be visited in one window: the rest of what they want can be had there. */
+/**
+ * Describes a window's options as text. Stops with the same text can share a window, since the
+ * options left out here can be applied later.
+ */
 export function worldOf(
   setting: Setting,
   { seed: _seed, viewport: _viewport, expectedErrors: _errors, ...options }: AppOptions,
@@ -62,13 +65,14 @@ export async function openWindow(setting: Setting, world: string, options: Openi
 }
 
 /**
- * Opening a world, its host and a window costs many times what a stop does there. So each window waits for the next
- * stop that wants the same world; of those that wait, the `most` that were used last stay open.
+ * Keeps windows open for later stops that want the same world, since opening a world, its
+ * host and a window costs many times what a stop does there. Of the unused windows, only the
+ * `most` that were used last stay open.
  */
 export function keepWindows(most: number) {
   const kept: OpenWindow[] = []
   return {
-    /** One that wants `beginAnew`. */
+    /** Returns an unused window of this world, which the caller has to reset with `beginAnew`. */
     take(world: string): OpenWindow | undefined {
       const index = kept.findLastIndex((one) => one.world === world)
       return index < 0 ? undefined : kept.splice(index, 1)[0]
@@ -85,7 +89,7 @@ export function keepWindows(most: number) {
   }
 }
 
-/** Its stops have answered for it: what it says now is no fault of the next one. */
+/** Ends a window and ignores its problems, which were checked after each of its stops. */
 export async function endUsed(window: OpenWindow): Promise<void> {
   window.app.takeProblems()
   await window.end().catch(() => undefined)
@@ -95,7 +99,7 @@ type Beginning = { isNew: boolean; viewport?: typeof WIDE | undefined }
 
 export type KeptWindows = ReturnType<typeof keepWindows>
 
-/** Leads a used window to its first screen, or replaces it by another one, as a new user finds it. */
+/** Returns a used window to its first screen, or replaces it with a newly opened one. */
 export async function beginAnew(window: OpenWindow, { isNew, viewport = WIDE }: Beginning): Promise<void> {
   const { app } = window
   if (isNew || app.setting === 'phone') {
@@ -112,7 +116,7 @@ export async function beginAnew(window: OpenWindow, { isNew, viewport = WIDE }: 
 async function goHome({ page, press }: App): Promise<void> {
   page.setDefaultTimeout(WALKING_ON_MS)
   const title = page.getByRole('button', { name: 'Quorvane', exact: true }).first()
-  // Dialogs, menus and settings lie over it, some of them over others.
+  // Dialogs, menus and settings may cover the title, several at a time.
   for (let left = MOST_ESCAPES; left > 0 && !(await isInReach(title)); left -= 1) {
     await page.keyboard.press('Escape')
     await nextFrames(page)
@@ -120,7 +124,8 @@ async function goHome({ page, press }: App): Promise<void> {
   const panels = page.getByRole('button', { name: /^Close (panel|editor|review)$/ }).filter({ visible: true })
   for (let open = await panels.count(); open > 0; open = await panels.count()) {
     await press(panels.first())
-    // On its way out it would be pressed again, and that press would wait for one that never comes.
+    // Wait until the panel has closed. Its button would be found again, and
+    // pressing it would last until the timeout.
     await panels.nth(open - 1).waitFor({ state: 'hidden' })
   }
   await press(title)

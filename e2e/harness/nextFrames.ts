@@ -1,5 +1,8 @@
 import type { Page } from 'playwright-core'
 
-/** Once the page has drawn what it knows now. What follows the pointer or a key looks at it once for each frame. */
+/**
+ * Waits until the page has painted its current state. Code that follows the
+ * pointer or keys runs once per frame.
+ */
 export const nextFrames = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))

@@ -9,12 +9,12 @@ export type Desktop = Host & {
   nextWindow(open: () => Promise<unknown>): Promise<Page>
 }
 
-/** Starts the desktop on a data folder that is filled already. The harness reloads the window before it is used. */
+/** Starts the desktop on a filled data folder. The harness reloads the window before it is used. */
 export async function openDesktop(setup: HostSetup & { chromiumPath: string }): Promise<Desktop> {
   const host = await runHost(setup)
   try {
     const { page, context } = await connectToDesktop(setup.dataDir)
-    // As large as the browser's, whatever the window's frame takes.
+    // The same size as the browser's page, regardless of the window's frame.
     await page.setViewportSize({ width: 1280, height: 800 })
     return { ...host, page, context, nextWindow: (open) => nextWindow(context, open) }
   } catch (error) {

@@ -1,6 +1,6 @@
 import type { AppWindow } from './appWindow.ts'
 
-/** What the GPU renderer draws can't be read back as text. */
+/** Disables the terminal's GPU renderer, because text that it draws can't be read back. */
 const WITHOUT_GPU = `{
   const { getContext } = HTMLCanvasElement.prototype
   HTMLCanvasElement.prototype.getContext = function (kind, ...rest) {
@@ -18,7 +18,7 @@ export async function openTerminal(app: Pick<AppWindow, 'page' | 'openDraft'>) {
   return terminal
 }
 
-/** Reads and types into the first terminal in sight. Call it before that appears. */
+/** Returns functions that read the first visible terminal and type into it. Call this before it appears. */
 export async function watchTerminalScreen({ page }: Pick<AppWindow, 'page'>) {
   await page.addInitScript(WITHOUT_GPU)
   await page.evaluate(WITHOUT_GPU)

@@ -2,7 +2,7 @@ import { copyWorld } from '../world/copyWorld.ts'
 import { emptyPlace, removePlace } from '../world/place.ts'
 import { testBuild } from './testBuild.ts'
 
-/* Makes what all journeys share, while other tests run. */
+/* Prepares the build and the world that all journeys share, while other tests are still running. */
 
 const place = emptyPlace()
 await copyWorld(await testBuild(), place, {})

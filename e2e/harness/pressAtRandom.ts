@@ -9,12 +9,12 @@ const PRESSABLE = `button, a[href], summary, input, textarea, [contenteditable=t
   [role=option], [role=tab], [role=treeitem], [role=switch], [role=checkbox], [role=radio]`
 const FLOATING = '[role=dialog], [role=alertdialog], [role=menu]'
 const BUTTON = 'button, [role=button]'
-/** To choose what is chosen changes nothing, and what can't act says so. */
+/** Pressing these changes nothing, because they are selected already or disabled. */
 const WITHOUT_EFFECT =
   '[aria-selected=true], [aria-checked=true], [aria-current], [data-selected], [aria-disabled=true]'
-/** These lead to what may be in sight already, or want to be dragged. */
+/** These may open something that is visible already, or are meant to be dragged. */
 const MAY_DO_NOTHING = /^(Usage of |Move |(Side by side|Unified|One column)$)/
-/** After these there is no window left to press, or no host in it. */
+/** These close the window or take its host away, so nothing would be left to press. */
 const ENDS_THE_WALK = /^(Quit|Close window|Disconnect|Forget|Sign out)/
 const WORDS = ['rye', '/', '@', 'ä 漢 🙂', '../..', '<b>', ' ']
 const KEYS = ['Escape', 'Enter', 'Tab', 'ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'Backspace']
@@ -25,7 +25,10 @@ const CHORDS = DEFAULT_KEYBINDINGS.keybindings.flatMap(({ key, linux = key }) =>
 type Target = { name: string; x: number; y: number; isButton: boolean }
 const BESIDE_ALL: Target = { name: 'the edge', x: 195, y: 2, isButton: false }
 
-/** A user without a plan. The same seed makes the same choices, as far as the window offers the same things. */
+/**
+ * Acts like a user without a plan. The same seed makes the same choices, as long as
+ * the window offers the same controls.
+ */
 export function pressAtRandom(window: AppWindow, seed: number) {
   const { page, setting } = window
   const random = randomNumbers(seed)
@@ -37,7 +40,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   const pressAt = ({ x, y }: Target) =>
     setting === 'phone' ? page.touchscreen.tap(x, y) : page.mouse.click(x, y)
 
-  /** Of those that were pressed least, so that a long list of rows doesn't take all the steps. */
+  /** Chooses among the targets that were pressed least, or a long list of rows would take all the steps. */
   async function chooseTarget() {
     const targets = (await targetsInReach(page, PRESSABLE)).filter(({ name }) => !ENDS_THE_WALK.test(name))
     const times = ({ name }: Target) => timesPressed.get(name) ?? 0
@@ -49,14 +52,17 @@ export function pressAtRandom(window: AppWindow, seed: number) {
 
   async function press() {
     const target = await chooseTarget()
-    if (!target) await page.waitForTimeout(200) // Something is still moving into place.
+    if (!target) await page.waitForTimeout(200) // A view is still opening.
     else if (!target.isButton || MAY_DO_NOTHING.test(target.name)) await pressAt(target)
     else if (!(await signs.follow(() => pressAt(target))) && (await isDead(target)))
       throw new Error(`"${target.name}" does nothing.`)
     return `press ${target?.name}`
   }
 
-  /** It may have moved away under the first press, or wait for a host that is slow. */
+  /**
+   * Whether a second press has no effect either. The button may have moved away under
+   * the first one, or the host may be slow.
+   */
   async function isDead({ name }: Target) {
     const again = (await targetsInReach(page, PRESSABLE)).filter((one) => one.isButton && one.name === name)
     return again.length === 1 && !(await signs.follow(() => pressAt(again[0]!), 20_000))
@@ -105,12 +111,12 @@ export function pressAtRandom(window: AppWindow, seed: number) {
     )
   }
 
-  /** By Escape, by a button, or by a press beside them. */
+  /** Closes all dialogs and menus: with Escape, with a button, or with a press beside them. */
   async function leaveDialogs() {
     const open = page.locator(FLOATING).filter({ visible: true })
     for (let attempt = 0; (await open.count()) > 0; attempt += 1) {
       if (attempt === 40) throw new Error(`There is no way out of: ${await open.last().innerText()}`)
-      // One beside them, such as that of a browser's tab, may only bring up the next message.
+      // Prefer buttons inside the dialog. Others, such as a tab's "Close", may only open the next dialog.
       const way = (await wayOut(`:is(${FLOATING}) :is(${BUTTON})`)) ?? (await wayOut(BUTTON))
       if (way && (setting === 'phone' || attempt % 3 === 2)) await pressAt(way)
       else if (setting === 'phone' || attempt % 3 === 2) await pressAt(BESIDE_ALL)
@@ -121,7 +127,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   }
 
   return {
-    /** What it has done, for the report of a failure. */
+    /** The steps taken so far, for the report of a failure. */
     taken,
     async take(steps: number) {
       for (let step = 1; step <= steps; step += 1) {
@@ -134,7 +140,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   }
 }
 
-/** Those whose middle nothing covers. */
+/** Returns the elements whose centre isn't covered by another one. */
 function targetsInReach(page: Page, selector: string): Promise<Target[]> {
   const ofButtons = `:is(${BUTTON}):not(${WITHOUT_EFFECT})`
   return page.locator(selector).evaluateAll(

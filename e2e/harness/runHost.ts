@@ -8,22 +8,22 @@ import type { TestBuild } from './testBuild.ts'
 export type HostSetup = TestBuild & {
   dataDir: string
   env: NodeJS.ProcessEnv
-  /** Where agents are looked for. */
+  /** The folder in which the host looks for agents. */
   agentPath: string
-  /** Given for a host with desktop windows. */
+  /** Set only for a host that opens desktop windows. */
   chromiumPath?: string
-  /** Gets what the host writes. */
+  /** Called with everything that the host prints. */
   log: (text: string) => void
 }
 
 export type Host = {
   address: string
-  /** A new one each time. */
+  /** Returns a new link on each call. */
   pairingLink(): string | Promise<string>
   close(signal?: NodeJS.Signals): Promise<void>
 }
 
-/** The built host as a process of its own, on a free port unless one is named. */
+/** Starts the built host as a separate process, on a free port by default. */
 export async function runHost({ hostDir, env, log, ...options }: HostSetup, port = 0): Promise<Host> {
   const argument = JSON.stringify({ ...options, port, appVersion: manifest.version })
   const child = fork(join(hostDir, 'hostProgram.js'), [argument], { env, execArgv: [], silent: true })

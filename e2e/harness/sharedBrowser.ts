@@ -3,34 +3,36 @@ import { ensureBrowser } from '../../bin/browser.mjs'
 import { findHeadlessBrowser } from '../../bin/programs.mjs'
 
 const UNWANTED_FEATURES = [
-  // For each window, even a headless one, Chromium loads pages of its own that cost as much as our client.
+  // For each window, even a headless one, Chromium loads pages of its own, which cost as much as our client.
   'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,InitialWebUI,PreloadTopChromeWebUI',
-  // Kept ready for a next window, which most tests never open.
+  // A spare process for the next window, which most tests never open.
   'SpareRendererForSitePerProcess',
-  // The switch replaces Playwright's, so those of its list that matter here are named again.
+  // This switch replaces Playwright's own list, so the entries of that list that matter here are repeated.
   'AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,PaintHolding',
   'MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,PreconnectToSearch,AimEnabled,LensOverlay',
 ]
 const args = [
-  // No test's page lives long enough to win back what it costs to make its code faster. Benchmarks measure what users have.
-  // What a browser's processes tell each other is a tenth of a window's work, so here it has fewer of them.
+  // Don't optimize JavaScript, since no test's page lives long enough for that to pay off. And
+  // use fewer processes, since the messages between them are a tenth of a window's work.
+  // Benchmarks keep the defaults that users have.
   ...(process.env.QUORVANE_AS_SHIPPED
     ? []
     : ['--js-flags=--no-opt --no-maglev', '--in-process-gpu', '--enable-features=NetworkServiceInProcess2']),
   `--disable-features=${UNWANTED_FEATURES.join()}`,
-  // A name for this machine that no browser takes for its own.
+  // A name for this machine that browsers don't treat as loopback.
   '--host-resolver-rules=MAP lan.test 127.0.0.1',
 ]
 
 type Held = { browser: Browser; release(): void }
 
 /**
- * Among tests the next journey is about to come, and a start costs as much as a window. Those of the desktop, which bring
- * a browser of their own, may take minutes in between.
+ * How long an unused browser stays open. Between tests the next journey starts soon, and
+ * starting a browser costs as much as opening a window. Desktop tests, which bring their own
+ * browser, may take minutes in between.
  */
 const LINGERS_MS = process.env.VITEST ? 300_000 : 0
 
-/** One browser for all windows of this process. It ends once nobody has used it for a while. */
+/** Shares one browser among all windows of this process, and closes it after LINGERS_MS without use. */
 function shareBrowser(findProgram: () => string | Promise<string>): () => Promise<Held> {
   let launched: Promise<Browser> | undefined
   let users = 0
@@ -45,7 +47,7 @@ function shareBrowser(findProgram: () => string | Promise<string>): () => Promis
     const forget = () => {
       if (launched === launching) launched = undefined
     }
-    // Should it crash, who comes next gets a new one.
+    // After a crash, the next caller gets a new browser.
     launching.then((browser) => browser.once('disconnected', forget), forget)
     return launching
   }
@@ -70,5 +72,5 @@ function shareBrowser(findProgram: () => string | Promise<string>): () => Promis
 }
 
 export const holdBrowser = shareBrowser(() => findHeadlessBrowser() ?? ensureBrowser())
-/** For what the headless build lacks, such as notifications. */
+/** The complete browser, for features that the headless build lacks, such as notifications. */
 export const holdWholeBrowser = shareBrowser(ensureBrowser)

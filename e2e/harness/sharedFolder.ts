@@ -4,16 +4,17 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
 export type FolderRecipe = {
-  /** Holds all folders of this kind. */
+  /** The parent of all folders of this kind. */
   shelf: string
-  /** Stands for what the folder is made from. Without a hyphen. */
+  /** Identifies what the folder is made from. Must not contain a hyphen. */
   version: () => string
   make: (folder: string) => Promise<void>
 }
 
 /**
- * A folder that is slow to make, shared among processes. It never changes once made and stays while a process that
- * got it lives. One is made at a time, and all who waited meanwhile share the next.
+ * Returns a folder that is slow to make, shared among processes. It never changes once it is made, and isn't
+ * removed while a process that got it is alive. Only one folder is made at a time, and all callers that
+ * waited meanwhile share the next one.
  */
 export async function sharedFolder({ shelf, version, make }: FolderRecipe): Promise<string> {
   mkdirSync(shelf, { recursive: true })
@@ -24,7 +25,8 @@ export async function sharedFolder({ shelf, version, make }: FolderRecipe): Prom
     try {
       const [newest] = finished(shelf)
       const [begunAt, madeFrom] = newest?.split('-') ?? []
-      // One that was begun after we asked has all that we wanted in it, whatever else has changed.
+      // A folder that was begun after this call contains everything that the caller
+      // wants, even if its version differs by now.
       if (newest && (madeFrom === wanted || Number(begunAt) > askedAt)) return markAsUsed(shelf, newest)
       if (unlock) {
         prune(shelf)
@@ -40,7 +42,7 @@ export async function sharedFolder({ shelf, version, make }: FolderRecipe): Prom
   }
 }
 
-/** The last one made, whatever it was made from. */
+/** Returns the folder that was made last, whatever its version. */
 export function newestSharedFolder(shelf: string): string | undefined {
   const [newest] = finished(shelf)
   return newest && markAsUsed(shelf, newest)
@@ -67,7 +69,7 @@ function markAsUsed(shelf: string, name: string): string {
   return join(shelf, name, 'content')
 }
 
-/** Spares the newest two: somebody may be about to use them. */
+/** Removes unused folders, except for the newest two, which another process may be about to use. */
 function prune(shelf: string): void {
   const spared = finished(shelf).slice(0, 2)
   for (const name of entries(shelf)) {
@@ -77,8 +79,9 @@ function prune(shelf: string): void {
 }
 
 /**
- * The lock is a folder with its owner's name in it. A folder can be renamed over an empty one but not over a full
- * one, so of all who clear away a dead owner only one follows it.
+ * Takes the lock, and returns a function that releases it. The lock is a folder that contains its owner's
+ * name. A folder can replace an empty one by a rename but not a full one, so when several processes remove a
+ * dead owner, only one of them gets the lock.
  */
 function tryLock(lock: string): (() => void) | undefined {
   for (const owner of entries(lock)) if (!isAlive(owner)) rmSync(join(lock, owner), { force: true })

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { type Catalog, englishCatalog, readCatalog } from '../../bin/texts/englishCatalog.ts'
 import { compileTranslations, readTranslations } from '../../bin/texts/translations.ts'
 
-/** What the screen looks like in English, to compare other languages with. */
+/** How the screen looks in English, to compare other languages with. */
 export type EnglishView = { crowded: ReadonlySet<string>; texts: ReadonlySet<string> }
 
 export const englishView = async (page: Page): Promise<EnglishView> => ({
@@ -13,14 +13,14 @@ export const englishView = async (page: Page): Promise<EnglishView> => ({
 const placeOf = ({ problem, place }: CrowdedText) => `${problem} ${place}`
 
 /**
- * Shows the window in another language where it stands: stops find their way by the English. Answers with what is
- * wrong there: texts left in English, and texts that lack room, but had it in English.
+ * Switches the open window to another language, since stops can only be reached in English. Returns the
+ * problems: texts that are still English, and texts that don't fit although they did in English.
  */
 export async function showLanguage(page: Page, language: string, before: EnglishView) {
   const translations = readTranslations(language)
   await page.evaluate(activate, { language, messages: compileTranslations(translations, englishCatalog()) })
   const crowded = (await page.evaluate(textsWithoutRoom)).filter(
-    // A name from outside is as long in every language.
+    // Texts that aren't translated, such as names from outside, are as long in every language.
     (text) => !before.crowded.has(placeOf(text)) && !before.texts.has(text.text),
   )
   const english = untranslatedTexts(translations)
@@ -31,10 +31,13 @@ export async function showLanguage(page: Page, language: string, before: English
   ]
 }
 
-/** Those with placeholders look different on the page. */
+/**
+ * Returns the English texts that must not appear in this language. Those with placeholders look
+ * different on the page, and are never found.
+ */
 function untranslatedTexts(translations: Catalog): Set<string> {
   const sources = readCatalog('source.json') as unknown as Record<string, { english: string }>
-  // What is English for one thing may be this language's word for another.
+  // An English text can also be a correct word of this language.
   const own = new Set(Object.values(translations))
   return new Set(Object.values(sources).flatMap(({ english }) => (own.has(english) ? [] : english)))
 }
@@ -45,9 +48,12 @@ type I18n = {
   loadAndActivate: (catalog: { locale: string; messages: Record<string, unknown> }) => void
 }
 
-/** The page's own modules hold the one instance that all texts come from. */
+/**
+ * Runs in the page. Finds the i18n instance that all texts come from in the page's
+ * own modules, and switches its language.
+ */
 async function activate({ language, messages }: { language: string; messages: Record<string, unknown> }) {
-  // Some packages export a proxy that has every function one asks for.
+  // Some packages export a proxy that has a function for every name, so check `locale`, too.
   const isI18n = (value: unknown): value is I18n => {
     const { loadAndActivate, locale } = (value ?? {}) as Partial<I18n>
     return typeof loadAndActivate === 'function' && typeof locale === 'string'
@@ -104,7 +110,7 @@ function textsWithoutRoom(): CrowdedText[] {
     const ownTexts = [...element.childNodes].filter(
       (node) => node.nodeType === Node.TEXT_NODE && node.textContent?.trim(),
     )
-    // What is only for screen readers is a pixel wide.
+    // Texts that are only for screen readers are a pixel wide.
     if (ownTexts.length === 0 || (style.display !== 'inline' && element.clientWidth < 2)) continue
     const text = element.innerText ?? element.textContent
     const lines = ownTexts.flatMap((node) => {

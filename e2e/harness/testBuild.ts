@@ -33,7 +33,7 @@ const SOURCES = {
 
 let build: Promise<TestBuild> | undefined
 
-/** The product as it was when this run first asked for it: later edits and other runs leave it alone. */
+/** Builds the product once, as it is at the first call. Later edits and other runs don't affect it. */
 export function testBuild(): Promise<TestBuild> {
   const given = process.env.QUORVANE_TEST_BUILD
   return (build ??= given
@@ -41,7 +41,7 @@ export function testBuild(): Promise<TestBuild> {
     : Promise.all([part('client'), part('host')]).then(([clientDir, hostDir]) => ({ clientDir, hostDir })))
 }
 
-/** Vitest's global set-up: its workers all get this one build. */
+/** Vitest's global set-up: builds once for all workers. */
 export async function setup(): Promise<void> {
   process.env.QUORVANE_TEST_BUILD = JSON.stringify(await testBuild())
 }
@@ -57,7 +57,7 @@ async function part(name: keyof typeof SOURCES): Promise<string> {
   })
 }
 
-/** In a process of its own: under a test runner's environment the bundler would build for development. */
+/** Runs in a separate process: in a test runner's environment, the bundler would build for development. */
 async function compile(name: string, folder: string): Promise<void> {
   await promisify(execFile)(process.execPath, [join(ROOT, 'e2e/harness/buildPart.mjs'), name, folder], {
     cwd: ROOT,
@@ -68,12 +68,12 @@ async function compile(name: string, folder: string): Promise<void> {
   // Hosts with the same store can open each other's data, and so share a world.
   if (name !== 'host') return
   writeFileSync(join(folder, 'store-version'), sourcesVersion(['host/store']))
-  // What stands in a thread once an agent has worked there.
+  // The sources that determine what an agent's work leaves in a thread.
   const threads = ['host/agents', 'host/threads', 'host/history', 'host/catalog']
   writeFileSync(join(folder, 'threads-version'), sourcesVersion(threads))
 }
 
-/** Changes when a file below these paths does, tests and notes aside. */
+/** Returns a hash that changes whenever a file below these paths does, except for tests and Markdown. */
 export function sourcesVersion(paths: readonly string[]): string {
   const hash = createHash('sha1')
   const visit = (path: string) => {

@@ -12,11 +12,14 @@ import type { App, AppOptions } from './withApp.ts'
 
 /** A screen or state worth looking at, and the way there from a window that has just opened. */
 export type Stop = AppOptions & {
-  /** Where it exists; everywhere unless told. */
+  /** The settings in which this screen exists, by default all. */
   on?: Setting[]
-  /** In a world and window that no other stop uses: it changes what they expect, such as the files of a project. */
+  /**
+   * Uses a world and window of its own. Needed where stops would change what
+   * others expect, such as a project's files.
+   */
   alone?: boolean
-  /** Ends by waiting for something that only this screen shows. */
+  /** Opens the screen. Must end by waiting for something that only this screen shows. */
   reach: (app: App) => Promise<unknown>
 }
 
@@ -35,7 +38,7 @@ export async function loadStops(folder: string): Promise<[name: string, stop: St
 
 export const existsOn = ({ on }: Stop, setting: Setting) => !on || on.includes(setting)
 
-/** One wide window, and the phone. The browser stands in for the desktop where it can: it opens faster. */
+/** Returns one wide window and the phone. Prefers the browser to the desktop, since it opens faster. */
 export function usualSettings(stop: Stop): Setting[] {
   const settings: Setting[] = [existsOn(stop, 'browser') ? 'browser' : 'desktop', 'phone']
   return settings.filter((setting) => existsOn(stop, setting))
@@ -44,23 +47,26 @@ export function usualSettings(stop: Stop): Setting[] {
 export type Visit = {
   pictures: string[]
   findings: string[]
-  /** Why the stop could not be reached from where the last one had ended, if it was tried. */
+  /** Why the stop could not be reached in a reused window, if that was tried. */
   obstacle?: string
 }
 
-/** Whatever came before. */
+/** Errors that fail a stop at once, since no earlier stop in the same window can excuse them. */
 const NEVER_IN_ORDER = /^(Page error|Console error: Crash screen)/m
 
 type Looks = {
   appearances?: Appearance[]
   languages?: string[]
-  /** Photographs only: the tour has examined these screens. */
+  /** Only takes pictures, without checking accessibility: the tour has checked these screens already. */
   isQuick?: boolean
-  /** Where the last window may be taken from, and left for the next stop. */
+  /** Windows that earlier stops have left open, and that later ones may reuse. */
   windows?: KeptWindows
 }
 
-/** Reaches the stop once, then photographs and examines it in each appearance, or in each of other languages. */
+/**
+ * Reaches the stop once, then takes pictures and checks the screen in each
+ * appearance, or in each of the other languages.
+ */
 export async function walkStop(
   name: string,
   stop: Stop,
@@ -70,7 +76,7 @@ export async function walkStop(
   const place = join(ROOT, 'test-results', 'tour', `${name}.${setting}`)
   const path = (ending: string, language?: string) =>
     `${place}.${language ? `${language}.` : ''}${ending}.png`
-  // An old picture would pass for a new one.
+  // After a failure, an old picture would pass for a new one.
   const endings = languages.length > 0 ? [] : appearances
   for (const ending of [...endings, 'failed']) rmSync(path(ending), { force: true })
 
@@ -106,14 +112,14 @@ export async function walkStop(
   const used = windows?.take(world)
   if (used) {
     try {
-      // Nobody wants what others left in a picture.
+      // Pictures must not show what earlier stops have left in the window, so replace it.
       await beginAnew(used, { isNew: appearances.length > 0, viewport: stop.viewport })
       await stop.seed?.(used.app.world)
       const result = await visit(used)
       await windows?.keep(used)
       return result
     } catch (error) {
-      // What earlier stops have left may be in the way: a window of its own tells.
+      // Something that earlier stops have left may be in the way, so try again in a new window.
       obstacle = (error as Error).message
       await endUsed(used)
       if (NEVER_IN_ORDER.test(obstacle)) throw error
@@ -134,7 +140,7 @@ const optionsOf = (
   [appearance]: Appearance[],
 ): AppOptions => ({ appearance, loadsLate: true, isStill: true, ...options })
 
-/** In an order in which as many as possible find the window that they want open already. */
+/** Orders the visits so that as many as possible can reuse an open window. */
 export function sharingWorlds<T extends { stop: Stop; setting: Setting }>(visits: T[]): T[] {
   const worldFor = ({ stop, setting }: T) => worldOf(setting, optionsOf(stop, []))
   const worlds = [...new Set(visits.map(worldFor))]
@@ -144,7 +150,7 @@ export function sharingWorlds<T extends { stop: Stop; setting: Setting }>(visits
 
 const MOST_PLACES_TOLD = 3
 
-/** The kit says here what was done; after some seconds its words name a button that may have gone. */
+/** The UI kit's announcements for screen readers. They may refer to a button that is already gone. */
 const ALREADY_SPOKEN = '[data-live-announcer]'
 
 async function seriousFindings(page: Page): Promise<string[]> {

@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core'
 
-/** Reports what no user may meet in any page of the context: a crash screen, a page error, a console error. */
+/** Reports what no user may meet: a crash screen, a page error, a console error. */
 export async function watchProblems(context: BrowserContext, report: (problem: string) => void) {
   context.on('weberror', (event) => report(`Page error: ${event.error().stack || event.error().message}`))
   context.on('console', (message) => {

@@ -1,16 +1,19 @@
 import type { Page } from 'playwright-core'
 
-/** Notices whatever tells a user, or the world outside, that a press was heard. */
+/**
+ * Detects every effect of a press: a visible change, or something outside the
+ * page, such as a request or a dialog.
+ */
 export function watchSigns(page: Page) {
   let outside = 0
   const hear = () => void (outside += 1)
   page.on('request', hear).on('popup', hear).on('filechooser', hear).on('download', hear).on('dialog', hear)
-  /** A page that is just being left tells nothing, and that is a sign, too. */
+  /** Undefined while the browser leaves the page, which counts as an effect, too. */
   const inside = () => page.evaluate(countSigns).catch(() => undefined)
   const all = async () => `${outside} ${await inside()}`
 
   return {
-    /** Whether anything comes of `press`. Only what seems dead takes time. */
+    /** Whether `press` has an effect. Waits for `patienceMs` only if there is none. */
     async follow(press: () => Promise<void>, patienceMs = 5000): Promise<boolean> {
       const before = await all()
       await press()
@@ -21,7 +24,7 @@ export function watchSigns(page: Page) {
   }
 }
 
-/** Runs in the page, which begins to count when it is first asked. */
+/** Runs in the page. Counts its changes from the first call on. */
 function countSigns(): number {
   const counting = globalThis as unknown as { signs?: number }
   if (counting.signs) return counting.signs
@@ -32,7 +35,7 @@ function countSigns(): number {
   const isTooltip = (node: Node) =>
     (node instanceof Element ? node : node.parentElement)?.closest('[role=tooltip]') !== null ||
     (node instanceof Element && node.querySelector('[role=tooltip]') !== null)
-  /** What any control shows under a pointer, dead or not. */
+  /** Whether the change is one that any control shows under the pointer, even if pressing it does nothing. */
   const isOfPointer = ({ type, attributeName, target, addedNodes, removedNodes }: MutationRecord) =>
     type === 'attributes'
       ? OF_POINTER.test(attributeName!) ||
@@ -44,7 +47,7 @@ function countSigns(): number {
 
   for (const event of ['scroll', 'copy', 'input']) document.addEventListener(event, add, { capture: true })
   document.addEventListener('focusin', ({ target }) => {
-    // A press gives the focus to the button itself.
+    // Pressing a button focuses it, so only text fields count.
     if ((target as Element).matches('input, textarea, [contenteditable=true]')) add()
   })
   return counting.signs

@@ -24,33 +24,33 @@ import { testBuild } from './testBuild.ts'
 import { watchProblems } from './watchProblems.ts'
 
 export type AppOptions = {
-  /** A first start: no projects, no threads, no first-run screen passed. The repositories are on the disk. */
+  /** A first start: no projects, no threads, and all welcome screens. The repositories exist on the disk. */
   fresh?: boolean
-  /** A browser or phone that has come without a pairing link. */
+  /** Opens the browser or phone without a pairing link. */
   unpaired?: boolean
   /** Adds the threads that need a running agent: idle, working, asking for approval, asking a question. */
   live?: boolean
   settings?: Partial<SharedSettings>
-  /** Web storage as the first window finds it. */
+  /** Web storage at the first start of a window. */
   storage?: Record<string, string>
-  /** For the host and all that it starts. */
+  /** Environment variables for the host and everything that it starts. */
   env?: Record<string, string>
-  /** Before the host starts: files, or stand-ins for programs in `place.bin`. */
+  /** Called before the host starts, to add files, or fake programs in `place.bin`. */
   prepare?: (place: Place) => unknown
-  /** Before the window opens: more threads, projects and changes. */
+  /** Called before the window opens, to add threads, projects and changes. */
   seed?: (world: World) => unknown
   /**
-   * Lets the browser keep the client for times without a connection. `page.route` then sees no requests. The client is
-   * served from `client` in the world's folder, where a test may put another build.
+   * Lets the browser store the client for use without a connection. `page.route` then sees no requests. The
+   * host serves the client from `client` in the world's folder, where a test may put another build.
    */
   offline?: boolean
-  /** Looks at notifications, which only a browser with a user's screen can show. */
+  /** Uses the complete browser, because a headless one can't show notifications. */
   notifies?: boolean
-  /** Errors that this test provokes. */
+  /** Errors that this test provokes on purpose. */
   expectedErrors?: RegExp[]
-  /** Loads the code of a screen once it is opened, and not that of all others ahead: a third less work for a window. */
+  /** Loads a screen's code only when it is opened, not ahead. Saves a third of a window's work. */
   loadsLate?: boolean
-  /** For who prefers no motion. Without a graphics card, drawing what moves is a fifth of a browser's work. */
+  /** Asks for reduced motion. Without a graphics card, drawing animations is a fifth of a browser's work. */
   isStill?: boolean
   appearance?: Appearance
   viewport?: { width: number; height: number }
@@ -58,17 +58,22 @@ export type AppOptions = {
 
 export type App = AppWindow & {
   world: World
-  /** A new link, as the host prints it. */
+  /** Returns a new link, as the host prints it. */
   pairingLink(): Promise<string>
-  /** Another browser or phone, paired with the same host. With a link it comes from elsewhere, and trusts that host. */
+  /**
+   * Opens another browser or phone, paired with the same host. With `pairingLink` it connects to the address
+   * in that link, and accepts any certificate.
+   */
   openAnother(setting: Exclude<Setting, 'desktop'>, pairingLink?: string): Promise<AppWindow>
-  /** On the desktop: the thread, side chat or quick composer window that `open` brings up. */
+  /** Returns the thread, side chat or quick composer window that `open` brings up. Only on the desktop. */
   nextWindow(open: () => Promise<unknown>): Promise<AppWindow>
-  /** One more host with a home of its own: the same repositories, the project `bakery`, and no threads. */
+  /** Starts a second host with its own home: the same repositories, the project `bakery`, and no threads. */
   startOtherHost(): Promise<OtherHost>
-  /** Those so far that nobody expected. Who takes them answers for them; `withApp` fails for those that are left. */
+  /**
+   * Returns and clears the unexpected problems so far, for the caller to check. `withApp` fails for the rest.
+   */
   takeProblems(expectedErrors?: RegExp[]): string[]
-  /** Ends the host, waits for `meanwhile`, and starts it again at the same address. Not on the desktop. */
+  /** Stops the host, waits for `meanwhile`, and starts it again at the same address. Not on the desktop. */
   restartHost(meanwhile?: () => unknown, signal?: NodeJS.Signals): Promise<void>
 }
 
@@ -90,17 +95,21 @@ const SCREENS = {
 const FIRST_RUN_PASSED = {
   storage: { 'quorvane-welcome-seen-v16': 'true' },
   settings: {
-    acpRegistryUrl: '', // No test asks the real one.
+    acpRegistryUrl: '', // Keeps tests away from the real registry.
     privacy: { productAnalytics: false, crashReports: false, nativeCrashDumps: false, consentDecided: true },
   },
 }
 
-/** There for hangs only. Who is at work on a test may want to hear sooner. */
+/**
+ * The timeout of each step, which only a hang should reach. Set QUORVANE_PATIENCE_MS
+ * to fail sooner while writing a test.
+ */
 const patienceMs = () => Number(process.env.QUORVANE_PATIENCE_MS) || 60_000
 
 /**
- * Opens the real product on a world of its own, lets `walk` work with it, and ends all that was started. Fails if
- * `walk` does or a window had a problem, with a picture at `failurePicture` and all that the pages and the host said.
+ * Opens the real product on a world of its own, calls `walk` with it, and ends everything that was started.
+ * Fails if `walk` does or a window had a problem. The error then includes the output of the pages and the
+ * host, and a picture is at `failurePicture`.
  */
 export async function withApp<T>(
   setting: Setting,
@@ -131,7 +140,7 @@ export async function withApp<T>(
 
 type Run = { problems: string[]; hostLog: string; windows: AppWindow[]; endings: (() => unknown)[] }
 
-/** A host that was started anew can't tell how the work of the former one ended. Only windows that ask hear of it. */
+/** A restarted host answers 404 when a window asks how an operation of the previous process ended. */
 const FORGOTTEN_WORK = /status of 404.*\/api\/operations\//
 
 const unexpectedProblems = ({ problems }: Run, expected: RegExp[] = []) =>
@@ -140,7 +149,7 @@ const unexpectedProblems = ({ problems }: Run, expected: RegExp[] = []) =>
 async function openApp(setting: Setting, options: AppOptions, run: Run): Promise<App> {
   const passed = options.fresh ? undefined : FIRST_RUN_PASSED
   const settings: Partial<SharedSettings> = { themeMode: 'system', ...passed?.settings, ...options.settings }
-  // In a browser, the settings that are no host's business live in web storage alone.
+  // In a browser, settings that the host doesn't store exist only in web storage.
   const storage = {
     'quorvane-shared-settings': JSON.stringify(settings),
     ...passed?.storage,
@@ -184,7 +193,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     context.setDefaultTimeout(patienceMs())
     context.setDefaultNavigationTimeout(SLOWEST_START_MS)
     await watchProblems(context, (problem) => run.problems.push(problem))
-    // Functions that tsx has compiled call this helper, also when they are sent into a page.
+    // Functions that tsx has compiled call this helper, even when they are sent into a page.
     await context.addInitScript('globalThis.__name = (value) => value')
     await context.addInitScript(fillStorageOnce, { origin, storage })
     if (kind === 'desktop') await context.addInitScript(obeyReload)
@@ -200,7 +209,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     const { browser, release } = await (options.notifies ? holdWholeBrowser() : holdBrowser())
     run.endings.push(release)
     const permissions = ['clipboard-read', 'clipboard-write']
-    // Every test's host would compress the whole client anew.
+    // Otherwise the host of each test would compress the whole client again.
     const extraHTTPHeaders = { 'accept-encoding': 'identity' }
     const context = await browser.newContext({
       ...SCREENS[kind],
@@ -227,7 +236,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
   async function startOtherHost(): Promise<OtherHost> {
     const otherPlace = emptyPlace()
     run.endings.push(() => removePlace(otherPlace))
-    // Hosts with copies of the same data would take themselves for one.
+    // Start from fresh data: hosts with copies of the same data would count as one host.
     await copyWorld(build, otherPlace, { fresh: true })
     const { dataDir, bin, env } = otherPlace
     const other = await runHost({ ...setup, dataDir, agentPath: bin, env: { ...env, ...options.env } })
@@ -279,8 +288,8 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
 }
 
 /**
- * The client also asks by itself, at any time. Where a test passes such a request on, the end of its page would break that, and
- * fail the whole run outside of any test.
+ * Removes the routes first. The client sends requests at any time, and if the page closed while a test's
+ * route forwards one, that route would throw outside of any test and fail the whole run.
  */
 async function closeContext(context: BrowserContext) {
   const routed = [context, ...context.pages()]
@@ -288,7 +297,7 @@ async function closeContext(context: BrowserContext) {
   await context.close()
 }
 
-/** It goes by itself, but not before it has been in the way of a press or a picture. */
+/** Closes the toast about the pairing, which would otherwise cover buttons and appear in pictures. */
 async function closePairingToast({ page }: AppWindow) {
   const toast = page.locator('[data-slot=toast]', { hasText: /^(Connected|Pairing with the host…)$/ })
   while ((await toast.count()) > 0) {
@@ -297,14 +306,17 @@ async function closePairingToast({ page }: AppWindow) {
   }
 }
 
-/** Runs in the page. Only once, so that a reload shows what the product itself has kept or removed. */
+/** Runs in the page. Fills the storage only once: a reload must keep the product's own changes. */
 function fillStorageOnce({ origin, storage }: { origin: string; storage: Record<string, string> }) {
   if (self.origin !== origin || localStorage.getItem('harness-filled')) return
   for (const [key, text] of Object.entries({ ...storage, 'harness-filled': 'true' }))
     localStorage.setItem(key, text)
 }
 
-/** Runs in the page. Preloading knows no way to be switched off, but waits for idle moments in its own way. */
+/**
+ * Runs in the page. Preloading can't be switched off, so ignore its idle
+ * callbacks, which have a timeout of their own.
+ */
 function loadLate(preloadWaitMs: number) {
   const whenIdle = self.requestIdleCallback
   self.requestIdleCallback = (work, options) =>

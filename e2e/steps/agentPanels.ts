@@ -9,14 +9,17 @@ import { openAgentPage } from './agentSettings.ts'
 const writeProgram = ({ bin }: Place, name: string, script: string) =>
   writeFileSync(join(bin, name), `#!/bin/bash\n${script}\n`, { mode: 0o755 })
 
-/** The practice agent under the commands of other agents. */
+/** Installs the practice agent under the commands of other agents. */
 export function installAs(place: Place, ...commands: string[]): void {
   const { command, args } = practiceAgent()
   for (const name of commands)
     writeProgram(place, name, `exec ${[command, ...args].map((word) => `'${word}'`).join(' ')}`)
 }
 
-/** Ollama has one fixed port, which tests can't share: this `curl` goes to a stand-in's in its place. */
+/**
+ * Installs a `curl` that connects to a fake Ollama instead: the real one has a
+ * fixed port, which tests can't share.
+ */
 export function redirectOllama(place: Place, address: string): void {
   const curl = execFileSync('sh', ['-c', 'command -v curl'], { encoding: 'utf8' }).trim()
   writeProgram(place, 'curl', `exec ${curl} --connect-to 127.0.0.1:11434:${new URL(address).host} "$@"`)

@@ -15,7 +15,10 @@ on:
 jobs: {}
 `
 
-/** A forge whose bakery has workflows, one of which starts by hand, and a failed run on its main branch. Give it as `prepare`. */
+/**
+ * For `prepare`: a forge whose bakery has workflows, one of them started by hand,
+ * and a failed run on its main branch.
+ */
 export async function installForgeWithWorkflows(place: Place) {
   const { bakery } = await installForge(place)
   const named = (name: string) => `name: ${name}\non: [push, pull_request]\njobs: {}\n`
@@ -28,7 +31,7 @@ export async function installForgeWithWorkflows(place: Place) {
   bakery.run('main', 'Tests', { unit: 'success', browser: 'failure' })
 }
 
-/** From the list of threads, by the menu of the thread's project. */
+/** Opens the CI runs of a project from the list of threads, through the menu of one of its threads. */
 export async function openCiRuns(app: App): Promise<void> {
   const { page, press, setting } = app
   const item = (name: string) =>

@@ -1,6 +1,6 @@
 import type { AppWindow } from '../harness/appWindow.ts'
 
-/** The page's sockets are learnt from what is sent on them from now on. The answer closes them all. */
+/** Records the page's sockets as they send their next messages. The returned function closes them all. */
 export async function holdSockets({ page }: Pick<AppWindow, 'page'>): Promise<() => Promise<void>> {
   const sockets = await page.evaluateHandle(() => {
     const used = new Set<WebSocket>()
@@ -22,7 +22,7 @@ export async function holdSockets({ page }: Pick<AppWindow, 'page'>): Promise<()
     })
 }
 
-/** From now on the host refuses a browser's present access token, as on the next day. */
+/** Makes the host refuse the browser's current access token from now on, as if it had expired. */
 export async function expireAccessToken({ page }: Pick<AppWindow, 'page'>): Promise<void> {
   let expired: string | undefined
   await page.route('**/api/**', (route) => {
@@ -33,7 +33,7 @@ export async function expireAccessToken({ page }: Pick<AppWindow, 'page'>): Prom
   })
 }
 
-/** The host acts on the next request that holds this text, and its answer gets lost. Not in a desktop window. */
+/** Lets the host handle the next request with this text, but drops its answer. Not in a desktop window. */
 export async function loseAnswerTo({ page }: Pick<AppWindow, 'page'>, text: string): Promise<void> {
   let isLost = false
   await page.route('**/api/**', async (route) => {

@@ -16,7 +16,7 @@ const VERDICT = {
   ],
 }
 
-/** A judge that always chooses the second candidate, and a forge that takes pull requests. */
+/** Adds a judge that always chooses the second candidate, and a forge that accepts pull requests. */
 export const withJudge = {
   settings: { titleGenProvider: 'disabled' },
   async prepare(place) {
@@ -27,8 +27,8 @@ export const withJudge = {
 } satisfies AppOptions
 
 /**
- * Each candidate writes as many lines as its number, with which its worktree's name ends, and names its conversation as
- * real agents do.
+ * Each candidate writes as many lines as its number, which it takes from the end of its worktree's name. Like
+ * real agents, it also names its conversation.
  */
 export const TASK = scripted(
   'Note the tides',
@@ -40,13 +40,13 @@ export const TASK = scripted(
 export const button = ({ page }: App, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true })
 
-/** A draft in `tides` with the task and three candidates, which act without asking. */
+/** Fills in a draft in `tides` with the task and three candidates, which act without asking. */
 export async function composeExperiment(app: App): Promise<void> {
   const { page, press } = app
   await app.openDraft('tides')
   await pick(app, 'Model', /Quick/)
   await switchOn(app)
-  // Holds for the first candidate too, which is there by now.
+  // This also applies to the first candidate, which exists by now.
   await pick(app, 'Permissions', /Full access/)
   for (const effort of [/High/, /Low/]) {
     await pick(app, 'Effort', effort)
@@ -62,17 +62,17 @@ async function switchOn(app: App): Promise<void> {
   await app.page.keyboard.press('Escape')
 }
 
-/** Ends when all have written their lines and rest. */
+/** Starts an experiment, and waits until all candidates have written their lines and stopped. */
 export async function runExperiment(app: App): Promise<void> {
   await composeExperiment(app)
-  // A press too many doesn't cost the user the candidates.
+  // Cancelling by mistake must not cost the user the candidates.
   await app.press(button(app, 'Cancel experiment'))
   await switchOn(app)
   await app.page.getByText('3 candidates').waitFor()
-  // The candidates stay with the text, or it would go to one agent in the project's folder.
+  // A reload must keep the candidates. The text alone would go to a single agent in the project's folder.
   await app.reload()
   await app.press(button(app, 'Start experiment'))
-  // The next page goes on with the start.
+  // After a reload in the middle of the start, the new page continues it.
   await button(app, 'Discard experiment').waitFor()
   await app.reload()
   // Three worktrees and three agents are a lot for a busy machine.
@@ -86,11 +86,11 @@ export async function judge(app: App): Promise<void> {
   await app.page.getByRole('dialog', { name: 'We have a winner' }).waitFor()
 }
 
-/** A crew has won, and the other candidate's worktree could not be removed. */
+/** Adds an experiment that a crew has won. The other candidate's worktree could not be removed. */
 export const addDecidedExperiment = (world: World) =>
   addExperiment(world, { status: 'decided', winnerThreadId: 'candidate-0' })
 
-/** Of a crew whose worktree is gone, and an agent. */
+/** Adds an experiment with two candidates: a crew whose worktree is gone, and a single agent. */
 export async function addExperiment({ client, projects, addProject }: World, fields: object) {
   const { id: projectId } = await addProject(projects.tides.path)
   const now = new Date().toISOString()

@@ -7,7 +7,7 @@ import { goToSetting } from './settings.ts'
 export const skillFile = (name: string, description: string) =>
   `---\nname: ${name}\ndescription: ${description}\n---\n\n# How to ${name}\n\n1. Look at the last changes.\n2. Say what they mean.\n`
 
-/** Skills as other agents keep them, in the user's home. */
+/** Writes skills into the user's home, where other agents keep theirs. */
 export function writeSkills({ home }: Place, files: Record<string, string>): void {
   for (const [path, text] of Object.entries(files)) {
     const file = join(home, path)
@@ -20,13 +20,13 @@ export const openSkills = (app: AppWindow) => goToSetting(app, 'Skills', 'skills
 export const openPlugins = (app: AppWindow) => goToSetting(app, 'Plugins', 'plugins.marketplace')
 export const openCrews = (app: AppWindow) => goToSetting(app, 'Crews', 'crews.list')
 
-/** A switch's own input lies under its track. */
+/** The part of a switch that can be pressed. Its input lies below the track. */
 export const switchOf = ({ page }: AppWindow, name: string | RegExp) =>
   page.locator('label', { has: page.getByRole('switch', { name }) })
 
 export const CATALOG_ADDRESS = 'https://git.example/team/tools.git'
 
-/** A repository that offers two plugins, which git finds under a web address. */
+/** Adds a repository that offers two plugins. Git finds it under CATALOG_ADDRESS. */
 export function addPluginCatalog(place: Place): Checkout {
   const path = join(place.folder, 'tools')
   const redirect = `[url "file://${path}"]\n\tinsteadOf = ${CATALOG_ADDRESS}\n`

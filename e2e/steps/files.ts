@@ -1,6 +1,6 @@
 import type { AppWindow } from '../harness/appWindow.ts'
 
-/** One of the side panel's tools, for the thread in sight. */
+/** Opens one of the side panel's tools for the visible thread. */
 export async function openThreadTool({ page, press }: AppWindow, name: string): Promise<void> {
   await press(page.getByRole('button', { name: 'Thread tools' }))
   await press(page.getByRole('menuitem', { name, exact: true }))
@@ -9,7 +9,7 @@ export async function openThreadTool({ page, press }: AppWindow, name: string): 
 export const treeRow = ({ page }: AppWindow, name: string) =>
   page.getByRole('treeitem', { name, exact: true })
 
-/** Opens the folders on the way that are still closed. */
+/** Opens a file in the tree, along with the folders above it that are still closed. */
 export async function openFromTree(app: AppWindow, path: string): Promise<void> {
   for (const name of path.split('/')) {
     if ((await treeRow(app, name).getAttribute('aria-expanded')) !== 'true')

@@ -2,7 +2,7 @@ import type { App } from '../harness/withApp.ts'
 import { openThreadTool } from './files.ts'
 import { hoverUntil } from './hoverUntil.ts'
 
-/** The review of the folder that a thread works in, beside the thread or as a phone's page. */
+/** Opens the review of a thread's folder. It appears beside the thread, or as a page on a phone. */
 export async function openReview(app: App, thread = app.world.threads.finished): Promise<void> {
   await app.openThread(thread)
   if (app.setting === 'phone')
@@ -24,7 +24,7 @@ export const fileRow = ({ page }: App, section: Section, path: string) =>
     .getByRole('group', { name: path, exact: true })
     .last()
 
-/** By the buttons that hovering shows, or by the sheet that a resting finger opens. */
+/** Uses the buttons that appear on hover, or on touch devices the sheet that a long press opens. */
 export async function actOnFile(app: App, section: Section, path: string, action: string): Promise<void> {
   const row = fileRow(app, section, path)
   const place = app.byFinger ? app.page.getByRole('dialog') : row
@@ -32,11 +32,11 @@ export async function actOnFile(app: App, section: Section, path: string, action
   if (app.byFinger) await app.openContextMenu(row)
   else await hoverUntil(row, button)
   await app.press(button)
-  // A sheet that still closes takes the next touch.
+  // A sheet that is still closing would catch the next touch.
   if (app.byFinger) await button.waitFor({ state: 'detached' })
 }
 
-/** Leaves the bakery at a patch that doesn't fit. */
+/** Leaves the bakery in the middle of `git am`, at a patch that doesn't apply. */
 export function applyPatchInVain({ projects: { bakery } }: App['world']): void {
   const products = bakery.read('src/products.ts')
   const priced = (cents: number) => ({

@@ -2,11 +2,11 @@ import type { Locator } from 'playwright-core'
 
 type Options = Parameters<Locator['hover']>[0]
 
-/** Points at a place until that shows what it hides. While a list or a diff still loads, it moves from under the pointer. */
+/** Hovers over `place` until `shown` appears. A list or diff that is still loading may move `place` away. */
 export const hoverUntil = (place: Locator, shown: Locator, options?: Options): Promise<void> =>
   repeatUntil((patience) => place.hover({ ...options, ...patience }), shown)
 
-/** The same for a finger. */
+/** Like `hoverUntil`, with taps. */
 export const tapUntil = (place: Locator, shown: Locator): Promise<void> =>
   repeatUntil((patience) => place.tap(patience), shown)
 

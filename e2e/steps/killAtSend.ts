@@ -14,10 +14,10 @@ import { scripted, type ThreadName } from '../world/world.ts'
 
 /* Messages and answers whose window, host or agent is killed between Enter and the agent's first word. */
 
-/** One of them works in worktrees, the other in its own folder. */
+/** In one project agents work in worktrees, in the other in the project's own folder. */
 export const KILL_PROJECTS = { worktree: 'bakery', folder: 'tides' } satisfies Record<string, ProjectName>
 
-/** The first thing that an agent does with a message is to write its word down, outside of all that may be killed. */
+/** A prompt that makes the agent first write the word to a file, which survives whatever is killed. */
 export const heardWord = (word: string) => scripted(word, ...heard(word))
 const heard = (word: string) => [{ run: `echo ${word} >> "$HOME/heard"` }, { say: word }]
 
@@ -40,17 +40,17 @@ export async function prepareProjects({ world }: App): Promise<void> {
 }
 
 export type Fate =
-  /** The agent got it once. */
+  /** The agent got the message exactly once. */
   | 'arrived'
-  /** It stands in its thread with the button that sends it again. */
+  /** The thread shows the message as not sent, with a button that sends it again. */
   | 'not sent'
-  /** The agent had got it, and was killed before it did anything. The thread says so. */
+  /** The agent got the message, but was killed before it did anything. The thread says so. */
   | 'cut off'
-  /** No host had heard of it: the window keeps the text. */
+  /** No host got the message. The window keeps the text. */
   | 'no thread'
   | `wrong: ${string}`
 
-/** Once nothing moves any more. */
+/** Waits until the message's thread is at rest, and returns what became of the message. */
 export async function fateOf({ world }: App, word: string): Promise<Fate> {
   const { client, home } = world
   const deadline = Date.now() + 90_000
@@ -85,7 +85,7 @@ function timesHeard(home: string, word: string): number {
   return existsSync(file) ? readFileSync(file, 'utf8').split(word).length - 1 : 0
 }
 
-/** In the new-thread view that it was written in, at once or at a press of "Restore". */
+/** Whether the project's new-thread view still has the text, at once or after pressing "Restore". */
 export async function isKeptInWindow(app: App, word: string, project: ProjectName): Promise<boolean> {
   const { page, press } = app
   const restore = page.getByRole('button', { name: /^Restore/ }).first()
@@ -102,7 +102,7 @@ export async function isKeptInWindow(app: App, word: string, project: ProjectNam
   return isKept
 }
 
-/** As the button does it. */
+/** Sends a message again that was not sent, with the same request as the button. */
 export async function sendAgain({ world: { client } }: App, word: string): Promise<void> {
   const { threads } = await client.get<{ threads: Thread[] }>('/api/threads')
   const { id, agentKind, config } = threads.find(({ title }) => title.includes(word))!
@@ -113,13 +113,16 @@ export async function sendAgain({ world: { client } }: App, word: string): Promi
   await client.post('/api/threads/start', start)
 }
 
-/** How something comes to an agent that is at work. */
+/** The ways to send something to an agent that is already working. */
 export const LATER_ROADS = ['send', 'steer', 'queue', 'answer'] as const
 export type LaterRoad = (typeof LATER_ROADS)[number]
 
 const itemIdOf = (word: string) => `user-${word}`
 
-/** A thread whose agent works, or asks and says the word once it is allowed to. */
+/**
+ * Starts a thread whose agent works for `workMs`. For `answer` it asks for
+ * permission, and says the word once it has it.
+ */
 export async function startWork({ world }: App, word: string, road: LaterRoad, workMs: number) {
   const steps = road === 'answer' ? [{ ask: 'May I?' }, ...heard(word)] : [{ wait: workMs }]
   return world.addThread({
@@ -130,7 +133,10 @@ export async function startWork({ world }: App, word: string, road: LaterRoad, w
   })
 }
 
-/** Answers what sends it. Like a window, that goes on until it has an answer, and starts the agent where none runs any more. */
+/**
+ * Returns a function that sends the message. Like a window, it retries until the host answers, and starts the
+ * agent if none is running any more.
+ */
 export async function prepareLater(
   { world: { client, readThread } }: App,
   thread: ThreadName,
@@ -159,7 +165,7 @@ export async function prepareLater(
         return
       } catch (error) {
         if (!(error instanceof TestRequestError)) await wait(100)
-        else if (road === 'answer') return // Nobody asks any more.
+        else if (road === 'answer') return // The agent's request is gone.
         else if (error.code !== NO_LIVE_SESSION_CODE) throw error
         else {
           const projectLocation = { kind: 'posix', path: '/' }
@@ -175,14 +181,17 @@ export async function prepareLater(
   }
 }
 
-/** Once nothing moves any more. What waits or was not sent is sent by the button that it has, and has to arrive. */
+/**
+ * Waits until the thread is at rest, and returns what became of the message. If it still waits or was not
+ * sent, this sends it as the button would, and it has to arrive.
+ */
 export async function laterFateOf(app: App, { id, title: word }: ThreadName): Promise<Fate | 'waiting'> {
   const { client, home } = app.world
   const read = async () => {
     const deadline = Date.now() + 90_000
     for (;;) {
       const snapshot = await client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
-      // Who has answered a question is past it.
+      // The request was answered before, so `needs_approval` can't last.
       const isMoving = ['launching', 'working', 'needs_approval'].includes(snapshot.thread.status)
       if (!isMoving || Date.now() > deadline) return snapshot
       await wait(100)
@@ -212,7 +221,7 @@ export async function laterFateOf(app: App, { id, title: word }: ThreadName): Pr
   return waits ? 'waiting' : 'not sent'
 }
 
-/** The agents of this world, with whatever the host started for them. */
+/** Kills every process of this world's practice agents. */
 export function killAgents(home: string): void {
   for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
     try {

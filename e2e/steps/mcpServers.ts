@@ -6,9 +6,9 @@ import { goToSetting } from './settings.ts'
 
 const { resolve } = createRequire(import.meta.url)
 
-/** The protocol's own reference server, as a command. */
+/** The reference server of the MCP project, as a command. */
 export const EVERYTHING = [resolve('@modelcontextprotocol/server-everything/dist/index.js'), 'stdio']
-/** A server whose tool brings an app. */
+/** A server whose tool shows an MCP app. */
 export const DOUGH = [fileURLToPath(new URL('../../host/testing/mcpAppServer.mjs', import.meta.url))]
 
 export const openMcpServers = (app: AppWindow) => goToSetting(app, 'MCP servers', 'mcpServers.manage')

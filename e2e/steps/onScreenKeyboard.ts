@@ -1,19 +1,19 @@
 import type { Page } from 'playwright-core'
 
 /**
- * Emulated phones have no keyboard. From now on one takes the lower part of the page while a text field has the focus,
- * as on real ones, where it comes and goes a moment later.
+ * Simulates an on-screen keyboard, which emulated phones lack. It covers the lower part of the page while a
+ * text field has the focus, and like real ones it opens and closes after a short delay.
  */
 export const addOnScreenKeyboard = (page: Page): Promise<void> => page.evaluate(showKeyboardWithFields)
 
 function showKeyboardWithFields(): void {
-  /** Lower on a phone that is held sideways. */
+  /** The keyboard is lower on a phone that is held sideways. */
   const height = () => Math.min(300, innerHeight / 2)
   const MOVING_MS = 120
   const visual = window.visualViewport!
   const isOpen = () => document.documentElement.hasAttribute('data-test-keyboard')
   Object.defineProperty(visual, 'height', { get: () => innerHeight - (isOpen() ? height() : 0) })
-  /** It takes its input without being editable itself. */
+  /** Whether the field is a code editor. These get their input through EditContext, and aren't editable. */
   const isCodeEditor = (field: Element) => 'editContext' in field && field.editContext !== null
   const follow = () =>
     setTimeout(() => {

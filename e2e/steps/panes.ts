@@ -1,10 +1,10 @@
 import type { Locator, Page } from 'playwright-core'
 import { nextFrames } from '../harness/nextFrames.ts'
 
-/** Where in a target: 0 is its left or top edge, 1 its right or bottom one. */
+/** A position within a target, from 0 at its left or top edge to 1 at its right or bottom edge. */
 type Spot = { x: number; y: number }
 
-/** What shows that a drop would do something. */
+/** Visible while a drop would have an effect. */
 const PANE_SIGN = '[data-drop-indicator], [role=separator][data-active]'
 
 export const paneOf = (page: Page, { id }: { id: string }) => page.locator(`[data-pane-id$="${id}"]`)
@@ -12,16 +12,19 @@ export const paneOf = (page: Page, { id }: { id: string }) => page.locator(`[dat
 export const sidebarRow = (page: Page, { title }: { title: string }) =>
   page.locator('.quorvane-shell-sidebar').getByText(title, { exact: true })
 
-/** Whatever can be dragged says so once the toolkit is there, right after the window. */
+/**
+ * Picks something up by its keyboard shortcut. Elements only have one after the drag-and-drop toolkit has
+ * loaded, which is right after the window opened.
+ */
 export async function pickUpByKeys(page: Page, source: Locator) {
-  // Whoever comes by keys has walked there since the last press by mouse.
+  // Press a key first, as a keyboard user does to get there: the last input may have been the mouse.
   await page.keyboard.press('Tab')
   const grip = source.and(page.locator('[aria-keyshortcuts]'))
   await grip.press((await grip.getAttribute('aria-keyshortcuts'))!)
   await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
 }
 
-/** Takes something with the pointer and holds it over a target. `page.mouse.up()` drops it. */
+/** Drags something with the pointer and holds it over a target. `page.mouse.up()` drops it. */
 export async function holdOver(page: Page, source: Locator, target: Locator, spot: Spot, sign = PANE_SIGN) {
   await source.hover()
   const from = (await source.boundingBox())!

@@ -4,11 +4,11 @@ import { seedWorkingDays } from '../../host/testing/seedActivity.ts'
 import type { AppWindow } from '../harness/appWindow.ts'
 import type { Place } from '../world/place.ts'
 
-/** For `prepare`: a user who has worked with agents for so many days. */
+/** For `prepare`: a user who has worked with agents on this many days. */
 export function workedFor(days: number, promptsPerDay = 12): (place: Pick<Place, 'dataDir'>) => void {
   return ({ dataDir }) => {
     const store = openStore(join(dataDir, 'quorvane.sqlite'))
-    // What the world's own threads have done would be one more day.
+    // The activity of the world's own threads would count as one more day.
     store.prepare('DELETE FROM usage_events').run()
     seedWorkingDays(store, days, promptsPerDay)
     store.close()

@@ -34,7 +34,10 @@ export async function chooseOption(
   await list.waitFor({ state: 'detached' })
 }
 
-/** The practice agent remembers a session in the handbook's folder, and one in a folder that is gone. */
+/**
+ * Gives the practice agent two earlier sessions: one in the handbook's folder, and
+ * one in a folder that no longer exists.
+ */
 export function giveAgentAPast(place: Place): void {
   const file = join(place.folder, 'sessions.json')
   const sessions = [

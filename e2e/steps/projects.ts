@@ -8,12 +8,12 @@ export async function chooseToAddProject({ page, press }: AppWindow, way: string
   await press(page.getByRole('menuitem', { name: way }))
 }
 
-/** The system's folder dialog answers with this folder. */
+/** Makes the system's folder dialog return this folder. */
 export function installFolderDialog(place: Place, folder: string): void {
   writeFileSync(join(place.bin, 'zenity'), `#!/bin/sh\necho '${folder}'\n`, { mode: 0o755 })
 }
 
-/** One account with three repositories. */
+/** Installs a `gh` that is signed in to one account, and lists three repositories. */
 export function installSignedInGh(place: Place): void {
   const script = `#!/bin/sh
 case "$1 $2" in

@@ -7,7 +7,7 @@ export async function openPullRequests({ page, press, setting }: App): Promise<v
   await page.getByRole('button', { name: /^Created by you/ }).waitFor()
 }
 
-/** By its title, from the list. Ends once its conversation is there. */
+/** Opens a pull request from the list by its title, and waits for its conversation. */
 export async function openPullRequest(
   app: App,
   title = 'Let customers choose when to pick up',
@@ -21,7 +21,7 @@ export async function showTab({ page, press }: App, name: 'Summary' | 'Timeline'
   await press(page.getByRole('tab', { name: new RegExp(`^${name}`) }))
 }
 
-/** The worktree's review with all its work on the remote. */
+/** Pushes all work of the worktree, and opens its review. */
 export async function openPushedWorktree(app: App): Promise<void> {
   const { page, press, world } = app
   world.worktree.commit('Explain gift cards')

@@ -5,13 +5,13 @@ import type { App } from '../harness/withApp.ts'
 /** Opens the settings page of a section. */
 export async function openSettingsPage({ page, press }: Pick<App, 'page' | 'press'>, name: string) {
   await press(page.getByRole('button', { name: 'Settings', exact: true }).first())
-  // What the settings cover has buttons of the same names.
+  // The view behind the settings has buttons with the same names.
   const inReach = page.locator(':not([inert] *, [data-covered] *)')
   await press(page.getByRole('button', { name, exact: true }).and(inReach).filter({ hasText: name }))
   await page.getByRole('heading', { name, exact: true }).waitFor()
 }
 
-/** Switches remote access on, and has the host answer under a name that is not loopback. */
+/** Turns remote access on, and gives the host a public address that isn't loopback. */
 export async function letDevicesIn(app: Pick<App, 'page' | 'press'>): Promise<void> {
   const { page, press } = app
   await openSettingsPage(app, 'Remote access')
@@ -23,7 +23,7 @@ export async function letDevicesIn(app: Pick<App, 'page' | 'press'>): Promise<vo
   await press(page.getByRole('tab', { name: 'Public address' }))
 }
 
-/** What a phone's camera reads from the page. */
+/** Reads the pairing code from the page, as a phone's camera would. */
 export async function scanPairingCode({ page }: Pick<App, 'page'>): Promise<string> {
   const image = page.getByRole('img', { name: 'Pairing code' })
   await image.waitFor()
@@ -38,7 +38,7 @@ export async function scanPairingCode({ page }: Pick<App, 'page'>): Promise<stri
   return decodeQr({ width, height, data: Uint8Array.from(data) })
 }
 
-/** The list of paired hosts: in the settings, on a phone in the menu of the home page. */
+/** Opens the list of paired hosts. It is in the settings, or on a phone in the menu of the home page. */
 export async function openHosts(app: AppWindow): Promise<void> {
   const { page, press, setting } = app
   if (setting !== 'phone') return openSettingsPage(app, 'Hosts')

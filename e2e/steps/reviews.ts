@@ -25,7 +25,7 @@ const GUIDE = {
   ],
 }
 
-/** With an agent that answers everything with a guide to the first pull request of bakery. */
+/** Adds a forge, and an agent that answers every prompt with a guide to the first pull request of bakery. */
 export const installForgeWithGuide = {
   async prepare(place) {
     installStandInAgent(place, 'opencode', { models: { one: 'One' }, says: JSON.stringify(GUIDE) })

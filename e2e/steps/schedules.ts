@@ -47,7 +47,7 @@ export async function openNewSchedule({ page, press, setting }: App): Promise<Lo
   return page.getByRole('dialog', { name: 'New schedule' }).filter({ hasText: 'Prompt' })
 }
 
-/** Picks in one of the editor's selects. */
+/** Chooses an option in one of the editor's selects. */
 export async function choose(
   { page, press, setting }: App,
   field: string,

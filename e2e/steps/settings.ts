@@ -12,7 +12,7 @@ export async function listSettings({ page, press }: AppWindow) {
   return palette.getByRole('option')
 }
 
-/** Through the palette, as on every layout. Ends when the row is there. */
+/** Opens a setting through the palette, which exists in every layout, and waits for the setting's row. */
 export async function goToSetting(app: AppWindow, title: string, anchor: string): Promise<void> {
   await app.press(
     (await listSettings(app)).filter({ has: app.page.getByText(title, { exact: true }) }).first(),

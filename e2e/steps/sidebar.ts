@@ -6,7 +6,7 @@ export const threadRow = ({ page }: AppWindow, { title }: { title: string }) =>
 export const listedTitles = ({ page }: AppWindow) =>
   page.locator('[data-sidebar-thread] .sidebar-row__label').allTextContents()
 
-/** An order, or a layout. */
+/** Chooses an order or a layout for the list of threads. */
 export async function chooseListView({ page, press }: AppWindow, name: string): Promise<void> {
   await press(page.getByRole('button', { name: 'Thread list view' }))
   await press(page.getByRole('menuitemradio', { name }))

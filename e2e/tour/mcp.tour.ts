@@ -83,14 +83,14 @@ export const stops: Stops = {
     },
   },
   'of-a-project': {
-    alone: true, // Others add servers.
+    alone: true, // Other stops add servers.
     async reach(app) {
       const { page, press } = app
       await openMcpServers(app)
       await press(page.getByRole('button', { name: 'Open a project' }))
       await press(page.getByRole('menuitem', { name: 'bakery' }))
       await page.getByText('Tools for the agents that work in this project').waitFor()
-      // The page that one comes from says the same until it has gone.
+      // The previous page shows the same text until it has disappeared.
       await page.getByText('No MCP servers yet').last().waitFor()
     },
   },

@@ -28,7 +28,7 @@ export const stops: Stops = {
       await press(page.getByRole('button', { name: 'C', exact: true }))
       await page.getByText('^C').waitFor()
       await press(page.getByRole('button', { name: 'Control' }))
-      // As a phone's keyboard types.
+      // Phone keyboards insert text without pressing keys.
       await page.keyboard.insertText('c')
       await page.getByText('^C').nth(1).waitFor()
     },

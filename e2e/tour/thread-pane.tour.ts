@@ -14,7 +14,7 @@ const asking = (prompt: string, until: 'needs_approval' | 'needs_reply', shown: 
   },
 })
 
-/** As an agent tells that it asks its model's service again. */
+/** How an agent reports that it retries a request to its model's service. */
 const askingAgain = {
   sessionUpdate: 'session_info_update' as const,
   _meta: {
