@@ -105,7 +105,7 @@ export function settingsSectionEntry(id: NamedSectionId): SettingsSectionEntry {
   return { id, icon: <Icon aria-hidden />, label: settingsSectionLabel(id) }
 }
 
-/** What this window may show. The tree of agents, which heads their group, is not among the sections. */
+/** Returns the sections that this window shows, by group. The tree of agents isn't included. */
 export function listSettingsSectionGroups(): SettingsSectionGroup[] {
   const remoteSession = isRemoteHttpWebsocketTransport()
   const isShown = (id: NamedSectionId) =>

@@ -41,7 +41,7 @@ export type SettingsSectionId = NamedSectionId | AgentSectionId
 
 export const agentSectionId = (kind: string): AgentSectionId => `agents:${kind}`
 export const isAgentSection = (section: string): section is AgentSectionId => section.startsWith('agents:')
-/** The kind of a profile holds a colon itself. */
+/** Returns everything after the first colon, because the kind of a profile contains a colon itself. */
 export const agentKindOfSection = (section: AgentSectionId): string => section.slice('agents:'.length)
 
 export function isSettingsSectionId(id: string): id is SettingsSectionId {
@@ -76,7 +76,7 @@ const REMOTE_SESSION_SECTIONS = sections(
   'changelog',
 )
 
-/** They wait for a host in a browser, as the pages of single agents do. */
+/** The sections that wait for the host's connection in a browser. The pages of single agents wait, too. */
 export const CONNECTION_GATED_SECTIONS = sections(
   'archived',
   'profile',
@@ -91,7 +91,7 @@ export const CONNECTION_GATED_SECTIONS = sections(
   'import',
 )
 
-/** A phone lists them on its screen for the desktop. */
+/** The sections that a phone lists on its screen for the desktop. */
 export const HOST_LEVEL_SECTIONS = sections(
   'profile',
   'usage',
@@ -110,7 +110,7 @@ export const HOST_LEVEL_SECTIONS = sections(
   'archived',
 )
 
-/** In a remote session their bar switches the host of the whole window. */
+/** The sections that show a host selector in a remote session. It switches the host of the whole window. */
 export const MACHINE_SELECTOR_SECTIONS = sections(
   'profile',
   'git',
@@ -133,9 +133,12 @@ const HOST_SCOPED_SECTIONS = sections(
 )
 const HOST_SCOPED_ON_DESKTOP = sections('memory', 'skills', 'ai', 'import')
 
-/** Hosts tell what these show only to who may also change it. */
+/** The sections whose data hosts send only to devices that may change it. */
 const UNREADABLE_FOR_WATCHERS = sections('mcpServers', 'plugins', 'import', 'acpRegistry')
-/** The others are this window's own, or lead somewhere and keep their changing controls from watchers themselves. */
+/**
+ * The sections whose controls are disabled on a device with read-only access to the host. All others edit
+ * only this window, or disable their controls themselves.
+ */
 const LOCKED_FOR_WATCHERS = sections(
   'workspaces',
   'threads',
@@ -149,26 +152,26 @@ const LOCKED_FOR_WATCHERS = sections(
   'usage',
 )
 
-/** What a device that may only watch a host gets of a page about it. */
+/** Returns how a page appears on a device with read-only access to the host. */
 export function watchersPage(section: string): 'open' | 'locked' | 'unreadable' {
   if (UNREADABLE_FOR_WATCHERS.has(section)) return 'unreadable'
   return LOCKED_FOR_WATCHERS.has(section) || isAgentSection(section) ? 'locked' : 'open'
 }
 
-/** Whether the page edits the machine that is chosen in the overlay. */
+/** Whether the page edits the machine that is selected in the overlay. */
 export function isHostScopedSection(section: string, remoteSession: boolean): boolean {
   return HOST_SCOPED_SECTIONS.has(section) || (!remoteSession && HOST_SCOPED_ON_DESKTOP.has(section))
 }
 
 export function isSettingsSectionVisible(section: string, remoteSession: boolean): boolean {
   if (section === 'remoteAccess' && !hasClientCapability('localBackend')) return false
-  // It would always be empty.
+  // The page would always be empty.
   if (section === 'changelog' && !makerServices().changelog) return false
   if (!remoteSession || !REMOTE_HIDDEN_SECTIONS.has(section)) return true
   return section === 'remoteServers' && hasClientCapability('manageRemoteEnvironments')
 }
 
-/** Whether the section is offered as a shortcut of the sidebar. */
+/** Whether the section can be added to the sidebar as a shortcut. */
 export function isSettingsSectionListed(section: string, remoteSession: boolean): boolean {
   return (
     isSettingsSectionVisible(section, remoteSession) &&

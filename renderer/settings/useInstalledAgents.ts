@@ -1,7 +1,7 @@
 import { agentAuthMissing } from '../agents/presentationStatus.ts'
 import { mergeInstalledAgentStatuses, useHostAgentStatusLists } from '../agents/statuses/hostAgentStatuses.ts'
 
-/** The agents of a paired host, or of this machine, and the kinds among them that need a sign-in. */
+/** Returns the installed agents of a paired host or this machine, and the kinds that need a sign-in. */
 export function useInstalledAgents(connectionKey: string | undefined) {
   const { windows: native, wsl } = useHostAgentStatusLists(connectionKey)
   return {

@@ -16,7 +16,7 @@ import type { SectionLinkProps } from './SettingsSidebar.tsx'
 
 type Props = SectionLinkProps & { isRail: boolean }
 
-/** The head of the agents' group. It unfolds while one of its pages is open. */
+/** The entry of the agents in the sidebar. Expanded while one of its pages is open. */
 export function AgentsTree(props: Props) {
   const { isRail, activeSection, onSectionChange } = props
   const isOpen = isInAgentsTree(activeSection)

@@ -18,7 +18,7 @@ type Props = {
   onOpenSection: (section: SettingsSectionId) => void
 }
 
-/** A phone's two lists: what belongs to this device, and what lives on the desktop. */
+/** The two lists of sections on a phone: those of this device and those of the desktop. */
 export function CompactSettingsList({
   screen,
   hasDesktop,

@@ -16,7 +16,7 @@ type Props = {
   archivedMachineProps: ArchivedMachineProps
 }
 
-/** Under the page: the choice of the machine that it edits, where there is one. */
+/** The bar below a page in which the user selects the machine to edit, if there are several. */
 export function SectionMachineBar(props: Props) {
   return (
     <SettingsBottomBar>
@@ -38,7 +38,7 @@ function MachineControl({ section, choice, onChoose, archivedMachineProps }: Pro
   if (section === 'usage' && !isRemoteHttpWebsocketTransport()) return <UsageHostSelector />
   if (!isRemoteHttpWebsocketTransport() || !MACHINE_SELECTOR_SECTIONS.has(section) || candidates.length < 2)
     return null
-  // The entry `local` is the host that the window is bound to: choosing another binds it anew.
+  // In a browser, `local` is the host of the whole window. Choosing another one switches the window to it.
   return (
     <SettingsMachineSelect
       machines={candidates}

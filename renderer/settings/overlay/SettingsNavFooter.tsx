@@ -4,7 +4,7 @@ import { FOOTER_SECTION_CLASS } from '../../shell/chrome/chromeClasses.ts'
 import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
 import { FooterButton } from '../../sidebar/footer/FooterButton.tsx'
 
-/** The foot of an overlay's sidebar, or of its rail: the way out, and folding. */
+/** The footer of an overlay's sidebar: closes the overlay, and collapses or expands the sidebar. */
 export function SettingsNavFooter({ onClose }: { onClose: () => void }) {
   const { isCollapsed, closingOverlay, collapse, expand } = useSidebarCollapse()
   const isRail = isCollapsed && !closingOverlay

@@ -36,7 +36,7 @@ import { settingsViewTracking } from './settingsViewTracking.ts'
 import { useCloseOnEscape } from '../../shell/overlays/useCloseOnEscape.ts'
 import { useSettingsNavigation } from './useSettingsNavigation.ts'
 
-// Most openings begin there, and this module is loaded ahead of time.
+// Most users start on this page, and this module is loaded in advance, so load the page with it.
 preloadSettingsPage('general')
 
 type Props = { onClose: () => void; onBack?: () => void }
@@ -69,7 +69,7 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
 
   function showSection(next: SettingsSectionId, anchor?: string) {
     const show = () => navigate((now) => openSection(now, next, anchor))
-    // A row of the same page takes nothing away.
+    // Scrolling to a row of the same page discards no input, so don't ask the user.
     if (next === section) show()
     else leavePage(show)
   }
@@ -79,7 +79,8 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
     navigate({ ...navigation, screen: 'desktop', desktopOrigin: 'connections' })
   }
 
-  // What was typed for one machine must not stay on the page of the next.
+  // The key remounts the page for another machine, so that unsaved input for one machine never shows for
+  // another.
   const pageKey = [section, hostKey, isHostScopedSection(section, isRemote) && choice.machine?.id].join()
   const pageArea = (
     <SettingsPageArea
@@ -125,7 +126,7 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
       rightPanelOpen={false}
       title={t('Settings')}
       compactTitle={compactTitleOf(navigation)}
-      // A page may show something of its list, which the phone's own way back leaves first, too.
+      // The page may show a dialog or details. Close these first, as the phone's own back button does.
       onCompactBack={() => (openDialogs.count() > 0 ? openDialogs.closeTop() : goBack())}
       sidebar={null}
       content={

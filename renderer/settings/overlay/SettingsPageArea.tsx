@@ -10,7 +10,7 @@ import { WatchedPage } from './WatchedPage.tsx'
 
 type Props = SectionRouterProps & { anchor: PendingAnchor | undefined }
 
-/** The page in its scrolling area, once its code is here and, in a browser, its host. */
+/** Renders a page in its scroll area, once its code has loaded and, in a browser, its host is connected. */
 export function SettingsPageArea({ anchor, ...route }: Props) {
   const { section } = route
   const isCompact = useCompactLayout()
@@ -40,7 +40,7 @@ export function SettingsPageArea({ anchor, ...route }: Props) {
   )
 }
 
-/** Inside the loading boundary, so that it begins to look when the page is there. */
+/** Rendered inside the Suspense boundary, so that the search for the row starts after the page has loaded. */
 function AnchorScroll({ anchor }: Pick<Props, 'anchor'>) {
   useAnchorScroll(anchor)
   return null

@@ -6,7 +6,10 @@ import { settingsSectionEntry, useSettingsSectionList } from '../sectionList.tsx
 import { SectionButton } from './SectionButton.tsx'
 import type { SectionLinkProps } from './SettingsSidebar.tsx'
 
-/** In the order of the sidebar: each section whose name matches, and under it its rows that do. */
+/**
+ * Lists the search results in the sidebar's order: each section with a matching name, and below it the
+ * matching rows.
+ */
 export function SettingsSearchResults({ query, ...link }: SectionLinkProps & { query: string }) {
   const results = searchSettings(query, readWindowKind())
   const rows = useSettingsSectionList()
@@ -16,7 +19,7 @@ export function SettingsSearchResults({ query, ...link }: SectionLinkProps & { q
       return [
         ...(isNamed ? [<SectionButton key={`s:${entry.id}`} entry={entry} {...link} />] : []),
         ...results
-          // A page that is found as a whole would stand here twice.
+          // Skip the entry for a whole page if its section is already listed.
           .filter(({ section, title }) => section === entry.id && !(isNamed && title === entry.label))
           .map(({ anchor, title, snippet }) => (
             <SettingsSearchResultRow

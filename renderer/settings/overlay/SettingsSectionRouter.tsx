@@ -6,21 +6,22 @@ import { AgentKindPage, type ArchivedMachineProps, SETTINGS_SECTION_PAGES as Pag
 
 export type SectionRouterProps = {
   section: SettingsSectionId
-  /** Keeps where back leads. */
+  /** Opens a section, and keeps the target of the back button. */
   openSection: (section: SettingsSectionId) => void
   openDesktopSettings: (desktopId?: string) => void
   archivedMachineProps: ArchivedMachineProps
   machine: SettingsMachine | undefined
 }
 
-/** The page of a section, for the chosen machine. Its owner mounts it anew when either changes. */
+/** Renders the page of a section for the selected machine. The parent must remount it when either changes. */
 export function SettingsSectionRouter({ section, machine, ...props }: SectionRouterProps) {
   const openAgent = (kind: string) => props.openSection(agentSectionId(kind))
   if (isAgentSection(section))
     return <AgentKindPage agentKind={agentKindOfSection(section)} onOpenProfile={openAgent} />
 
   const isRemote = isRemoteHttpWebsocketTransport()
-  // In a remote session this machine's entry has a connection key too; some pages reach it through the bridge instead.
+  // In a remote session, the local machine has a connection key, too. `paired` leaves it out, for pages that
+  // reach that machine through the host bridge.
   const connectionKey = machine?.desktopId
   const paired = {
     connectionKey: machine?.ref.host === 'remote' ? connectionKey : undefined,

@@ -25,7 +25,7 @@ export function SettingsSidebar({ onClose, ...link }: SectionLinkProps & { onClo
   const [query, setQuery] = useState('')
   const field = useFindField()
   const nav = useRef<HTMLElement>(null)
-  // A link from elsewhere may open a section far down the list.
+  // A link may open a section far down the list, so scroll it into view.
   useEffect(() => {
     const shown = nav.current?.querySelector(
       link.activeSection === 'agentsGeneral' ? '[data-agents-tree]' : '[aria-current]',
@@ -81,7 +81,7 @@ export function SettingsSidebar({ onClose, ...link }: SectionLinkProps & { onClo
   )
 }
 
-/** The find command comes to this field, and brings the sidebar out for it. */
+/** Focuses the search field when the user runs the find command, and expands the sidebar if needed. */
 function useFindField() {
   const field = useRef<HTMLInputElement>(null)
   const { expand } = useSidebarCollapse()

@@ -19,7 +19,10 @@ import { useSettingsHostKey } from '../widgets/usePairedHostSettingsView.ts'
 
 type Props = { section: SettingsSectionId; machine: SettingsMachine | undefined; children: ReactNode }
 
-/** A page about a host that this device may only watch shows what it may see, and nothing to press in vain. */
+/**
+ * Wraps a page for a device with read-only access to the host. Disables the page's controls, or replaces the
+ * page if the host doesn't send its data to such devices.
+ */
 export function WatchedPage({ section, machine, children }: Props) {
   const reason = useWatchingReason(useHostOfPage(section, machine))
   const way = watchersPage(section)
@@ -38,11 +41,11 @@ export function WatchedPage({ section, machine, children }: Props) {
   )
 }
 
-/** The one element that disables whatever controls are in it, now and later. */
+/** Disables all controls inside it, including those that are added later. */
 export function LockedControls({ reason, children }: { reason: string | undefined; children: ReactNode }) {
   if (!reason) return children
   return (
-    // Of no set height, or a page that fills the rest would push the reason out of sight.
+    // No set height: a page that fills the remaining space would push the reason out of view.
     <div>
       <p role="status" className="mx-auto mb-4 flex w-full max-w-180 items-center gap-2 text-sm text-muted">
         <Eye aria-hidden className="size-4 shrink-0" />

@@ -3,7 +3,10 @@ import type { Machine } from '../../projects/machines/machine.ts'
 import { isHostScopedSection } from '../sections.ts'
 import type { SettingsNavigation } from './settingsNavigation.ts'
 
-/** Offline machines can't be edited. The chosen one stays, so that the picker can still name it. */
+/**
+ * Leaves out offline machines, which can't be edited. Keeps the selected one, so that the picker can show its
+ * name.
+ */
 export function selectableSettingsMachines<Entry extends Machine>(
   machines: readonly Entry[],
   keptId?: string,
@@ -17,7 +20,7 @@ export const nativeMachines = <Entry extends Machine>(machines: readonly Entry[]
 export type MachineChoice<Entry> = {
   candidates: Entry[]
   chosenId: string
-  /** None when the chosen machine is gone. */
+  /** Undefined if the selected machine no longer exists. */
   machine: Entry | undefined
   hasSelector: boolean
 }
@@ -42,10 +45,13 @@ export function machineChoiceFor<Entry extends Machine>(
   }
 }
 
-/** With neither member, the page edits this window's own settings. */
+/** The host that a page edits. Without either member, the page edits this window's own settings. */
 export type HostPageProps = { connectionKey?: string | undefined; unavailable?: boolean | undefined }
 
-/** A machine that is gone makes its page unavailable: what was meant for it must not reach this one. */
+/**
+ * Returns the host that a page edits. If the selected machine no longer exists, the page is unavailable, so
+ * that changes meant for that machine never reach this one.
+ */
 export function hostPageProps(machine: Machine | undefined, remoteSession: boolean): HostPageProps {
   if (machine?.desktopId) return { connectionKey: machine.desktopId }
   return { unavailable: machine?.kind !== 'local' || remoteSession }

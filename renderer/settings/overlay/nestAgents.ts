@@ -1,6 +1,6 @@
 import { normalizeProviderKind } from '../../contracts/records/agents/providerKind.ts'
 
-/** Profiles stand under the agent that they run, where that is installed too. */
+/** Groups profiles under the agent that they run, if that agent is installed, too. */
 export function nestAgents<Agent extends { kind: string }>(
   agents: readonly Agent[],
 ): { agent: Agent; children: Agent[] }[] {
@@ -14,7 +14,7 @@ export function nestAgents<Agent extends { kind: string }>(
     .map((agent) => ({ agent, children: agents.filter((child) => parentOf(child) === agent.kind) }))
 }
 
-/** Under "Codex", the profile "Codex (Work)" is just "Work". */
+/** Shortens the name of a profile below its agent: "Codex (Work)" becomes "Work". */
 export function labelUnderParent(label: string, parentLabel: string): string {
   if (!label.startsWith(parentLabel)) return label
   const [, afterSign, inBrackets] =

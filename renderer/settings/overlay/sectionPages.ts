@@ -13,8 +13,8 @@ import type { HostPageProps } from './machineChoice.ts'
 type Page<Props = object> = ComponentType<Props> & { preload?: () => Promise<void> }
 
 /**
- * Browsers may remember that a module couldn't be had, and never ask for it again: so none is asked for while the host is
- * away. A service worker has them all.
+ * Creates a page that loads on first use. Some browsers remember a failed import and never retry it, so this
+ * waits until the host is reachable, unless a service worker has a copy of all modules.
  */
 function page<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   return createDeferredComponent(async () => {
@@ -28,7 +28,7 @@ type OpensAgent = { onOpenAgentSettings: (kind: string) => void }
 type ExtensionPageProps = { connectionKey?: string | undefined; hostPlatform?: string | undefined }
 export type ArchivedMachineProps = { machineId: string; onMachineChange: (machineId: string) => void }
 
-/** What the router gives to the pages that need more than their section. */
+/** The props that the router passes to pages. */
 type PageProps = {
   git: HostPageProps
   worktrees: HostPageProps
@@ -129,7 +129,7 @@ export const ArchivedMachineBar: Page<ArchivedMachineProps> = page(() =>
   import('../pages/archived/ArchivedMachineSelector.tsx').then((m) => m.ArchivedMachineSelector),
 )
 
-/** For the moment between pointing at a section and pressing it. */
+/** Loads a page in advance, when the user points at its section. */
 export function preloadSettingsPage(section: SettingsSectionId): void {
   const loading = (isAgentSection(section) ? AgentKindPage : SETTINGS_SECTION_PAGES[section]).preload?.()
   if (loading) ignoreFailure(loading)

@@ -7,7 +7,7 @@ const request = (section: string | null, machineId: string | null = null) => ({
   machineId,
 })
 
-/** The screens that back leads through, until the settings close. */
+/** Lists the screens that the back button passes through until the settings close. */
 function wayBack(state: SettingsNavigation): string[] {
   const before = stepBack(state)
   return before ? [before.screen === 'detail' ? before.section : before.screen, ...wayBack(before)] : []

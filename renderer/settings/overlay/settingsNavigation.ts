@@ -1,14 +1,14 @@
 import { HOST_LEVEL_SECTIONS, isSettingsSectionId, type SettingsSectionId } from '../sections.ts'
 
-/** What the panel store asks the overlay to show. */
+/** A request from the panel store to show a section or row. */
 export type SettingsRequest = {
   section: string | null
   anchor: string | null
   machineId: string | null
-  /** Through how many lists the user had come there, when the settings are shown again. */
+  /** How many steps back the user had inside the settings. Set when the settings are shown again. */
   level?: number | null
 }
-/** Each request makes a new object, so that the same row can be pointed at twice. */
+/** A new object for each request, so that the same row can be highlighted twice. */
 export type PendingAnchor = { id: string }
 type ListScreen = 'root' | 'desktop'
 
@@ -17,7 +17,7 @@ export type SettingsNavigation = {
   anchor: PendingAnchor | undefined
   /** What a phone shows: one of its two lists, or a page. */
   screen: ListScreen | 'detail'
-  /** Where back leads from a page; `main` leaves the settings. */
+  /** Where the back button leads from a page. `main` closes the settings. */
   backTarget: ListScreen | 'main'
   desktopOrigin: 'root' | 'connections'
   hostMachineId: string
@@ -61,18 +61,21 @@ export function openSection(
   return { ...state, section, backTarget, screen: 'detail', anchor: anchor ? { id: anchor } : undefined }
 }
 
-/** Crews live in WSL distributions too, so their page keeps a choice of its own. */
+/**
+ * Selects the machine of the current page. The page of the crews has its own selection, because crews can
+ * also live in WSL distributions.
+ */
 export function chooseMachine(state: SettingsNavigation, machineId: string): SettingsNavigation {
   return { ...state, [state.section === 'crews' ? 'crewsMachineId' : 'hostMachineId']: machineId }
 }
 
-/** How often back leads elsewhere in the settings before it leaves them. */
+/** Returns how many steps back are left inside the settings. */
 export function levelOf(state: SettingsNavigation): number {
   const before = stepBack(state)
   return before ? levelOf(before) + 1 : 0
 }
 
-/** None when back leaves the settings. */
+/** Returns the state one step back, or undefined if that step closes the settings. */
 export function stepBack(state: SettingsNavigation): SettingsNavigation | undefined {
   if (state.screen === 'root') return undefined
   if (state.screen === 'detail')

@@ -4,7 +4,7 @@ import { agentKindOfSection, isAgentSection, type SettingsSectionId } from '../s
 
 const events = { seenEvent: 'settings.section_seen', durationEvent: 'settings.section_duration' }
 
-/** A page as it is counted. Of an agent's page only the kind of agent is told. */
+/** Describes a page for usage statistics. For an agent's page, only the kind of agent is reported. */
 export function settingsViewTracking(section: SettingsSectionId): ViewDefinition {
   const properties = { settings_section: section, settings_scope: 'application' }
   if (!isAgentSection(section)) return { key: `settings:${section}`, ...events, properties }

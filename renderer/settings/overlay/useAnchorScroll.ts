@@ -2,10 +2,12 @@ import { useEffect } from 'react'
 import { scrollToTopOfPage } from '../widgets/scrollToTopOfPage.ts'
 
 const HIGHLIGHT = 'quorvane-setting-highlight'
-/** The rows of a paired host come only with its answer. */
+/** How long to wait for the row. The rows of a paired host appear only after its answer. */
 const PATIENCE_MS = 3000
 
-/** Scrolls to the row and highlights it, once for each new `anchor` object. A row that never shows is given up. */
+/**
+ * Scrolls to a row and highlights it, once for each new `anchor` object. Gives up if the row doesn't appear.
+ */
 export function useAnchorScroll(anchor: { id: string } | undefined): void {
   useEffect(() => {
     if (!anchor) return undefined

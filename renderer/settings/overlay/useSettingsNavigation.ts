@@ -6,7 +6,7 @@ import { useSettingsMachineSelectionStore } from '../agents/machines/useSettings
 import { isInAgentsTree } from '../sections.ts'
 import { applyRequest, type SettingsRequest, startNavigation } from './settingsNavigation.ts'
 
-/** Where the overlay stands. It follows what the panel store asks for, and takes each request off the store. */
+/** The state of the settings overlay. Applies the requests in the panel store, and removes them from it. */
 export function useSettingsNavigation() {
   const request = usePanelStore(
     useShallow((panels): SettingsRequest => ({
@@ -23,12 +23,12 @@ export function useSettingsNavigation() {
     navigate(applyRequest(navigation, request))
   }
 
-  // A phone also shows lists of the sections.
+  // On a phone, no section is shown while the user sees a list of sections.
   const shown = useCompactLayout() && navigation.screen !== 'detail' ? null : navigation.section
   useEffect(() => {
     const panels = usePanelStore.getState()
     panels.setActiveSettingsSection(shown)
-    // The pages of agents have a choice of machine that outlasts the settings.
+    // The agent pages have their own machine selection, which outlives the settings.
     if (request.machineId && isInAgentsTree(navigation.section))
       useSettingsMachineSelectionStore.getState().setSelectedMachine(request.machineId)
     if (request.section || request.anchor || request.level) panels.clearSettingsSection()

@@ -8,7 +8,7 @@ import { SelectRow, SwitchRow } from '../widgets/settingRows.tsx'
 
 const CODE = <code className="font-mono" />
 
-/** Of this machine alone. */
+/** Browser settings. They apply to this machine only. */
 export function BrowserSettingsPage() {
   const { browser, setBrowserSetting } = useSharedSettingsStore()
   return (

@@ -73,7 +73,10 @@ export function NotificationsSettings() {
   )
 }
 
-/** A page in a browser hears from its host while it is closed, unless the browser distrusts the certificate. */
+/**
+ * Whether notifications reach this browser while the page is closed. They don't if the browser distrusts the
+ * host's certificate.
+ */
 function useIsReachable(isRemote: boolean): boolean {
   const [isReachable, setReachable] = useState(true)
   useEffect(() => {
@@ -82,7 +85,7 @@ function useIsReachable(isRemote: boolean): boolean {
   return isReachable
 }
 
-/** None in a browser that has no notifications. */
+/** Undefined in a browser without support for notifications. */
 type Permission = NotificationPermission | undefined
 
 function NotificationPermissionRow({

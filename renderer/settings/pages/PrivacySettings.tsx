@@ -17,7 +17,7 @@ export function PrivacySettings() {
   const choice = (name: keyof typeof ROWS) => ({
     row: ROWS[name],
     value: privacy[name],
-    // Whoever chooses here needn't be asked for consent again.
+    // A choice made here counts as consent, so the user isn't asked again.
     onChange: (isOn: boolean) =>
       useSharedSettingsStore.getState().decidePrivacyConsent({ ...privacy, [name]: isOn }),
   })

@@ -88,7 +88,7 @@ export function ThreadsSettingsSection(props: HostScopeProps) {
           />
         </>
       )}
-      {/* Each browser keeps its own answer to the question, too. */}
+      {/* Each browser stores its own answer, so remote sessions show this row, too. */}
       {(isLocal || isRemoteHttpWebsocketTransport()) && (
         <SwitchRow
           row={THREADS_ROWS.confirmThreadDelete}

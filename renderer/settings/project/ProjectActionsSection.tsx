@@ -22,7 +22,7 @@ import { changeGroupProjectAction, removeGroupProjectAction, setGroupProjectActi
 import { SettingDifferenceNotice } from './SettingDifferenceNotice.tsx'
 import { SettingScopeNote } from './SettingScopeNote.tsx'
 
-/** Each write goes to every machine. */
+/** How long to wait for a pause in typing, because each write goes to every machine. */
 const REST_MS = 300
 const CARD_CLASS = 'group space-y-2 rounded-md border border-border p-2'
 const EMPTY_ACTION = { name: '', command: '', icon: 'play' }
@@ -105,7 +105,8 @@ function NewActionCard({ projectId }: { projectId: string }) {
       action: { id: crypto.randomUUID(), name, command, icon: draft.icon },
     })
     setDraft(EMPTY_ACTION)
-    // The button that was pressed can't be used again yet. On a phone the keyboard would cover what was added.
+    // Keep the focus in the form, since the pressed button is disabled now. Not on a phone, where the
+    // keyboard would cover the new action.
     if (!isCompact) nameField.current?.focus()
   }
   return (

@@ -106,7 +106,7 @@ function ProjectLocationRow({ project }: { project: Project }) {
   )
 }
 
-/** A turn would go on in the old folder. */
+/** Whether a turn is running in the project. It would continue in the old folder. */
 function isProjectMoveBlocked({ id }: Project): boolean {
   return useAppStore
     .getState()

@@ -24,7 +24,7 @@ import { PROJECT_SECTIONS, type ProjectSettingsSectionId } from './projectSectio
 
 type Props = { projectId: string; initialSection?: string | undefined; onClose: () => void }
 
-/** Everything that is set for one project. Mount it anew for another project or section. */
+/** The settings of one project. Remount it for another project or section. */
 export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: Props) {
   const project = useProject(projectId)
   const isCompact = useCompactLayout()
@@ -60,7 +60,8 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
         key={sectionId}
         className={`relative min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable] ${isCompact ? 'm-settings__body px-4 pt-3 pb-20' : 'p-8'}`}
       >
-        {/* The way back must stay while a page waits for a host that is away. */}
+        {/* Suspends only the section, so that the back button stays while the page waits for an offline
+            host. */}
         <Suspense fallback={<ScreenLoader />}>
           {project && section && <section.Body project={project} />}
         </Suspense>
@@ -128,7 +129,7 @@ function ProjectSettingsSectionList({ onSelect }: Navigation) {
   )
 }
 
-/** Leads to the same section of the project's copy on another machine. */
+/** Opens the same section for the project's copy on another machine. */
 function ProjectMachineSwitcher({ projectId, section }: { projectId: string; section: string }) {
   const entries = useProjectGroupMachineEntries(projectId)
   const own = entries.find(({ project }) => project.id === projectId)

@@ -10,7 +10,7 @@ import { SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { setGroupWorktreeBaseBranch } from './groupWriters.ts'
 import { SettingDifferenceNotice } from './SettingDifferenceNotice.tsx'
 
-/** No branch can have this name. */
+/** Contains a null character, so that no branch can have the same name. */
 const REPOSITORY_DEFAULT_BRANCH_OPTION = '\0repository-default'
 
 export function ProjectWorktreeBaseBranchSetting({ project }: { project: Project }) {

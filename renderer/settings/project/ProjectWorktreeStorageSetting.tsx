@@ -12,7 +12,7 @@ export function ProjectWorktreeStorageSetting({ project }: { project: Project })
   const connectionKey = projectConnectionKey(project)
   const scope = useHostSettingsScope({ connectionKey })
   const { settings } = scope
-  // What the project must store depends on what its host has.
+  // What is stored for the project depends on its host's settings, so wait for them.
   if (!settings) return <HostSettingsStatus scope={scope} />
 
   const isWsl = project.location.kind === 'wsl'

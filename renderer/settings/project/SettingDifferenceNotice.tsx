@@ -13,7 +13,10 @@ type Props = {
   onApplyEverywhere: () => void
 }
 
-/** Tells that a shared setting is another one on a synced machine, which was away when it changed. */
+/**
+ * Shows that a shared setting differs on a synced machine, because that machine was offline when the setting
+ * changed.
+ */
 export function SettingDifferenceNotice({ projectId, setting, read, onApplyEverywhere }: Props) {
   const entries = useProjectGroupMachineEntries(projectId)
   const group = useProjectGroup(projectId)
@@ -45,7 +48,7 @@ export function SettingDifferenceNotice({ projectId, setting, read, onApplyEvery
   )
 }
 
-/** The order of keys means nothing, that of lists does. */
+/** Serializes a setting for comparison. Ignores the order of keys, but not the order of lists. */
 function stableSettingJson(value: unknown): string {
   return JSON.stringify(value ?? null, (_key, part: unknown) =>
     part && typeof part === 'object' && !Array.isArray(part)

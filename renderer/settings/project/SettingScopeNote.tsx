@@ -9,7 +9,9 @@ import { SETTINGS_HEADING_CLASS } from '../../frame/controls/SettingsForm.tsx'
 
 type SettingScope = 'shared' | 'environment'
 
-/** Says which machines the settings below it reach. Nothing for a project that lives on one. */
+/**
+ * Explains which machines the settings below it affect. Renders nothing for a project on a single machine.
+ */
 export function SettingScopeNote({
   projectId,
   scope,

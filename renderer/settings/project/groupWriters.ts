@@ -21,13 +21,13 @@ import {
   setProjectWorktreeBaseBranch,
 } from '../../threads/actions/projects/projectSettings.ts'
 
-/* What is set for a project as a whole reaches its copy on every machine that is synced with it. */
+/* These functions change a project on every machine with which it is synced. */
 
 export function setGroupProjectName(projectId: string, name: string): void {
   forEachSyncedProject(projectId, (member) => member.name !== name && setProjectName(member.id, name))
 }
 
-/** An image is a file of one machine; all others are shared. */
+/** Sets the project's icon. An image file exists on one machine only, so it isn't synced. */
 export function setGroupProjectIcon(projectId: string, icon: string | undefined): void {
   if (icon?.startsWith('file:')) return setProjectIconRef(projectId, icon)
   forEachSyncedProject(projectId, (member) => member.icon !== icon && setProjectIconRef(member.id, icon))
@@ -41,7 +41,7 @@ export function setGroupPluginOverrides(projectId: string, overrides: Record<str
   forEachSyncedProject(projectId, ({ id }) => setProjectPluginOverrides(id, overrides))
 }
 
-/** Null leaves the plugin as it is set for all projects. */
+/** Null removes the override, so that the plugin's general setting applies again. */
 export function setGroupPluginOverride(projectId: string, plugin: string, isOn: boolean | null): void {
   forEachSyncedProject(projectId, ({ id }) => setProjectPluginOverride(id, plugin, isOn))
 }
@@ -73,7 +73,7 @@ export function changeGroupProjectAction(projectId: string, change: ProjectActio
   }))
 }
 
-/** Answers the way back, for the machines that had it. */
+/** Removes an action. Returns a function that restores it on the machines that had it. */
 export function removeGroupProjectAction(projectId: string, actionId: string): () => void {
   const removed = syncedProjectMembers(projectId).flatMap(({ id, scripts }) => {
     const at = scripts?.actions?.findIndex((action) => action.id === actionId) ?? -1
@@ -99,7 +99,7 @@ function applyActionChange(actions: ProjectAction[], change: ProjectActionChange
   return at < 0 ? [...actions, change.action] : actions.with(at, change.action)
 }
 
-/** Each member's own scripts are changed, so that it keeps its commands for setup and cleanup. */
+/** Changes the scripts of each copy separately, so that each keeps its own setup and cleanup commands. */
 function updateGroupProjectScripts(
   projectId: string,
   change: (scripts: ProjectScripts) => ProjectScripts,
@@ -128,7 +128,7 @@ function syncedProjectMembers(projectId: string): Project[] {
 const QUIET_MS = 5000
 let lastWarning: { names: string; at: number } | undefined
 
-/** Typing writes many times; the warning comes once. */
+/** Typing causes many writes, so show the same warning only once. */
 function warnSkippedMachines(names: string): void {
   const at = Date.now()
   if (lastWarning?.names !== names || at - lastWarning.at >= QUIET_MS)

@@ -1,4 +1,4 @@
-/** The patterns of a list with one on each line, without its comments. */
+/** Returns the patterns of a text with one pattern on each line. Skips comments. */
 export function parsePatternLines(text: string): string[] {
   return text
     .split('\n')

@@ -3,19 +3,19 @@ import { isDevBuild, isWindowsPlatform } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import type { NamedSectionId } from '../sections.ts'
 
-/** One row of a settings page: the page shows its texts, and the search finds it by them. */
+/** A row of a settings page. The page shows its texts, and the search matches them. */
 export type SettingsSearchEntry = {
   section: NamedSectionId
-  /** The `data-settings-anchor` of the row: "<section>.<setting>". */
+  /** The value of the row's `data-settings-anchor`: "<section>.<setting>". */
   anchor: string
   title: Message
   description?: Message
-  /** Not translated. */
+  /** More search terms. They aren't translated. */
   keywords?: string
   devOnly?: boolean
   desktopOnly?: boolean
   windowsOnly?: boolean
-  /** For a row that depends on more than the kind of window. Asked at each search. */
+  /** For a row that depends on more than the kind of window. Called on each search. */
   isOffered?: () => boolean
 }
 
@@ -30,7 +30,7 @@ export function defineRows<Name extends string>(
   return Object.fromEntries(entries) as Record<Name, SettingsSearchEntry>
 }
 
-/** What `SettingsRow` takes of a row. */
+/** Returns the props of `SettingsRow`. */
 export const rowProps = ({ anchor, title, description }: SettingsSearchEntry) => ({
   anchorId: anchor,
   title: t(title),
@@ -45,7 +45,10 @@ export const readWindowKind = (): WindowKind => ({
   windows: isWindowsPlatform(),
 })
 
-/** Pages and search ask the same question, so that no result leads to a row that isn't there. */
+/**
+ * Whether this window shows the row. Used by the pages and the search, so that no result leads to a missing
+ * row.
+ */
 export function isSettingsEntryVisible(
   entry: SettingsSearchEntry,
   { devMode, remoteSession, windows }: WindowKind = readWindowKind(),

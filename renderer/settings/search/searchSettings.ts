@@ -8,7 +8,7 @@ export type SettingsSearchResult = {
   section: NamedSectionId
   anchor: string
   title: string
-  /** The description, where the title alone doesn't tell why the row was found. */
+  /** The description, if the title alone doesn't explain the match. */
   snippet: string | undefined
   score: number
 }
@@ -44,7 +44,7 @@ export function searchSettings(
     .sort((a, b) => b.score - a.score)
 }
 
-/** Who writes "color" looks for the colours, too. */
+/** Lets a search for "color" find "colour", too. */
 const unifySpelling = (text = '') => text.replace(/colour/gi, 'color').replace(/grey/gi, 'gray')
 
 function truncateSettingsSnippet(text: string): string {

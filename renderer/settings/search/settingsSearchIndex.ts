@@ -20,7 +20,7 @@ import { THREADS_ROWS } from './rows/threads.ts'
 import { USAGE_ROWS } from './rows/usage.ts'
 import { WORKTREES_ROWS } from './rows/worktrees.ts'
 
-/** The rows of every page. The order decides among equal results. */
+/** The rows of all pages. Results with the same score keep this order. */
 const PAGES: Record<string, SettingsSearchEntry>[] = [
   GENERAL_ROWS,
   APPEARANCE_ROWS,

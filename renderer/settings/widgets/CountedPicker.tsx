@@ -13,13 +13,13 @@ type Props = {
   totalCount: number
   onShowAll: () => void
   onHideAll: () => void
-  /** Above the counts. */
+  /** Rendered above the counts. */
   search?: ReactNode
   note?: ReactNode
   children: ReactNode
 }
 
-/** A button that tells how many of a list are shown, and the surface in which they are chosen. */
+/** A button that shows how many entries of a list are visible, with a menu to select them. */
 export function CountedPicker({
   label,
   visibleCount,

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 
-/** Shows nothing for a page that this build has no address of. */
+/** Renders nothing if this build has no address for the page. */
 export function ExternalLinkButton({ href, children }: { href: string | undefined; children: ReactNode }) {
   if (!href) return null
   return (

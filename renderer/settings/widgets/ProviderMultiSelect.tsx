@@ -9,7 +9,7 @@ import { TriStateCheck } from './TriStateCheck.tsx'
 
 type Props = {
   providers: readonly { id: string; label: string }[]
-  /** May name providers that are not listed; they stay. */
+  /** May contain providers that aren't listed. These stay in the list when it changes. */
   hiddenIds: readonly string[]
   showInSidebar: boolean
   onChange: (hiddenIds: string[]) => void

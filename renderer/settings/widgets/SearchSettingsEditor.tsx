@@ -17,7 +17,7 @@ type Props = {
   useIgnoreFiles: boolean
   useIgnoreFilesNote: ReactNode
   onUseIgnoreFilesChange: (isOn: boolean) => void
-  /** Beside the switch: the way back to an inherited value. */
+  /** A button beside the switch that restores the inherited value. */
   useIgnoreFilesResetAction?: ReactNode
   value: ExcludeMap
   baseline: ExcludeMap

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** Under a page: on which machine it works. Gone when its content has no choice to offer. */
+/** The bar below a page in which the user selects the machine. Hidden while it is empty. */
 export function SettingsBottomBar({ children }: { children: ReactNode }) {
   return (
     <div

@@ -12,18 +12,18 @@ import { GLOBAL_SETTINGS_SCOPE_ID, projectSettingsScopeId, wslSettingsScopeId } 
 
 type Props = {
   projects: readonly Project[]
-  /** One of `scopeIds.ts`. */
+  /** A scope id, as created in `scopeIds.ts`. */
   value: string
   onChange: (scopeId: string) => void
   wslDistros?: readonly string[]
   globalLabel?: string
   ariaLabel: string
   placement?: ComponentProps<typeof Dropdown.Popover>['placement']
-  /** A button. */
+  /** The button that opens the menu. */
   trigger: ReactNode
 }
 
-/** What a page works on: everything, one WSL distribution, or one project. */
+/** Selects the scope of a page: everything, one WSL distribution, or one project. */
 export function SettingsScopePicker({
   projects,
   value,
@@ -91,7 +91,7 @@ function ProjectScopeItem({ project }: { project: Project }) {
   )
 }
 
-/** For the trigger, while a project is chosen. */
+/** The trigger's label while a project is selected. */
 export function ProjectScopeLabel({ project }: { project: Project }) {
   const remote = useProjectRemoteInfo(project)
   return (

@@ -9,7 +9,7 @@ const LOOKS = {
   none: 'border-muted/60 group-hover:border-muted',
 }
 
-/** Only a picture: the row around it, marked `group`, tells the state to screen readers. */
+/** A checkbox without a role. The surrounding row, marked `group`, reports the state to screen readers. */
 export function TriStateCheck({ state, size = 'md' }: { state: SelectionState; size?: 'sm' | 'md' }) {
   const Mark = state === 'all' ? Check : Minus
   return (

@@ -9,12 +9,12 @@ type Props = {
   value: number
   step?: number
   max?: number
-  /** Takes nothing but whole numbers from 0 on, where others are rounded to the nearest that fits. */
+  /** Ignores negative numbers, fractions and numbers above `max`, instead of saving the nearest valid one. */
   isExact?: boolean
   onChange: (value: number) => void
 }
 
-/** Written when the field is left: on the way to 30, a 3 would take effect. */
+/** Saves when the field loses the focus. Otherwise, typing 30 would first save a 3. */
 export function WholeNumberRow({
   row,
   value,

@@ -13,11 +13,11 @@ import { useEditedText } from './useEditedText.ts'
 
 type Props = {
   isWsl: boolean
-  /** Empty when none is set. */
+  /** Empty if no folder is set. */
   value: string
   onChange: (path: string) => void
   defaultPath?: string
-  /** The paired machine whose folders are offered. */
+  /** The paired machine whose folders the user can browse. */
   remoteDesktopId?: string | undefined
 }
 
@@ -39,7 +39,7 @@ export function WorktreeBasePathField({
   return (
     <div className="flex w-80 max-w-full items-center gap-1">
       {isWsl ? (
-        // No dialog reaches into a distribution.
+        // The folder dialog can't open folders inside a WSL distribution.
         <Input
           aria-label={t('Folder for worktrees in WSL')}
           className="min-w-0 flex-1 font-mono"

@@ -1,7 +1,10 @@
 import { withoutKey } from '../../contracts/settings/collections.ts'
 import { LOCKED_SEARCH_EXCLUDES } from '../../contracts/settings/searchConfig.ts'
 
-/** True excludes a pattern, false takes back what the layer below excludes; else that layer decides. */
+/**
+ * The exclude patterns of one layer. True excludes a pattern, and false includes one that the layer below
+ * excludes. All other patterns are inherited.
+ */
 export type ExcludeMap = Readonly<Record<string, boolean>>
 export type ExcludePatternRow = { pattern: string; inherited: boolean; locked: boolean }
 
@@ -14,7 +17,10 @@ export function buildExcludePatternRows(baseline: ExcludeMap, value: ExcludeMap)
   })
 }
 
-/** Also where the layer below excludes the pattern, too: it must not come back as inherited. */
+/**
+ * Removes a pattern. If the layer below excludes it, too, this stores false, so that the pattern doesn't
+ * return as inherited.
+ */
 export function withoutExcludePattern(
   baseline: ExcludeMap,
   value: ExcludeMap,

@@ -1,4 +1,7 @@
-/** Not `scrollIntoView`: that also moves the frames around the page, which nobody can scroll back. */
+/**
+ * Scrolls within the settings only. `scrollIntoView` would also scroll the containers around the page, which
+ * the user can't scroll back.
+ */
 export function scrollToTopOfPage(element: Element): void {
   const area = element.closest('[data-settings-scroll-area]')
   const gap = Number.parseFloat(getComputedStyle(element).scrollMarginTop)

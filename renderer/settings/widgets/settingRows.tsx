@@ -6,11 +6,11 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { isSettingsEntryVisible, rowProps, type SettingsSearchEntry } from '../search/defineRows.ts'
 import { SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 
-/* Rows with the commonest controls. One that this window has no use for shows nothing. */
+/* Rows with the most common controls. They render nothing if the row doesn't apply to this window. */
 
 type RowProps<Value> = {
   row: SettingsSearchEntry
-  /** In place of the row's own. */
+  /** Replaces the row's own description. */
   description?: ReactNode
   value: Value
   onChange: (value: Value) => void
@@ -36,7 +36,7 @@ export function SwitchRow({ row, description, value, onChange, isDisabled = fals
 
 type SelectRowProps<Id extends string> = RowProps<Id> & {
   options: readonly (SelectOption & { id: Id })[]
-  /** In pixels, at the usual text size. */
+  /** In pixels, at the default text size. */
   width?: number
 }
 
@@ -49,7 +49,7 @@ export function SelectRow<Id extends string>({
   isDisabled = false,
   width = 160,
 }: SelectRowProps<Id>) {
-  // A phone's larger text would be cut off in some languages.
+  // On a phone the text is larger, so in some languages a fixed width would cut it off.
   const widthRule = useCompactLayout() ? 'minWidth' : 'width'
   if (!isSettingsEntryVisible(row)) return null
   const texts = rowProps(row)

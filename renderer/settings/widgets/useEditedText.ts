@@ -1,8 +1,9 @@
 import { type ChangeEvent, useCallback, useEffect, useRef, useState } from 'react'
 
 /**
- * A field for a stored text. What is typed is written when the field is left or goes away, and with `restMs` also after
- * a pause. Passing through writes nothing: it would overwrite what other machines have.
+ * Edits a stored text. Saves when the field loses the focus or is removed, and with `restMs` also after a
+ * pause in typing. Saves nothing if the user only focused the field, because that would overwrite the values
+ * of other machines.
  */
 export function useEditedText(stored: string, write: (text: string) => void, restMs?: number) {
   const [typed, setTyped] = useState<string>()
@@ -14,8 +15,8 @@ export function useEditedText(stored: string, write: (text: string) => void, res
     edit?.write()
   }, [])
   useEffect(() => {
-    // A reload takes the page without leaving the field, and a phone may throw it away once it is out of sight. By then
-    // requests don't get out any more.
+    // Reloading the page doesn't blur the field, and a phone may discard a hidden page. Save in time, because
+    // requests no longer get out after that.
     const listening = new AbortController()
     const { signal } = listening
     window.addEventListener('beforeunload', flush, { signal })

@@ -3,17 +3,20 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { t } from '../../frame/text/t.ts'
 import { type PairedHostSettingsView, usePairedHostSettingsView } from './usePairedHostSettingsView.ts'
 
-/** Without either, a page edits this window's own host. */
+/** The host that a page edits. Without either member, it is this window's own host. */
 export type HostScopeProps = { connectionKey?: string | undefined; unavailable?: boolean | undefined }
 
 export type HostSettingsScope = Pick<PairedHostSettingsView, 'status'> & {
   remote: boolean
-  /** None until they are read. Hosts of earlier builds lack some. */
+  /** Undefined until the settings are loaded. Hosts of older builds lack some of them. */
   settings: DesktopSettingsPatch | undefined
   update: (patch: DesktopSettingsPatch) => void
 }
 
-/** The settings of the machine that a page is about. One that is out of reach never falls back on another. */
+/**
+ * Returns the settings of the machine that a page edits. Never falls back to another machine if that one is
+ * unreachable.
+ */
 export function useHostSettingsScope({ connectionKey, unavailable }: HostScopeProps): HostSettingsScope {
   const paired = usePairedHostSettingsView(connectionKey)
   const local = useSharedSettingsStore()
@@ -21,7 +24,7 @@ export function useHostSettingsScope({ connectionKey, unavailable }: HostScopePr
   return { remote: false, status: 'ready', settings: local, update: local.patchSettings }
 }
 
-/** Stands in for the rows of a machine whose settings aren't here. */
+/** Shown in place of the rows while a machine's settings aren't available. */
 export function HostSettingsStatus({ scope }: { scope: Pick<HostSettingsScope, 'status'> }) {
   return (
     <p role="status" className="text-sm text-muted">

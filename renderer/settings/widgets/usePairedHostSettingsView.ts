@@ -18,11 +18,14 @@ export type PairedHostSettingsView = {
   status: 'loading' | 'ready' | 'unavailable'
   settings: DesktopSettings | undefined
   canWrite: boolean
-  /** A function gets the settings as the host has them when its turn comes. Says itself when the host refuses. */
+  /**
+   * Changes the settings. A function receives the host's latest settings when its turn comes. If the host
+   * refuses, the user sees the error.
+   */
   update: (patch: DesktopSettingsPatch | HostSettingsPatch) => void
 }
 
-/** The settings of one paired host, to show and change. */
+/** Returns the settings of one paired host, and a function to change them. */
 export function usePairedHostSettingsView(connectionKey: string | undefined): PairedHostSettingsView {
   const entry = useHostSettings(connectionKey)
   const connection = useRemoteServerStatuses()[connectionKey ?? '']
@@ -48,7 +51,10 @@ export function usePairedHostSettingsView(connectionKey: string | undefined): Pa
   }
 }
 
-/** The host that a page works on. In a browser there is no "this machine": it is the one chosen for settings. */
+/**
+ * Returns the connection key of the host that a page edits. In a browser there is no local machine, so it
+ * defaults to the host selected in the settings.
+ */
 export function useSettingsHostKey(connectionKey: string | undefined): string | undefined {
   const server = useSettingsHostServer()
   return (

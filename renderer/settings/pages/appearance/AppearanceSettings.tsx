@@ -90,7 +90,7 @@ function ThemeRow() {
   )
 }
 
-/** A drag shows at once, and is stored when it ends. */
+/** Applies the tint while the user drags the slider, and stores it at the end. */
 function FrostingRow({ appearance }: { appearance: ThemeAppearance }) {
   const stored = useSharedSettingsStore((settings) => settings.sidebarGlassTint[appearance])
   const [dragged, setDragged] = useState<number>()

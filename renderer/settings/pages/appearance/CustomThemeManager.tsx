@@ -23,7 +23,7 @@ export function CustomThemeManager() {
   const [doomed, setDoomed] = useState<CustomTheme>()
   const [importFailed, setImportFailed] = useState(false)
   const fileInput = useRef<HTMLInputElement>(null)
-  /** A file that arrives after the user has gone on to something else is dropped. */
+  /** Incremented by each action, so that an import that finishes after the user's next action is dropped. */
   const lastAction = useRef(0)
 
   function edit(theme: CustomTheme | undefined) {
@@ -77,7 +77,7 @@ export function CustomThemeManager() {
         accept=".json,application/json"
         onChange={({ target }) => {
           const file = target.files?.[0]
-          target.value = '' // Or the same file could not be chosen again.
+          target.value = '' // Lets the user choose the same file again.
           if (file) void importFile(file)
         }}
       />

@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react'
 import type { ThemeVariables } from '../../../theme/deriveThemePalette.ts'
 
-/** A window in a few strokes. The theme's variables hold for the sketch alone. */
+/** Draws a small sketch of a window. The theme's variables apply only inside it. */
 export function ThemeMiniPreview({
   vars,
   size = 'small',

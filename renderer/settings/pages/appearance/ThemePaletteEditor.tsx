@@ -47,7 +47,8 @@ type FieldProps = { label: string; value: string; isOptional: boolean; onChange:
 
 function ThemeColorField({ label, value, isOptional, onChange }: FieldProps) {
   const panel = useRef<HTMLDivElement>(null)
-  // A gray has no hue: read back from its text, the picker's slider would jump.
+  // A gray color has no hue. Keep the picked value, because parsing the text again would make the hue slider
+  // jump.
   const [picked, setPicked] = useState<Color>()
   const isValid: boolean = isThemeColor(value)
   const color = picked && hexOf(picked) === value ? picked : parseColor(isValid ? value : '#808080')

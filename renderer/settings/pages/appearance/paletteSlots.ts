@@ -27,10 +27,13 @@ export const isThemeColor = (text: string | undefined): text is string =>
 export const isOptionalSlot = (slot: PaletteSlot): boolean =>
   ThemePaletteSchema.shape[slot].safeParse(undefined).success
 
-/** What WCAG asks of small text. */
+/** The minimum contrast for small text according to WCAG. */
 export const MIN_CONTRAST_RATIO = 4.5
 
-/** For a palette that is being typed: a check has no ratio while one of its colours is missing or broken. */
+/**
+ * Returns the contrast ratios of a palette that the user is editing. A ratio is null while one of its colors
+ * is missing or invalid.
+ */
 export function paletteContrastRatios(
   palette: ThemePalette,
   appearance: ThemeAppearance,

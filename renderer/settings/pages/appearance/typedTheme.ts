@@ -3,7 +3,7 @@ import { flag, lazy, text } from '../../../contracts/kit.ts'
 import { CustomThemeSchema, type ThemePalette } from '../../../contracts/settings/customTheme.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
-/** Its colours may be half typed. */
+/** The colors may be incomplete, because the user is still typing them. */
 const PaletteSchema = lazy(() =>
   z.custom<ThemePalette>(
     (value) => z.record(text, z.union([text, flag]).optional()).safeParse(value).success,

@@ -30,11 +30,11 @@ type ArchivedDeletion = {
   key: string
   label: string
   threads: readonly Thread[]
-  /** The connection over which the question was asked. An answer does not carry over to another. */
+  /** The connection at the time of the question. The user's confirmation isn't valid for any other. */
   owner: HostConnectionAdapter | undefined
 }
 
-/** Thousands of rows, each with its buttons, would take seconds. */
+/** Rendering thousands of rows with their buttons would take seconds. */
 const ROWS_AT_ONCE = 100
 
 type Props = { machineId: string; onMachineChange: (machineId: string) => void }
@@ -63,7 +63,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
   function confirm({ threads, owner }: ArchivedDeletion): void {
     setPending(undefined)
     if (!canOperate) return
-    // Another window may have restored some meanwhile.
+    // Another window may have restored some of the threads meanwhile.
     const still = archived.filter((thread) => threads.some(({ id }) => id === thread.id))
     if (!remoteSession) {
       deleteThreadsAndWorktreesCommand(still).catch((error: unknown) => reportCommandFailure(error))

@@ -9,7 +9,7 @@ import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerC
 import { remoteServers } from '../../../remote/servers/state.ts'
 import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
 
-/** The machines whose archives can be shown, and what may be done with the chosen one. */
+/** Returns the machines whose archived threads can be shown, and what the user may do on the selected one. */
 export function useArchivedMachineOptions(machineId: string) {
   const remoteSession = isRemoteHttpWebsocketTransport()
   const servers = remoteServers((state) => state.servers)

@@ -113,7 +113,7 @@ function useMicrophones(chosenId: string): { microphones: SelectOption[]; refres
   const [devices, setDevices] = useState<MediaDeviceInfo[]>([])
   const [allowances, setAllowances] = useState(0)
   useEffect(() => {
-    // Absent on a page that is not secure.
+    // Undefined on an insecure page.
     const media = navigator.mediaDevices as MediaDevices | undefined
     const closed = new AbortController()
     const list = () =>
@@ -122,7 +122,7 @@ function useMicrophones(chosenId: string): { microphones: SelectOption[]; refres
     media?.addEventListener('devicechange', list, { signal: closed.signal })
     return () => closed.abort()
   }, [allowances])
-  // Until the user has allowed a microphone, devices have no ids. No event tells of that.
+  // Devices have no ids until the user allows the use of a microphone. No event reports that.
   const inputs = devices.filter(
     ({ kind, deviceId }) => kind === 'audioinput' && deviceId && deviceId !== 'default',
   )

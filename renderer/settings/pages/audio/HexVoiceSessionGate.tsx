@@ -16,7 +16,10 @@ import { HexVoiceSetupDialog } from './HexVoiceSetupDialog.tsx'
 import { SETUP_TONE_CLASSES } from './SetupStepCard.tsx'
 import { useHexVoiceSetup } from './useHexVoiceSetup.ts'
 
-/** Another connection or language starts the row anew. */
+/**
+ * Shows the voice engine of the current host. The key resets the row when the connection or the language
+ * changes.
+ */
 export function HexVoiceSessionGate({ language }: { language: string }) {
   const statuses = useRemoteServerStatuses()
   const hostKey = isRemoteHttpWebsocketTransport() ? (boundHost()?.connectionKey ?? '') : undefined

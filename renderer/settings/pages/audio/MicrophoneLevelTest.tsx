@@ -5,7 +5,7 @@ import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { watchMicrophoneLevel } from './watchMicrophoneLevel.ts'
 
-/** `onAllowed` is called once the user has let the page hear. */
+/** `onAllowed` is called after the user has allowed the use of the microphone. */
 export function MicrophoneLevelTest({ onAllowed }: { onAllowed?: () => void }) {
   const [phase, setPhase] = useState<'idle' | 'starting' | 'running'>('idle')
   const [percent, setPercent] = useState(0)

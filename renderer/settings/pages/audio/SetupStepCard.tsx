@@ -51,7 +51,7 @@ export function SetupStepCard({
   )
 }
 
-/** Keeps its room while nothing runs, so that the dialog doesn't jump. */
+/** Keeps its height while nothing runs, so that the dialog doesn't jump. */
 function SetupProgressBar({ label, progress }: { label: string; progress: Progress }) {
   if (progress === undefined) return <div className="h-1" />
   const percent = progress === 'indeterminate' ? undefined : Math.round(progress)

@@ -2,10 +2,13 @@ import { openMicrophone, stopTracks } from '../../../composer/voice/microphone.t
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 
 const FFT_SIZE = 1024
-/** Speech is quiet, measured against the loudest that a sample can be. */
+/** Amplifies the level, because speech is quiet compared with the maximum. */
 const GAIN = 8
 
-/** Tells the chosen microphone's level, from 0 to 1, in each frame until the signal aborts. Resolves once it listens. */
+/**
+ * Reports the level of the selected microphone, from 0 to 1, on each frame until the signal aborts. Resolves
+ * once the microphone is active.
+ */
 export async function watchMicrophoneLevel(
   onLevel: (level: number) => void,
   signal: AbortSignal,

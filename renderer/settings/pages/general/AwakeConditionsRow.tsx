@@ -29,11 +29,12 @@ export function AwakeConditionsRow({ row, value, onChange }: Props) {
     normalizePreventSleepWhen(value)
       .map((id) => t(LABELS[id]))
       .join(' · ') || t('Never')
-  // No host lets its agents use the screen; a choice made elsewhere can still be taken back.
+  // No host lets its agents use the screen. Show this condition only if it is already selected, so that the
+  // user can remove it.
   const offered = PREVENT_SLEEP_CONDITIONS.filter((id) => id !== 'computer-use' || value.includes(id))
 
   function handleChange(keys: readonly unknown[]) {
-    // Choosing a single condition ends "always", which would else swallow it.
+    // Selecting a single condition deselects "always", which would otherwise include it.
     const chosen = offered.filter((id) => keys.includes(id) && !(id === 'always' && value.includes(id)))
     onChange(normalizePreventSleepWhen(chosen))
   }

@@ -5,8 +5,9 @@ import type { SidebarShortcutId } from '../../../contracts/settings/sidebarShort
 type Stored = Pick<SharedSettings, 'sidebarShortcutOrder' | 'sidebarHiddenShortcuts'>
 
 /**
- * Moves an entry of the picker's list. Stored shortcuts that are not offered now keep their places. Those that the order
- * must take in for the move are hidden, since being in the order is what shows a shortcut.
+ * Moves an entry of the picker's list. Stored shortcuts that aren't offered now keep their positions. Entries
+ * that are missing from the stored order are added to it for the move, and marked as hidden, because they
+ * would show otherwise.
  */
 export function moveSidebarShortcut(
   stored: Stored,

@@ -6,7 +6,10 @@ import { getProject } from '../../../state/selectors/records.ts'
 import { shownPanes } from '../../../state/view/viewPanes.ts'
 import { draftProjectBeside } from '../../../threads/actions/navigation/newThreadDrafts.ts'
 
-/** Whoever comes from a new thread in Home finds it in another project: no list would show what is started there. */
+/**
+ * Turns Home on or off. New threads that are open in Home move to another project, because no list would show
+ * them after they start.
+ */
 export function switchHomeScope(isOn: boolean): void {
   useSharedSettingsStore.getState().setHomeScopeEnabled(isOn)
   const { view } = useAppStore.getState()

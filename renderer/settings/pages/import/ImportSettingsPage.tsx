@@ -32,7 +32,7 @@ export function ImportSettingsPage({ connectionKey }: { connectionKey?: string |
   )
 }
 
-/** Neither a kind nor a folder. */
+/** The filter option for everything. It equals no agent kind and no folder. */
 const ALL = 'all'
 
 function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {

@@ -14,9 +14,14 @@ import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOut
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 
-/** By host and session. A second import of one that is on its way waits for the first. */
+/**
+ * The running imports, by host and session. Importing the same session again waits for the running import.
+ */
 const runningImports = new Map<string, Promise<string | undefined>>()
-/** After a lost answer the next try sends the same id, so that the host makes one thread at most. */
+/**
+ * The ids of threads whose import may or may not have succeeded. A retry sends the same id, so that the host
+ * creates at most one thread.
+ */
 const reservedThreadIds = new Map<string, string>()
 
 type Request = {
@@ -25,7 +30,7 @@ type Request = {
   hostKey?: string | undefined
 }
 
-/** Makes a thread of each session, one after the other. Every failure says so itself. */
+/** Creates a thread from each session, one after another. Each failure is shown to the user. */
 export async function importSessions({
   sessions,
   fallbackProjectId,
@@ -79,7 +84,7 @@ async function reachImportingHost(hostKey: string | undefined): Promise<Importin
   }
 }
 
-/** The session's own model where the importing host still offers it, else what the user would start with. */
+/** Returns the session's own model if the host still offers it, otherwise the user's default. */
 function resolveImportModel(
   { agentKind, model }: ImportableSession,
   project: Project | undefined,
@@ -93,7 +98,7 @@ function resolveImportModel(
   return wanted ?? offered[0]?.id ?? model ?? ''
 }
 
-/** The host's id of the new thread, or none after a failure. */
+/** Returns the new thread's id on the host, or undefined after a failure. */
 async function importSessionAsThread(
   host: ImportingHost,
   session: ImportableSession,
@@ -125,7 +130,8 @@ async function importSessionAsThread(
     const didArrive =
       wasReserved && error instanceof RemoteRequestError && error.code === 'thread_already_exists'
     if (!didArrive) {
-      // A try that failed for certain says nothing about an earlier one, whose id stays reserved.
+      // A definite failure doesn't release a reserved id, because an earlier attempt may still have
+      // succeeded.
       if (isOutcomeUncertainError(error)) reservedThreadIds.set(claimKey, threadId)
       showFailure(error)
       return undefined
@@ -135,7 +141,7 @@ async function importSessionAsThread(
   return threadId
 }
 
-/** Adds the folder as a project, unless it is one. */
+/** Returns the project of a folder, and adds it if needed. */
 async function projectAt({ adapter, resultMode }: ImportingHost, path: string): Promise<string> {
   const options = { ...resultMode, commandId: crypto.randomUUID() }
   const { project } = await adapter.withClient((client) =>

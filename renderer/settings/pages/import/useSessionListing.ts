@@ -11,7 +11,9 @@ export type SessionFilter = { agentKind?: string | undefined; cwd?: string | und
 const QUERY_DELAY_MS = 250
 const NOTHING: Listing = { sessions: [], facets: { agentKinds: [], folders: [] }, truncated: false }
 
-/** What a host found for a filter. The last answer stays while the next is on its way. */
+/**
+ * Lists the sessions on a host that match a filter. The last result stays visible while the next one loads.
+ */
 export function useSessionListing(hostKey: string | undefined) {
   const [filter, setFilter] = useState<SessionFilter>({ query: '' })
   const { agentKind, cwd } = filter
@@ -28,7 +30,8 @@ export function useSessionListing(hostKey: string | undefined) {
         ...request,
         ...(fresh && { fresh }),
       })
-      // It tells nothing about this filter, not even that there are none.
+      // The host dropped this request for a newer one, so the empty answer doesn't mean that there are no
+      // sessions.
       if (answer.superseded) return new Promise<never>(() => undefined)
       if (!signal.aborted) dropMissing(answer.facets)
       return answer
@@ -40,7 +43,7 @@ export function useSessionListing(hostKey: string | undefined) {
     },
   )
 
-  /** What can no longer be chosen must not narrow the list unseen. */
+  /** Removes filters that the user can no longer select, because they would narrow the list invisibly. */
   function dropMissing({ agentKinds, folders }: Listing['facets']): void {
     setFilter((old) => ({
       ...old,

@@ -9,7 +9,7 @@ import { formatKeybinding, keybindingFromEvent } from '../../../shell/keys/keyCh
 import { setShortcutCaptureActive } from '../../../shell/keys/shortcutCapture.ts'
 
 type Props = {
-  /** The chord wins over the command that has it already. */
+  /** Whether the chord may be saved although another command has it. This command wins then. */
   allowOverride: boolean
   platform: string
   resolveConflict: (chord: string) => string | undefined
@@ -25,7 +25,7 @@ export function ShortcutRecorder({ allowOverride, platform, resolveConflict, onC
         <span role="status" className="text-xs text-accent-soft-foreground motion-safe:animate-pulse">
           {isReady && t('Press the keys…')}
         </span>
-        {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- it stands where the pressed button was */}
+        {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- it replaces the button that was pressed */}
         <Button autoFocus size="sm" variant="ghost" onPress={onCancel}>
           {t('Cancel')}
         </Button>
@@ -42,7 +42,7 @@ export function ShortcutRecorder({ allowOverride, platform, resolveConflict, onC
     >
       {conflict && <ConflictNote conflict={conflict} overrides={allowOverride} />}
       <KeyHint className="mx-1 text-foreground!">{formatKeybinding(chord, platform)}</KeyHint>
-      {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the hands are on the keys */}
+      {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the user's hands are on the keyboard */}
       <IconButton
         autoFocus
         size="sm"
@@ -79,12 +79,12 @@ function ConflictNote({ conflict, overrides }: { conflict: string; overrides: bo
   )
 }
 
-/** The next chord that is pressed. Until then, no key does what it is bound to. */
+/** Returns the next chord that the user presses. Until then, all shortcuts are disabled. */
 function useRecordedChord(platform: string, onCancel: () => void) {
   const [isReady, setIsReady] = useState(false)
   const [chord, setChord] = useState<string>()
   useEffect(() => {
-    // Only a desktop shell has shortcuts of its own.
+    // This fails outside the desktop app, but only the desktop app has global shortcuts.
     const suspend = (suspended: boolean) =>
       callHost('setGlobalShortcutsSuspended', { suspended }).catch(() => undefined)
     void suspend(true).then(() => setIsReady(true))

@@ -23,7 +23,7 @@ import type { ShortcutRow } from './shortcutRows.ts'
 
 export type ShortcutEditor = {
   platform: string
-  /** The page has one at most. */
+  /** The recording in progress. The page has at most one. */
   recording: ShortcutRecording | undefined
   setRecording: (recording: ShortcutRecording | undefined) => void
   conflictName: (chord: string, commandId: string) => string | undefined
@@ -36,7 +36,7 @@ export function ShortcutRowView({ row, editor }: Props) {
   const { platform, recording, setRecording, conflictName } = editor
   function endRecording() {
     setRecording(undefined)
-    // The recorder takes the focus with it.
+    // The recorder had the focus, so return the focus to the row after the recorder is removed.
     requestAnimationFrame(() => item.current?.querySelector('button')?.focus({ preventScroll: true }))
   }
   return (

@@ -55,7 +55,7 @@ export function ShortcutsSettingsSection() {
   const { anchorId, description } = rowProps(SHORTCUT_ROWS.keybindings)
   return (
     <SettingsPage title={settingsSectionLabel('shortcuts')} description={description}>
-      {/* Below stand the defaults then, which look like the user's own. */}
+      {/* The list shows the defaults then, which the user could mistake for their own shortcuts. */}
       {!isLoaded && <FormError text={loadError} />}
       <div {...anchorProps(anchorId)}>
         <SearchField label={t('Search shortcuts')} value={query} onChange={setQuery} />

@@ -3,7 +3,10 @@ import { keybindingChordForPlatform, type KeybindingEntry } from '../../../contr
 import { normalizeKeybinding } from '../../../shell/keys/keyChords.ts'
 import { isDynamicCommand, type ShortcutRow } from './shortcutRows.ts'
 
-/* What the page does to the list of bindings. A saved list comes back as new objects, so entries are found by content. */
+/*
+ * Changes to the list of keybindings. Entries are compared by content, because a saved list comes back as new
+ * objects.
+ */
 
 type Bindings = readonly KeybindingEntry[]
 
@@ -43,7 +46,7 @@ export function differsFromDefaults(
   return defaultBindings.length > 0 && !isSameData(effect(bindings), effect(defaultBindings))
 }
 
-/** The name of another command that has this chord, under whatever condition. */
+/** Returns the name of another command that uses this chord, whatever its condition. */
 export function findConflict(
   bindings: Bindings,
   rows: readonly ShortcutRow[],

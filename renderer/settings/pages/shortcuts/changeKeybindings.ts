@@ -8,7 +8,10 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { runKeyedAction } from '../../../remote/keyedActions.ts'
 import { useKeybindingStore } from '../../../shell/keys/useKeybindingStore.ts'
 
-/** Changes the user's own list, as its file has it now: while that can't be read, nothing is written over it. */
+/**
+ * Changes the user's keybindings. Loads the file first and stops if that fails, so that an unreadable file is
+ * never overwritten.
+ */
 export async function changeKeybindings(
   change: (bindings: readonly KeybindingEntry[]) => KeybindingEntry[],
 ): Promise<void> {

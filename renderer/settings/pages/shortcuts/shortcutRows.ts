@@ -13,15 +13,15 @@ export type ShortcutRow = {
   id: string
   title: string
   description: string
-  /** The name of the section that lists it. */
+  /** The name of the section that lists the shortcut. */
   group: string
-  /** None for a shortcut that can't be changed. */
+  /** Undefined if the shortcut can't be changed. */
   commandId: string | undefined
-  /** As the user reads them. */
+  /** The keys as shown to the user. */
   keys: string[]
   bindings: KeybindingEntry[]
   defaultBindings: KeybindingEntry[]
-  /** The condition that a newly recorded chord gets. */
+  /** The condition for newly recorded chords. */
   whenTemplate: string | undefined
   searchText: string
 }
@@ -73,7 +73,7 @@ export function buildShortcutRows({
     }
   }
   const known = [...commands, ...UNLISTED_COMMANDS]
-  // A command that this window doesn't offer is still one of ours.
+  // Commands that this window doesn't offer are still built in, not custom.
   const knownIds = new Set([...known.map(({ id }) => id), ...defaults.map(({ command }) => command)])
   const custom = bindings.filter(({ command }) => !isDynamicCommand(command) && !knownIds.has(command))
   return [
@@ -100,7 +100,10 @@ const customSource = ({ command, key, mac, windows, linux }: KeybindingEntry): S
   group: msg('Custom'),
 })
 
-/** A project's actions and a thread's slash commands exist only while that is in view. */
+/**
+ * Whether the command belongs to a project's action or a thread's slash command. These exist only while the
+ * project or thread is shown.
+ */
 export const isDynamicCommand = (id: string): boolean =>
   isScriptActionCommand({ id }) || isSlashCommand({ id })
 
@@ -114,7 +117,7 @@ const SCOPES: Record<string, RegExp> = {
   thread: /threadview|hasthread|\[thread]/,
 }
 
-/** Where a chord works, as words for the search. What a condition rules out is no scope. */
+/** Returns the places where a chord works, as search terms. Leaves out those that the condition excludes. */
 export function deriveShortcutScopes(condition = '', group: string, commandId: string): string[] {
   const text = `${condition} [${group}] ${commandId}`.toLowerCase()
   const mentioned = text.replace(/!\w+/g, '')
@@ -122,7 +125,7 @@ export function deriveShortcutScopes(condition = '', group: string, commandId: s
   return !condition || text.includes('!inputfocus') || scopes.length === 0 ? ['global', ...scopes] : scopes
 }
 
-/** The application's own first, then in the order of the rows. */
+/** Groups the rows by section: the general section first, then in the order of the rows. */
 export function groupShortcutRows(
   rows: readonly ShortcutRow[],
 ): { id: string; label: string; rows: ShortcutRow[] }[] {

@@ -8,7 +8,9 @@ export type ShortcutSource = Omit<CommandRegistryEntry, 'run'>
 export const APP_GROUP = 'Quorvane'
 const inComposer = { group: msg('Composer'), when: 'composerFocus' }
 
-/** They take chords like commands, but the composer and the desktop shell listen for them by themselves. */
+/**
+ * These aren't in the command list, because the composer or the desktop app handles their shortcuts itself.
+ */
 export const UNLISTED_COMMANDS: readonly ShortcutSource[] = [
   { id: 'composer.toggle-work-plan', title: msg('Switch between work and plan'), ...inComposer },
   { id: 'composer.cycle-effort', title: msg('Next effort level'), ...inComposer },

@@ -1,6 +1,9 @@
 import { type RefObject, useEffect, useState } from 'react'
 
-/** The first of the container's sections (`data-section-id`) that reaches into the top fifth of the page area. */
+/**
+ * Returns the first section (`data-section-id`) of the container that reaches into the top fifth of the page
+ * area.
+ */
 export function useScrollSpySection(
   ids: readonly string[],
   container: RefObject<HTMLElement | null>,

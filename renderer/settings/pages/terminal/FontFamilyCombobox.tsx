@@ -25,7 +25,7 @@ type Props = {
   onChange: (family: string) => void
 }
 
-/** A typed name counts only with Enter: each half of one would else redraw all terminals. */
+/** Selects a font. A typed name applies only after Enter, because each change redraws all terminals. */
 export function FontFamilyCombobox({ value, options, onChange }: Props) {
   const [typed, setTyped] = useState<string>()
   const text = typed ?? value
@@ -43,7 +43,7 @@ export function FontFamilyCombobox({ value, options, onChange }: Props) {
         aria-label={t('Terminal font')}
         className="w-full"
         allowsCustomValue
-        // By itself it would open on any change of the text, also on the one that Escape makes.
+        // The default opens the menu on every change of the text, including the one that Escape causes.
         menuTrigger="manual"
         isInvalid={!isValid}
         items={shown}
@@ -96,7 +96,10 @@ export function FontFamilyCombobox({ value, options, onChange }: Props) {
   )
 }
 
-/** Hears Enter and Escape before the field does, which would take the one for a choice and hand the other to the overlay. */
+/**
+ * Handles Enter and Escape before the combobox does. The combobox would select an option on Enter, and pass
+ * Escape on to the overlay.
+ */
 function ComboboxKeyGuard({
   onCommit,
   onCancel,

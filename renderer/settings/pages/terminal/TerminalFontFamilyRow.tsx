@@ -22,7 +22,8 @@ export function TerminalFontFamilyRow() {
     const families = await listLocalFontFamilies().catch(() => [])
     setList(families.length > 0 ? { status: 'ready', families } : { status: 'failed' })
   }, [])
-  // Opening the page must not raise the browser's question.
+  // Load the fonts only if the user has already allowed it, so that opening the page never shows the
+  // browser's prompt.
   useEffect(() => ignoreFailure(mayListLocalFonts().then((may) => (may ? load() : undefined))), [load])
 
   return (

@@ -75,7 +75,7 @@ export function TerminalSettingsSection() {
 
 function moveTerminal(position: 'right' | 'bottom'): void {
   useSharedSettingsStore.getState().setTerminalPosition(position)
-  // At the right it is one tab of several, and an open terminal must not vanish behind another.
+  // On the right, the terminal is one tab of several. Select it, so that an open terminal stays visible.
   if (position === 'right' && useShellTabStore.getState().isOpen)
     usePanelStore.getState().setRightPanelTab('terminal')
 }

@@ -7,7 +7,10 @@ export const isFontFamilyName = (name: string): boolean =>
 
 export const canListLocalFonts = (): boolean => 'queryLocalFonts' in window
 
-/** The browser may ask the user first, and tells a refusal by naming no font at all. */
+/**
+ * Returns the installed fonts. The browser may ask the user for permission, and returns an empty list after a
+ * refusal.
+ */
 export async function listLocalFontFamilies(): Promise<string[]> {
   const fonts = (await (window as FontWindow).queryLocalFonts?.()) ?? []
   return [...new Set(fonts.map(({ family }) => family))]

@@ -3,7 +3,10 @@ import { t } from '../../../frame/text/t.ts'
 
 type WindowsShell = { kind: 'pwsh' | 'powershell' | 'cmd'; path: string; version?: string }
 
-/** `shells` is none until the host has told them. A stored path that is gone stays in the list, marked. */
+/**
+ * Returns the options for the Windows shell. `shells` is undefined until the host has reported them. A stored
+ * path that no longer exists stays in the list, marked as missing.
+ */
 export function windowsShellChoice(
   shells: readonly WindowsShell[] | undefined,
   stored: string,
@@ -30,7 +33,7 @@ function shellLabel({ kind, version = '7' }: WindowsShell, isFirst: boolean): st
 export const fontOptionId = (family: string): string => (family ? `font:${family}` : 'default')
 export const familyOfOption = (id: string): string => (id === 'default' ? '' : id.slice('font:'.length))
 
-/** `installed` is none while nobody knows the machine's fonts. */
+/** Returns the options for the font. `installed` is undefined while the machine's fonts are unknown. */
 export function fontOptions(installed: readonly string[] | undefined, stored: string): SelectOption[] {
   const options: SelectOption[] = ['', ...(installed ?? [])].map((family) => ({
     id: fontOptionId(family),

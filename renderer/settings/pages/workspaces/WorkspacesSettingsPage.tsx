@@ -81,7 +81,7 @@ export function WorkspacesSettingsPage() {
                 label={t('Remove {name}', { name })}
                 tooltip={isLast ? t("The last workspace can't be removed.") : t('Remove')}
                 tooltipDelay={150}
-                // A disabled button would keep its tooltip, and with it the reason, to itself.
+                // Not `isDisabled`, because a disabled button wouldn't show the tooltip with the reason.
                 aria-disabled={isLast}
                 onPress={() => !isLast && setRemoving(workspace)}
               >

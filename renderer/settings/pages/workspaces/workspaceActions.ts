@@ -3,7 +3,7 @@ import { WORKSPACE_ICONS } from '../../../projects/icons/WorkspaceIcon.tsx'
 import { setProjectWorkspaceOnHost } from '../../../remote/catalog/intents.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 
-/** Gets an icon that no other has, while there are such. */
+/** Creates a workspace. Its icon is one that no other workspace uses, if there is one left. */
 export function createWorkspace(name: string): void {
   const { workspaces, setWorkspaces } = useSharedSettingsStore.getState()
   const icon = Object.keys(WORKSPACE_ICONS).find((free) => !workspaces.some((other) => other.icon === free))

@@ -78,7 +78,7 @@ function CustomColorSwatch({ selected, onPick }: Props) {
   const [followed, setFollowed] = useState(custom)
   if (custom !== followed) {
     setFollowed(custom)
-    // The colour being dragged knows its hue even where it is grey; its digits don't.
+    // Keep the picker's value while its text is the same: unlike the text, it stores the hue of a gray color.
     if (custom && (typeof value === 'string' || value.toString('hex').toLowerCase() !== custom))
       setValue(custom)
   }

@@ -24,7 +24,7 @@ type Props = {
   onExitTop: () => void
 }
 
-/** One stop for the Tab key; arrows move through all groups as through one grid. */
+/** A grid of icons with a single tab stop. The arrow keys move through all groups. */
 export function ProjectIconGrid({ groups, selectedId, onPick, onExitTop }: Props) {
   const root = useRef<HTMLDivElement>(null)
   const handleKey: ButtonProps['onKeyDown'] = (event) => {

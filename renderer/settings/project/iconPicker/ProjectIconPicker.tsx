@@ -87,7 +87,7 @@ function IconChoices({ project, onClose }: { project: Project; onClose: () => vo
   }
 
   function handleSearchKey(event: KeyboardEvent): void {
-    // Tab must reach the popover, which keeps the focus inside.
+    // Let the Tab key reach the popover, which keeps the focus inside.
     if (event.key !== 'Tab') event.stopPropagation()
     if (isComposing(event)) return
     const [first] = results ?? []

@@ -14,10 +14,10 @@ type Props = {
   onPick: (path: string) => void
 }
 
-/** The images in the project's folder that look like its logo. */
+/** Offers the images in the project's folder that look like its logo. */
 export function ProjectImageFileSection({ project, isHidden, selectedPath, onPick }: Props) {
   const projectLocation = project.location
-  // Without the list, glyphs and the dialog remain.
+  // If the list can't be loaded, the user can still choose a glyph or use the file dialog.
   const { value: paths = [] } = useLoaded([projectLocation], () =>
     callHost('listProjectIconFiles', { projectLocation }),
   )

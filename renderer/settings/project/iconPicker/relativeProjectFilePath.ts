@@ -1,4 +1,7 @@
-/** None for a file outside the folder. Dialogs may spell a path in another case, and with other slashes. */
+/**
+ * Returns undefined for a file outside the folder. File dialogs may return another case and other slashes
+ * than the project's path.
+ */
 export function relativeProjectFilePath(folder: string, file: string): string | undefined {
   const prefix = `${folder.replace(/[\\/]+$/, '')}/`.replaceAll('\\', '/')
   const path = file.replaceAll('\\', '/')

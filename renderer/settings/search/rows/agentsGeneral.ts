@@ -17,7 +17,7 @@ export const AGENTS_GENERAL_ROWS = defineRows('agentsGeneral', {
   providerOrderLock: {
     title: msg('Same order on all machines'),
     keywords: 'agents providers sync',
-    // In a browser, one of the paired hosts is the page's own.
+    // In a browser, one of the connected hosts is the page's own.
     isOffered: () =>
       Object.values(remoteServers.getState().runtime).filter(({ status }) => status !== 'offline').length >
       (isRemoteHttpWebsocketTransport() ? 1 : 0),

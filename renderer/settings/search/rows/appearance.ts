@@ -25,7 +25,8 @@ export const APPEARANCE_ROWS = defineRows('appearance', {
     description: msg('Let what lies behind the window shine through the sidebar.'),
     keywords: 'glass blur',
     desktopOnly: true,
-    // Whether the window can be translucent shows only while it is asked to be.
+    // Whether the window supports translucency is known only while the setting is on, so offer the row while
+    // it is off, too.
     isOffered: () => hasNativeMaterial() || !useSharedSettingsStore.getState().sidebarTranslucency,
   },
   sidebarFrosting: {

@@ -2,7 +2,7 @@ import { getHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatu
 import { msg } from '../../../frame/text/t.ts'
 import { defineRows } from '../defineRows.ts'
 
-/** Only these tools ask for the permissions below, and not every host gives them to its agents. */
+/** Whether the host gives its agents the browser tools. Only these use the permissions below. */
 const hasBrowserTools = () =>
   getHostAgentStatusLists(undefined).windows.some(({ capabilities }) =>
     capabilities.builtInMcpServers?.includes('browser'),

@@ -1,7 +1,7 @@
 import { msg } from '../../../frame/text/t.ts'
 import { defineRows } from '../defineRows.ts'
 
-/* Pages that are one list each. */
+/* The search entries of pages that consist of a single list. */
 
 export const SKILLS_ROWS = defineRows('skills', {
   manage: {

@@ -2,7 +2,7 @@ import { msg } from '../../../frame/text/t.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { defineRows } from '../defineRows.ts'
 
-/* Pages are found as a whole where they have no rows of their own, or none that says what they are about. */
+/* Search entries for whole pages, for those without rows or without a row that describes the page. */
 
 export const PAGE_ROWS = {
   ...defineRows('workspaces', {
@@ -58,7 +58,7 @@ export const PAGE_ROWS = {
       title: msg('Hosts'),
       description: msg('Other machines whose projects and threads you see here.'),
       keywords: 'pair servers connections ssh',
-      // On a phone they are no page of the settings: its first page leads there.
+      // On a phone, the hosts have no page in the settings. The first screen links to them.
       isOffered: () => !isCompactLayout(),
     },
   }),
