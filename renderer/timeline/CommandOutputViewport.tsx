@@ -1,6 +1,6 @@
 import { CodeBlock } from './markdown/CodeBlock.tsx'
 
-/** Blocks of output scroll inside themselves, so that none of them stretches a conversation. */
+/** Long output scrolls inside its block, so that it doesn't stretch the conversation. */
 export const OUTPUT_BOUNDS = 'max-h-[min(24rem,50vh)] overflow-auto'
 
 const TEXT = 'font-mono text-xs leading-normal wrap-anywhere whitespace-pre-wrap'
@@ -8,7 +8,7 @@ const TEXT = 'font-mono text-xs leading-normal wrap-anywhere whitespace-pre-wrap
 type Props = {
   text: string
   language?: string
-  /** Takes the place that it needs, inside another scroll area. */
+  /** Takes the full height of its text, for use inside another scroll area. */
   isUnbounded?: boolean
 }
 

@@ -4,9 +4,9 @@ import { stripDriveLetterSlash } from '../frame/util/paths.ts'
 import { currentPlatform } from '../runtime/values/platform.ts'
 import { joinLocationPath } from '../state/files/editorPaths.ts'
 
-/* Agents write paths in every form: relative, absolute, as Windows names those of WSL, and as addresses. */
+/* Agents write paths in many forms: relative, absolute, as Windows paths of WSL files, and as URLs. */
 
-/** The path inside the project, or the whole one for a file elsewhere. */
+/** Returns the path inside the project, or the full path of a file elsewhere. */
 export function toProjectRelativePath(path: string, location: ProjectLocation): string {
   return pathWithinProject(path, location) ?? normalizeChatPath(path, { preserveAbsolute: true })
 }
@@ -27,7 +27,7 @@ export function normalizeChatPath(text: string, { preserveAbsolute = false } = {
   return /^\/\/[^/]/.test(path) ? `/${collapsed}` : collapsed
 }
 
-/** The home project has no folder of its own, so its links lead to whole paths. */
+/** Returns the full path of a file. The home project has no folder of its own, so its links use these. */
 export function toHomeProjectFilePath(text: string, location: ProjectLocation): string {
   const url = /^file:/i.test(text) ? parseUrl(text) : undefined
   const path = stripDriveLetterSlash(
@@ -43,9 +43,9 @@ function pathWithinProject(text: string, location: ProjectLocation): string | un
   const path = normalizeChatPath(text, { preserveAbsolute: true })
   for (const given of location.kind === 'wsl' ? [location.linuxPath, location.uncPath] : [location.path]) {
     const root = normalizeChatPath(given, { preserveAbsolute: true }).replace(/\/+$/, '')
-    // On Linux, ~/Work and ~/work are two folders.
+    // Linux is case-sensitive: ~/Work and ~/work are two folders.
     const isExact = location.kind === 'posix' && currentPlatform() === 'linux'
-    // Macs keep an accent apart from its letter, and models write both as one.
+    // macOS stores an accent separately from its letter, while models write both as one character.
     const comparable = (name: string) => `${isExact ? name : name.toLowerCase()}/`.normalize()
     if (root && comparable(path).startsWith(comparable(root)))
       return path.split('/').slice(root.split('/').length).join('/')

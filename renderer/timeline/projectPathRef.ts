@@ -2,25 +2,30 @@ export type ProjectPathRef =
   | { kind: 'file'; path: string; line?: number; endLine?: number }
   | { kind: 'folder'; path: string }
 
-/** Of scripts that set blanks between words: in others a path can't be told from the sentence around it. */
+/** Letters of scripts with spaces between words. In others, a path looks like the sentence around it. */
 const LETTER = String.raw`\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{M}0-9_@`
 const NAME = String.raw`[${LETTER}.+[\]-]`
 const SEGMENTS = String.raw`(?:[${LETTER}.~[]${NAME}*|…+)(?:[/\\](?:${NAME}+|…+))+`
 const FILE_NAME = String.raw`[${LETTER}-]${NAME}*\.[A-Za-z][A-Za-z0-9]*`
 
 /**
- * Agents and compilers write lines as `:12`, `:12-20`, `:12:5` with a column, `#L12-L20`, and `(12,5)` behind an ending. That is
- * looked for only from a bracket: from each letter, a long word would take seconds.
+ * Agents and compilers write lines as `:12`, `:12-20`, `:12:5` with a column, `#L12-L20`, and `(12,5)` after
+ * an extension. The extension is only checked from the bracket: checking it at each letter would take seconds
+ * for a long word.
  */
 const LINE_SUFFIX = String.raw`(?:(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?|\((?<=\.\w+\()(\d+)(?:,\d+)*\))`
 
 /**
- * Finds what may be a path in running text: group 1 is the path, group 2 its line. An abbreviated path is taken whole,
- * to be refused whole, and the tail of a longer token such as a web address is never taken.
+ * Finds possible paths in a text: group 1 is the path, group 2 its line. Matches an abbreviated path as a
+ * whole, so that it can be rejected as a whole. Never matches the end of a longer token, such as a web
+ * address.
  */
 export const PROJECT_PATH_REF_PATTERN = patternOf(`/?(?:${SEGMENTS}|${FILE_NAME})`)
 
-/** The same in a conversation about `folder`: whatever its own path holds, blanks say, ends none of those below it. */
+/**
+ * The same pattern for a conversation about `folder`. Characters in that folder's own path, such as spaces,
+ * don't end a path below it.
+ */
 export function pathRefsIn(folder: string | undefined): RegExp {
   const names = folder?.replace(/[/\\]+$/, '').split(/[/\\]/) ?? []
   const root = names.map((name) => name.replace(/[$()*+.?[\]^{|}]/g, String.raw`\$&`)).join(String.raw`[/\\]`)
@@ -40,14 +45,20 @@ const KNOWN_EXTENSION =
 
 const LINES = new RegExp(`^(.+?)${LINE_SUFFIX}$`)
 
-/** As they were written behind a path, with columns: nothing opens at those, but they are read and copied. */
+/**
+ * Returns the lines as written after a path, with their columns. Columns aren't used to open a file, but they
+ * are shown and copied.
+ */
 export const linesOfPath = (text: string): string | undefined =>
   /(?::|#L|\()(\d[\d:,LC-]*)\)?$/.exec(text)?.[1]?.replace(/[C,]/g, ':').replaceAll('L', '')
 
-/** Interpreters name a line in words: `File "a.py", line 12`, `a.sh: line 12`, `a.php on line 12`. */
+/** Interpreters write a line in words: `File "a.py", line 12`, `a.sh: line 12`, `a.php on line 12`. */
 export const LINE_IN_WORDS = String.raw`["']?[,:]?(?: on)? line (\d+)`
 
-/** Any text that may be a path, for a host to tell what it is. Those of `parseProjectPathRef` are likely to be one. */
+/**
+ * Accepts any text that may be a path, so that a host can check it. `parseProjectPathRef` only accepts likely
+ * ones.
+ */
 export function readPathCandidate(text: string): Extract<ProjectPathRef, { kind: 'file' }> | undefined {
   const { path, ...lines } = splitPathAndLines(text)
   const isWritable =
@@ -62,7 +73,10 @@ export function splitPathAndLines(text: string): { path: string; line?: number; 
   return line > 0 ? { path, line, ...(endLine > line && { endLine }) } : { path }
 }
 
-/** Strict, since prose must not become links. `rootNames` are the entries at the project's root, when known. */
+/**
+ * Strict, because prose must not become links. `rootNames` are the names in the project's root folder, if
+ * known.
+ */
 export function parseProjectPathRef(
   candidate: string,
   rootNames?: ReadonlySet<string>,
@@ -85,7 +99,7 @@ export function parseProjectPathRef(
   return isForeign ? undefined : { kind: 'folder', path }
 }
 
-/** Without the root's names, "and/or" can't be told from a folder. */
+/** Without the names in the root folder, "and/or" would look like a folder. */
 export function matchProjectPathRef(
   candidate: string,
   rootNames?: ReadonlySet<string>,

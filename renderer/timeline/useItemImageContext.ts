@@ -27,7 +27,7 @@ export function itemImageContext(
   }
 }
 
-/** A desktop window shows the files of its own machine by their address. All others come from their host. */
+/** A desktop window loads the files of its own machine by their address. All others come from their host. */
 function localImageUrlOptions(
   source: HostImageSource,
   location: ProjectLocation | undefined,

@@ -17,7 +17,7 @@ export function useRuntimeItem(threadId: string, itemId: string): RuntimeItem | 
   return useSyncExternalStore(useThreadSubscription(threadId), () => readRuntimeItem(threadId, itemId))
 }
 
-/** Those of the items that are there. The list stays the same object until one of them changes. */
+/** Returns the items that exist. The array stays the same object until one of them changes. */
 export function useRuntimeItems(threadId: string, itemIds: readonly string[]): RuntimeItem[] {
   const last = useRef<RuntimeItem[]>([])
   return useSyncExternalStore(useThreadSubscription(threadId), () => {
@@ -31,7 +31,7 @@ function useThreadSubscription(threadId: string) {
   return useCallback((listener: () => void) => subscribeToThread(threadId, listener), [threadId])
 }
 
-/** Lets rows listen to the items of one thread, and sleep while others stream. */
+/** Lets rows subscribe to the items of one thread, so that they aren't notified while others stream. */
 export function createThreadItemSubscriptions(store: ItemsStore) {
   const listenersByThread = new Map<string, Set<() => void>>()
   let stopListening: (() => void) | undefined

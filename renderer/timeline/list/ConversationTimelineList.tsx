@@ -40,7 +40,10 @@ import { readRuntimeItem } from '../useRuntimeItem.ts'
 import { measuredKeysOf, useTimelineRowSizeCache } from './useTimelineRowSizeCache.ts'
 import { useTouchScrollFlag } from './useTouchScrollFlag.ts'
 
-/** The promise ends once the row is there. Until then the list goes back to it, whatever else moves the view. */
+/**
+ * The promise resolves once the row is in place. Until then, the list returns to the row if something else
+ * scrolls the view.
+ */
 export type ScrollToIndex = (
   index: number,
   options?: { align?: 'start' | 'center' | 'end'; animated?: boolean },
@@ -70,17 +73,20 @@ export type ConversationTimelineListProps = {
   onWheelCapture?: (event: WheelEvent) => void
   onPointerDownCapture?: (event: PointerEvent) => void
   onKeyDownCapture?: (event: KeyboardEvent) => void
-  /** Without it the list never asks for older history. */
+  /** Loads older history. Without it, the list never asks for any. */
   onStartReached?: StartReached
   drawDistance?: number
-  /** Space kept at the end, under a composer that overlaps the list. */
+  /** Space at the end, for a composer that overlaps the list. */
   bottomInset?: number
-  /** Off for a list that shows a part of a thread, which then leaves the thread's prompt anchor alone too. */
+  /**
+   * False for a list that shows only a part of a thread. It then leaves the thread's prompt anchor alone,
+   * too.
+   */
   canRevertCheckpoints?: boolean
   checkpointGuard?: CheckpointGuard
   checkpointActions?: CheckpointActions
   projectLocation?: ProjectLocation
-  /** Also turns the cache of row heights off. */
+  /** Measures rows of images instead of calculating their height. Also turns off the cache of row heights. */
   measureInlineImageRows?: boolean
 }
 
@@ -99,7 +105,7 @@ const createKeyOf =
   ({ id }: TimelineEntry) =>
     id
 
-/** The rows of one conversation, of which only those near the view are drawn. */
+/** The rows of a conversation. Only those near the view are rendered. */
 export function ConversationTimelineList(props: ConversationTimelineListProps) {
   return (
     <SeenItemsProvider key={props.threadId} threadId={props.threadId}>
@@ -120,8 +126,8 @@ function TimelineList(props: ConversationTimelineListProps) {
   const offersReverts = useThreadRight(threadId, 'session:operate') && canRevertCheckpoints
   const context = useItemMarkdownContext()
   const { list, listRef, scroller, content, attachList } = useListInstance(props)
-  // The list keeps what it last drew for as long as its data or this function live. Shared ones would keep the elements
-  // of every conversation that was ever open.
+  // The list keeps what it last rendered as long as its data or this function exist. If they were shared, the
+  // elements of every conversation that was ever open would stay in memory.
   const [keyOf] = useState(createKeyOf)
   const ownEntries = useMemo(() => [...entries], [entries])
   const header = useRef<HTMLDivElement>(null)
@@ -174,8 +180,9 @@ function TimelineList(props: ConversationTimelineListProps) {
     threadId,
     isLive: isTurnActive && index === liveTailIndex,
   })
-  // The list guesses a row's height from others of its type, and tells of one that it measured only where the guess was
-  // wrong. After some prompts of one line it was right, and the next one waited in vain to be brought to the top.
+  // The list estimates a row's height from others of its type, and only reports a measured height if the
+  // estimate was wrong. After a few prompts of one line it was right, and the next prompt was never scrolled
+  // to the top. So the last rows each have their own type.
   const getItemType = useStableCallback((entry: TimelineEntry, index: number) =>
     index >= ownEntries.length - limits.ROWS_WITHOUT_GUESS
       ? entry.id
@@ -199,7 +206,7 @@ function TimelineList(props: ConversationTimelineListProps) {
         dataKey={threadId}
         keyExtractor={keyOf}
         recycleItems={false}
-        // Also makes the list look again at which rows it draws.
+        // A change also makes the list check again which rows it renders.
         extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${offersReverts}:${drawDistance}`}
         renderItem={({ item, index }) => (
           <TimelineRow
@@ -267,8 +274,9 @@ const isPrompt = (threadId: string, entry: TimelineEntry | undefined) =>
   entry !== undefined && readRuntimeItem(threadId, entry.id)?.type === 'user_message'
 
 function useListInstance({ setScrollContainer, scrollContentRef }: ConversationTimelineListProps) {
-  // Put aside, a conversation lets go of its list, and gets another handle of the same one when it comes back: kept in
-  // between, the first costs no second drawing then. A handle of what is put aside can't name its element, though.
+  // A hidden conversation releases its list, and gets a new handle of the same list when it is shown again.
+  // Keeping the first handle saves a second render. But the handle of a hidden list can't return its element,
+  // so that is stored as well.
   const [known, setKnown] = useState<{ list: LegendListRef; scroller: HTMLElement } | null>(null)
   const listRef = useRef<LegendListRef | null>(null)
   const attachList = useStableCallback((instance: LegendListRef | null) => {
@@ -327,7 +335,7 @@ function useRowMeasurer(
         if (!list) return undefined
         const { height, width } = size ?? { height: element.offsetHeight, width: element.offsetWidth }
         measuredKeysOf(list).add(key)
-        // The list measures too, to fractions of a pixel.
+        // The list also measures its rows, to fractions of a pixel.
         if (!isLive || !(Math.abs(height - (readMeasuredRowHeight(key) ?? Number.NaN)) < 1)) {
           announce(isLive)
           list.setItemSize(key, { height, width })

@@ -19,7 +19,7 @@ type Props = {
   entry: TimelineEntry
   index: number
   isLastEntry: boolean
-  /** The first row that the agent adds after a message of the user. */
+  /** Whether this is the first row that the agent adds after a message of the user. */
   beginsAnswer: boolean
   isTurnActive: boolean
   isReasoningLive: boolean

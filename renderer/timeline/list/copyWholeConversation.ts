@@ -8,18 +8,21 @@ import { getThread } from '../../state/selectors/records.ts'
 import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
 import { assistantMessageText, userMessageText } from '../../threads/submissions/transcripts.ts'
 
-/** Whether everything is selected from within the conversation, as by Ctrl+A. */
+/** Whether everything is selected from within the conversation, for example by Ctrl+A. */
 export function isWholeSelected(scroller: HTMLElement): boolean {
   const selection = getSelection()
   const content = scroller.querySelector('.legend-list-content-container')
-  // A press between the messages, where there is no text, leaves the focus on the pane around them.
+  // After a press between the messages, where there is no text, the focus is on the pane around them.
   const isMeant =
     scroller.closest('[data-pane-id]:focus') !== null ||
     [document.activeElement, selection?.anchorNode].some((node) => scroller.contains(node ?? null))
   return isMeant && content !== null && selection!.containsNode(content)
 }
 
-/** What was said, from the host: to draw it all would take long, and a window holds only a part of a long conversation. */
+/**
+ * Copies all messages of a conversation, read from the host. Rendering them would take long, and a window has
+ * only a part of a long conversation.
+ */
 export function copyWholeConversation(threadId: string): void {
   copyAwaitedText(readMessages(threadId), t('The messages of the whole conversation were copied.')).catch(
     showFailure,
@@ -37,7 +40,7 @@ async function readMessages(threadId: string): Promise<string | undefined> {
   return newestFirst.reverse().join('\n\n')
 }
 
-/** Nothing for what the agent did meanwhile. */
+/** Returns an empty string for everything that the agent did between its messages. */
 export function messageText(item: RuntimeItem): string {
   if (item.type === 'user_message') return userMessageText(item.payload)
   if (item.type === 'assistant_message') return assistantMessageText(item)

@@ -1,4 +1,4 @@
-/** Asks for the next older page. False, or a rejection, means that it failed. */
+/** Loads the next older page. Returning false or rejecting means that it failed. */
 export type StartReached = () => Promise<boolean> | void
 
 export type ProbeInput = {
@@ -9,7 +9,10 @@ export type ProbeInput = {
   onStartReached: StartReached | undefined
 }
 
-/** A history that is too short to scroll has no start to reach. This asks for older pages until it fills its view. */
+/**
+ * Loads older pages until the history fills its view. Before that it can't scroll, so the list never reports
+ * that its start was reached.
+ */
 export function createUnderfilledHistoryProbe() {
   let threadId: string | undefined
   let requested: ProbeInput | undefined
@@ -34,7 +37,7 @@ export function createUnderfilledHistoryProbe() {
     latest = input
     if (inFlight || requested?.oldestEntryId === oldestEntryId) return false
     const before = requested?.oldestGroup
-    // A page that only lengthens the first group adds no row: going on could read the whole history.
+    // A page that only extends the first group adds no row. Going on could read the whole history.
     if (
       !isRetry &&
       oldestGroup &&
@@ -75,7 +78,7 @@ export function createUnderfilledHistoryProbe() {
 
   return {
     measure: (input: ProbeInput) => probe(input, false),
-    /** The user's move up, which alone asks again after a failure. */
+    /** Call it when the user scrolls up. After a failure, only this tries again. */
     retry: (input: ProbeInput) => probe(input, true),
     reset,
   }

@@ -6,7 +6,10 @@ import { itemPlainText } from '../rows/itemPlainText.ts'
 
 export type RowPlace = { threadId: string; isLive: boolean }
 
-/** Rows of one key are about as high as each other: the list estimates those it hasn't drawn by those it has. */
+/**
+ * Returns a row's type for height estimates. The list estimates the height of a row that isn't rendered from
+ * others of its type.
+ */
 export function timelineRowRecycleKey(
   state: ThreadRuntimeState,
   entry: TimelineEntry,
@@ -25,7 +28,7 @@ export function timelineRowRecycleKey(
   if (place.isLive) return `${type}:live${turn}`
 
   const gap = type === 'user_message' && index > 0 ? ':gap' : ''
-  // No row's boundary stands around this, so nothing about the item is taken on trust.
+  // This runs outside the row's error boundary, so it doesn't trust the item's shape.
   const { content } = item.payload
   const hasImage = Array.isArray(content) && content.some((part) => isRecord(part) && part.kind === 'image')
   if (hasImage) return `${type}:media${gap}${turn}`
@@ -33,7 +36,7 @@ export function timelineRowRecycleKey(
   return `${type}:${length <= 256 ? 'short' : length <= 2048 ? 'medium' : 'long'}${gap}${turn}`
 }
 
-/** The last row that can still grow. A message of the user that waits for its turn stands behind it. */
+/** Returns the last row that can still grow. Messages of the user that wait for their turn come after it. */
 export function selectLiveTailIndex(
   state: ThreadRuntimeState,
   threadId: string,
@@ -42,6 +45,6 @@ export function selectLiveTailIndex(
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const lastIndex = entries.findLastIndex(({ id }) => !items[id]?.payload.clientInputDelivery)
   const last = entries[lastIndex]
-  // The tail of an earlier turn must not come back to life while the next one starts.
+  // The last row of an earlier turn must not count as live again while the next turn starts.
   return last && completedTurnOfEntry(state, threadId, last) ? -1 : lastIndex
 }

@@ -10,7 +10,10 @@ import { imageMosaicHeight } from '../visuals/imageMosaicHeight.ts'
 import { CONVERSATION_WIDTH, ROW_GAP, ROW_INSET } from './limits.ts'
 import type { RowPlace } from './rowKeys.ts'
 
-/** A row of nothing but finished images has its height before any of them has loaded. All others are measured. */
+/**
+ * Returns the height of a row that contains only finished images, before any of them has loaded. All other
+ * rows are measured.
+ */
 export function timelineRowFixedHeight(
   state: AppState,
   entry: TimelineEntry,

@@ -3,7 +3,7 @@ import { dropKey } from '../../state/app/recordKeys.ts'
 
 type Slot = 'control' | 'status'
 
-/** Places above each thread's composer, for what belongs to the conversation but follows the composer. */
+/** Elements above each thread's composer, for parts of the conversation that move with the composer. */
 export const useComposerBubbleSlotStore = create<
   Record<Slot, Record<string, HTMLElement>> & {
     rowHeight: Record<string, number>

@@ -7,7 +7,7 @@ import { FrameChain } from '../scroll/FrameChain.ts'
 import { createUnderfilledHistoryProbe, type StartReached } from './createUnderfilledHistoryProbe.ts'
 import { useStableCallback } from './useStableCallback.ts'
 
-/** In heights of the viewport: a request that had to wait is made only if the user is still so near. */
+/** In viewport heights. A request that had to wait is only made if the user is still this near the start. */
 const DEFERRED_REACH = 0.75
 const CONTROLS =
   'button, input, textarea, select, [role=button], [contenteditable]:not([contenteditable=false])'
@@ -20,7 +20,7 @@ type Inputs = {
   onContentHeightChange: () => void
 }
 
-/** Decides when a list asks its owner for older history. */
+/** Decides when a list loads older history. */
 export function useHistoryStartPaging(inputs: Inputs) {
   const { threadId, oldestEntry, scroller, onStartReached, onContentHeightChange } = inputs
   const hydration = useAppStore((state) => state.runtimeHydrationStatus[threadId])
@@ -51,7 +51,8 @@ export function useHistoryStartPaging(inputs: Inputs) {
     isDeferred.current = false
     if (overflows() && scroller.scrollTop <= DEFERRED_REACH * scroller.clientHeight) request()
   })
-  // A list that has just got rows is not as high as they are yet, and would always seem too short.
+  // Waits a frame. A list that has just got rows doesn't have their height yet, and would always seem too
+  // short.
   const measureSoon = useStableCallback(() => frame.coalesce(measure))
 
   useLayoutEffect(measureSoon, [measureSoon, oldestEntryId, oldestEntry, hydration, onStartReached])

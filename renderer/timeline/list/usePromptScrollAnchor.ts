@@ -17,15 +17,15 @@ type Inputs = {
   entries: readonly TimelineEntry[]
   list: LegendListRef | null
   scroller: HTMLElement | null
-  /** False for a list that shows a part of a thread: the thread's prompts are not its own. */
+  /** False for a list that shows only a part of a thread, because the thread's prompts aren't its own. */
   isEnabled: boolean
-  /** Where the view stands when the row is at its top; nothing while its place isn't known. */
+  /** Returns the scroll position that puts the row at the top, or undefined if its position isn't known. */
   anchoredScrollTop: (key: string) => number | undefined
   onNewPrompt: (() => void) | undefined
   onPromptScrollWrite: ((scrollTop: number) => void) | undefined
 }
 
-/** Brings a prompt that was just sent to the top of the view, with space below it for the answer to grow into. */
+/** Scrolls a prompt that was just sent to the top of the view, with space below it for the answer. */
 export function usePromptScrollAnchor(inputs: Inputs) {
   const { threadId, entries, list, scroller, isEnabled } = inputs
   const { anchoredScrollTop, onNewPrompt, onPromptScrollWrite } = inputs
@@ -33,7 +33,10 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   const storedId = useAppStore((state) => (isEnabled ? state.chatPromptAnchorIds[threadId] : undefined))
   const bottomToken = useAppStore((state) => state.chatScrollToBottomTokens[threadId])
   const [animation] = useState(() => new FrameChain())
-  /** The anchor whose end space is awaited. One that was stored when the list opened is not scrolled to, but shown. */
+  /**
+   * The anchor that waits for its end space. If it was already stored when the list opened, it is shown
+   * without scrolling.
+   */
   const pending = useRef(storedId ? { id: storedId, isRestored: true } : undefined)
 
   const newestPromptId = request && entries.findLast(({ id }) => isPrompt(threadId, id))?.id
@@ -58,7 +61,7 @@ export function usePromptScrollAnchor(inputs: Inputs) {
     const [from, startedAt] = [scroller.scrollTop, performance.now()]
     const step = () => {
       const progress = isInstant ? 1 : Math.min(1, (performance.now() - startedAt) / PROMPT_SCROLL_MS)
-      // Rows above are measured on the way, which moves the goal.
+      // Rows above are measured during the animation, which moves the target.
       const to = anchoredScrollTop(key) ?? from
       scroller.scrollTop = from + (to - from) * (1 - (1 - progress) ** 3)
       onPromptScrollWrite?.(scroller.scrollTop)
@@ -97,7 +100,7 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   })
   useLayoutEffect(() => {
     if (newPromptId) takePrompt(newPromptId)
-    // The list's effects run before these: it may have reported the space already.
+    // The list's effects run before these, so it may already have reported the space.
     goToPendingAnchor()
   }, [newPromptId, list, takePrompt, goToPendingAnchor])
 
@@ -107,7 +110,7 @@ export function usePromptScrollAnchor(inputs: Inputs) {
     animation.cancel()
     writeEndSpace(undefined)
     ready.current = undefined
-    // Its row may still come, with older history.
+    // The anchor's row may still be loaded with older history.
     pending.current = anchorId ? { id: anchorId, isRestored: true } : undefined
   }, [hasAnchor, anchorId, animation, writeEndSpace])
   useLayoutEffect(() => () => animation.cancel(), [animation])
@@ -138,7 +141,7 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   return { anchoredEndSpace, anchorKey, newPromptReady: newPromptId !== undefined, cancelAnimation }
 }
 
-/** Keeps the content high enough for the anchor to stand at the top, also while the list is between two sizes. */
+/** Keeps the content high enough for the anchor to be at the top, even while the list changes its size. */
 export function useAnchorPositionVariable(
   anchorKey: string | undefined,
   list: LegendListRef | null,

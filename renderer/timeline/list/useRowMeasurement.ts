@@ -8,9 +8,9 @@ export type ListLayout = {
   sizeAtIndex: (index: number) => number
 }
 
-/** How rows tell their list of their size. */
+/** Reports the sizes of rows to their list. */
 export type RowMeasurer = {
-  /** Answers nothing when there is no list. */
+  /** Returns undefined if there is no list. */
   remeasureElement: (
     key: string,
     element: HTMLElement,
@@ -40,7 +40,7 @@ export function useRowMeasurement(entryId: string, isLastEntry: boolean, measure
     let last: RowSize | undefined
     const observer = new ResizeObserver(([entry]) => {
       const box = entry?.borderBoxSize[0]
-      // A pane that is put aside has no size, which says nothing about its rows.
+      // A hidden pane has no size, which says nothing about its rows.
       if (!box || !element.isConnected || box.inlineSize === 0) return
       const size = { height: Math.round(box.blockSize), width: Math.round(box.inlineSize) }
       if (size.height === last?.height && size.width === last.width) return
@@ -67,7 +67,10 @@ export function useRowMeasurement(entryId: string, isLastEntry: boolean, measure
   return { rowElementRef, remeasureRow, scheduleLiveMeasure }
 }
 
-/** Moves the rows below one that grew, in this very frame: the list would do it in the next, and text would overlap. */
+/**
+ * Moves the rows below one that has grown, in the same frame. The list would only do so in the next one, and
+ * text would overlap. Returns how many rows were moved.
+ */
 export function realignFollowingRowTops(row: HTMLElement, layout: ListLayout): number {
   const index = Number(row.dataset.index)
   const container = row.parentElement
@@ -79,7 +82,7 @@ export function realignFollowingRowTops(row: HTMLElement, layout: ListLayout): n
     const other = Number(
       sibling.querySelector<HTMLElement>(':scope > [data-chat-virtual-row]')?.dataset.index,
     )
-    // Containers that wait for another row are parked far above.
+    // Unused containers are parked far above the view.
     const isInUse = sibling instanceof HTMLElement && Number.parseFloat(sibling.style.top) > top
     if (other > index && isInUse) following.set(other, sibling)
   }

@@ -5,18 +5,18 @@ import { suspendCompaction } from '../../threads/history/memory/compactionStates
 import { olderHistoryCursor } from '../../threads/history/paging.ts'
 import { copyWholeConversation, isWholeSelected } from './copyWholeConversation.ts'
 
-/** By the ids of its first and last row. */
+/** The ids of its first and last row. */
 type SelectedRange = { first: string; last: string }
 
 /**
- * The rows that the user's selection reaches over, or where it may begin. They must stay drawn: browsers copy no others, and
- * forget a selection's beginning with its row.
+ * Returns the rows that the user's selection covers, or where it may begin. They must stay rendered: browsers
+ * don't copy others, and lose a selection if the row where it begins is removed.
  */
 export function useSelectedRows(
   threadId: string,
   entries: readonly TimelineEntry[],
   scroller: HTMLElement | null,
-  /** The list shows only a part of its thread. */
+  /** Whether the list shows only a part of its thread. */
   isPart = false,
 ): string[] | undefined {
   const [range, setRange] = useState<SelectedRange>()
@@ -36,7 +36,7 @@ export function useSelectedRows(
       known = first && last ? { first, last } : undefined
       setRange(known)
     }
-    /** Who copies at once doesn't wait until all of them are drawn. */
+    /** Renders all selected rows at once, because the user may copy before the next render. */
     function drawForCopy(event: ClipboardEvent) {
       if (isWholeSelected(scroller!) && hasMoreThan(selectedRows(scroller!).length)) {
         event.preventDefault()
@@ -49,7 +49,7 @@ export function useSelectedRows(
     }
     document.addEventListener('copy', drawForCopy, true)
     document.addEventListener('selectionchange', update)
-    // A selection that ends outside the list reaches over each row that comes into view.
+    // A selection that ends outside the list covers each row that scrolls into view.
     scroller.addEventListener('scroll', update, { passive: true })
     return () => {
       keeper.hold(undefined)
@@ -79,8 +79,8 @@ function selectedRows(scroller: HTMLElement): HTMLElement[] {
 }
 
 /**
- * When the list draws other rows, it moves some in the page to have all in order, and a selection that ends in one of these
- * would end where that was.
+ * Restores the selection when the list has moved its rows in the DOM. The list does that to keep them in
+ * order, and a selection that ends in a moved row would end at the row's old place.
  */
 function createSelectionKeeper() {
   let list: Element | undefined | null
@@ -93,7 +93,7 @@ function createSelectionKeeper() {
   const moves = new MutationObserver(restore)
   return {
     restore,
-    /** The selection as it is now, which reaches into this list's rows. */
+    /** Stores the current selection, which covers rows of this list. */
     hold(next: Element | undefined | null) {
       if (next !== list) moves.disconnect()
       if (next && next !== list) moves.observe(next, { childList: true })

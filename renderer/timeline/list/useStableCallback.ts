@@ -1,12 +1,12 @@
 import { useCallback, useInsertionEffect, useRef } from 'react'
 
 /**
- * A function that stays the same and calls the newest one given. Unlike an effect event it may be handed on: the list
- * keeps callbacks for long, and a new one would redraw every row.
+ * Returns a function with a stable identity that calls the latest `callback`. Unlike an effect event, it may
+ * be passed on: the list keeps callbacks for long, and a new one would render every row again.
  */
 export function useStableCallback<Args extends unknown[], Result>(callback: (...args: Args) => Result) {
   const latest = useRef(callback)
-  // Before the layout effects of children, which call it.
+  // Must run before the layout effects of children, which call it.
   useInsertionEffect(() => {
     latest.current = callback
   })

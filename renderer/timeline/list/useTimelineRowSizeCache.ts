@@ -12,14 +12,14 @@ import { readRuntimeItem } from '../useRuntimeItem.ts'
 import { CONVERSATION_WIDTH, MAX_CACHED_ROWS } from './limits.ts'
 import { useStableCallback } from './useStableCallback.ts'
 
-/** Remembers how high the finished rows of a thread were, so that it opens at its real height the next time. */
+/** Stores the heights of a thread's finished rows, so that it has its real height when it opens again. */
 export function useTimelineRowSizeCache(
   threadId: string,
   entries: readonly TimelineEntry[],
   list: LegendListRef | null,
   scroller: HTMLElement | null,
 ): void {
-  /** The layout of this visit. Null once it has changed: heights of two layouts are mixed from then on. */
+  /** The layout of this visit. Null once it has changed, because heights of two layouts would be mixed. */
   const signature = useRef<string | null>(undefined)
 
   const restore = useStableCallback((into: LegendListRef, scroller: HTMLElement) => {
@@ -65,7 +65,7 @@ export function useTimelineRowSizeCache(
 
 const measuredKeys = new WeakMap<LegendListRef, Set<string>>()
 
-/** The list's sizes hold estimates too. These rows were really measured. */
+/** Returns the rows that were really measured. The list's own sizes include estimates. */
 export function measuredKeysOf(list: LegendListRef): Set<string> {
   let keys = measuredKeys.get(list)
   if (!keys) measuredKeys.set(list, (keys = new Set()))
@@ -82,7 +82,10 @@ function isDrawn(scroller: HTMLElement, key: string): boolean {
   return scroller.querySelector(`[data-item-id="${CSS.escape(key)}"]`) !== null
 }
 
-/** Rows that can be opened come back closed, whatever their height was last. */
+/**
+ * Whether a row keeps its height. Rows that can be expanded don't, because they are collapsed when they
+ * appear again.
+ */
 function isSettled(threadId: string, entry: TimelineEntry): boolean {
   if (entry.kind === 'tool_call_group') return false
   return entryItemIds(entry).every((id) => {

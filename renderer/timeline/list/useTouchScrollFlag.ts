@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { isTouchDevice } from '../scroll/scrollGeometry.ts'
 import { TOUCH_SETTLE_MS } from './limits.ts'
 
-/** True from a finger's touch until the scrolling that it started has come to rest. */
+/** True from the start of a touch until the scrolling that it started has stopped. */
 export function useTouchScrollFlag(scroller: HTMLElement | null): boolean {
   const [isScrolling, setScrolling] = useState(false)
   useEffect(() => {

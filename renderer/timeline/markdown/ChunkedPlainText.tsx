@@ -1,6 +1,6 @@
 import { chunkPlainText } from './text/plainText.ts'
 
-/** A text as it was written. Only the chunks near the screen are laid out. */
+/** Shows a text as it was written. Only the chunks near the screen are laid out. */
 export function ChunkedPlainText({ text }: { text: string }) {
   return (
     <div dir="auto" className="wrap-anywhere whitespace-pre-wrap">

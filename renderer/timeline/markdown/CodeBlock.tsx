@@ -6,7 +6,10 @@ import { cachedHighlight, highlightCode, type Highlighted } from './code/highlig
 import { highlightLanguageOf, type HighlightLanguage } from './code/languages.ts'
 
 const MAX_HIGHLIGHTED_LENGTH = 100_000
-/** Hundreds of lines take longer than a frame, and come at once when the highlighter had to be loaded. */
+/**
+ * Rendering hundreds of lines takes longer than a frame. They arrive at once if the highlighter had to be
+ * loaded.
+ */
 const LINES_COLOURED_A_FRAME = 60
 
 export function CodeBlock({
@@ -26,7 +29,7 @@ export function CodeBlock({
   )
 }
 
-/** Colours follow the text a moment behind: what the highlighter hasn't seen yet stands plain at its place. */
+/** Colours follow the text with a short delay. Until then, new text is shown without colours. */
 function HighlightedCode({ text, language }: { text: string; language: HighlightLanguage }) {
   const highlighted = useHighlighted(text, language)
   const seen = useMemo(() => highlighted?.text.split(/\r?\n/) ?? [], [highlighted])
@@ -51,12 +54,12 @@ function HighlightedCode({ text, language }: { text: string; language: Highlight
   )
 }
 
-/** A block of its own, so that a new line lays out no other. */
+/** A block element, so that a new line doesn't change the layout of others. */
 const CodeLine = memo(function CodeLine({ html }: { html: string }) {
   return <span className="block" dangerouslySetInnerHTML={{ __html: `${html}\n` }} />
 })
 
-/** One request at a time: the next is for whatever the text has become by then. */
+/** Sends one request at a time. The next one is for the latest text. */
 function useHighlighted(text: string, language: HighlightLanguage): Highlighted | undefined {
   const cached = useMemo(() => cachedHighlight(text, language), [text, language])
   const [last, setLast] = useState({ askedFor: cached?.text, highlighted: cached })
@@ -66,7 +69,7 @@ function useHighlighted(text: string, language: HighlightLanguage): Highlighted 
     isBusy.current = true
     ignoreFailure(
       highlightCode(text, language, last.highlighted).then((highlighted) => {
-        isBusy.current = !highlighted // After a failure this block stays as it is; a later one tries again.
+        isBusy.current = !highlighted // After a failure, this block stays as it is. A later one tries again.
         if (highlighted) setLast({ askedFor: text, highlighted })
       }),
     )

@@ -2,7 +2,7 @@ import { t } from '../../frame/text/t.ts'
 import { CodeBlock } from './CodeBlock.tsx'
 import { CopyButton } from './CopyButton.tsx'
 
-/** A fenced block with the way to copy it. */
+/** A fenced code block with a copy button. */
 export function CodeFrame({ text, lang }: { text: string; lang: string }) {
   return (
     <div className="quorvane-code-frame quorvane-output-surface">

@@ -9,7 +9,7 @@ import { copyText } from '../../frame/util/copyText.ts'
 import { useStableCallback } from '../list/useStableCallback.ts'
 
 const CONFIRMATION_MS = 1200
-/** The tooltip keeps its word while it fades. */
+/** The tooltip keeps its text while it fades out. */
 const FADE_MS = 200
 
 type Look = { label: string; className?: string }
@@ -19,7 +19,10 @@ export function CopyButton({ text, ...look }: Look & { text: string }) {
   return <StillButton {...look} onCopy={copyNewest} />
 }
 
-/** Isn't drawn anew with each word of a text that grows: a button and its tooltip cost more than the word. */
+/**
+ * Memoized, because rendering a button and its tooltip for each word of a growing text costs more than the
+ * word.
+ */
 const StillButton = memo(function StillButton({
   label,
   className,

@@ -17,23 +17,23 @@ const ELEMENTS = {
   ...DOCUMENT_ELEMENTS,
   a: PreviewLink,
   img: PreviewPicture,
-  // Other sizes or colours of a picture, which the browser would fetch by itself.
+  // Other sizes or colours of a picture, which the browser would load by itself.
   source: () => null,
 } as Components
 
 /**
- * Markdown that somebody else wrote: it can open web pages, and of this machine only reaches what lies in the project
- * beside it (`documentPlace.ts`). Brings the parser: load it on first use.
+ * Renders untrusted Markdown. It can open web pages, and on this machine only files in the project around it
+ * (`documentPlace.ts`). Imports the parser, so load this component on first use.
  */
 export const DocumentMarkdown = memo(function DocumentMarkdown({
   content,
   keepsLineBreaks = false,
 }: {
   content: string
-  /** As people mean them in a comment, and not in a file. */
+  /** Keeps single line breaks, which people expect in a comment, but not in a file. */
   keepsLineBreaks?: boolean
 }) {
-  // The renderer remembers what it drew for a text.
+  // The renderer caches what it rendered for a text, so another language needs a new instance.
   const locale = useActiveLocale()
   return (
     <FallbackBoundary
@@ -56,7 +56,7 @@ export const DocumentMarkdown = memo(function DocumentMarkdown({
   )
 })
 
-/** A relative address means another file of the project, not a page of this app. */
+/** A relative address refers to another file of the project, and not to a page of this app. */
 function PreviewLink(props: ElementProps<'a'>) {
   const { href = '', children } = props
   const place = useContext(DocumentPlaceContext)

@@ -31,7 +31,7 @@ export function FilePathChip(props: Props) {
   return <FileChip key={key} {...props} context={context} />
 }
 
-/** For a link whose target is a file. */
+/** A chip for a link to a file. */
 export function LocalFileLinkChip({
   src,
   name,
@@ -64,10 +64,10 @@ function FileChip({
 }: Props & { context: ItemContext }) {
   const isAttachment = isOnlyDownloadable(path, mimeType)
   const { download, isBusy } = useDownload(path, isAttachment, context)
-  // Nobody is sent into the same failure twice.
+  // Disables the chip after a failure, because another press would fail again.
   const [isInert, setInert] = useState(false)
   const label = name?.trim() || pathBasename(path)
-  // Words with a slash between them are no path, but a folder's name may have blanks.
+  // Words with a slash between them aren't a path, but a folder's name may contain spaces.
   const folder = (path.endsWith(label) ? /^.*[/\\](?=.)/ : /^\S*[/\\](?=.)/).exec(label)?.[0] ?? ''
   const lines = line === undefined ? '' : (writtenLines ?? String(line))
   const title = lines ? `${path}:${lines}` : path
@@ -100,7 +100,7 @@ function FileChip({
       </span>
       {lines && (
         <span className="quorvane-inline-path-chip__line" data-lines={lines}>
-          {/* Only copied. */}
+          {/* Only visible to copying. */}
           <span>{`:${lines}`}</span>
         </span>
       )}
@@ -115,7 +115,7 @@ function FileChip({
     </span>
   )
   if (isStatic) return still
-  // Pages without an editor show files and offer no button that would do nothing.
+  // On pages without an editor, the chip shows the file, but isn't a button.
   const canPress = onOpen || isAttachment || isWebUrl(path)
   return (
     <ResponsiveContextMenuTrigger
@@ -128,7 +128,7 @@ function FileChip({
         <button
           type="button"
           title={title}
-          // The folders and the name are boxes of their own, which would be read as two words.
+          // The folders and the name are separate boxes, which would be read as two words.
           aria-label={lines ? `${label} · L${lines}` : label}
           aria-busy={isBusy}
           aria-disabled={isInert || (isAttachment && !download)}
@@ -145,7 +145,7 @@ function FileChip({
   )
 }
 
-/** `download` is missing where the file can't be reached. */
+/** `download` is undefined if the file can't be reached. */
 function useDownload(path: string, isAttachment: boolean, context: ItemContext) {
   const [running, setRunning] = useState<AbortController>()
   useEffect(() => () => running?.abort(), [running])

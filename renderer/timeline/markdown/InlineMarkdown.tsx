@@ -3,11 +3,11 @@ import { type InlinePart, splitInlineMarks } from './text/inlineMarks.ts'
 
 type Props = {
   text: string
-  /** Asterisks stay, as in the pattern of a permission. */
+  /** Shows asterisks as they are, for example in the pattern of a permission. */
   keepsStars?: boolean
 }
 
-/** A line of an agent's, as it is meant. Light enough for buttons and lists. */
+/** Renders the inline Markdown of an agent's short text. Light enough for buttons and lists. */
 export function InlineMarkdown({ text, keepsStars = false }: Props) {
   return drawParts(splitInlineMarks(text), keepsStars)
 }

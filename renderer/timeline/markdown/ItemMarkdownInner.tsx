@@ -18,7 +18,7 @@ import { repairDoubleBacktickFences, repairLinksToFiles, repairTableRows } from 
 
 const PROSE = 'quorvane-prose xv-chat-markdown'
 
-/** With a project, its host is asked what looks like a path. */
+/** In a project, everything that looks like a path becomes a link, because the host can check it. */
 const projectSyntax = (folder: string) =>
   [...MESSAGE_SYNTAX, [linkifyPathRefs, { parsePathRef: readPathCandidate, folder }]] as PluggableList
 const PLAIN_SYNTAX = [
@@ -26,7 +26,7 @@ const PLAIN_SYNTAX = [
   [linkifyPathRefs, { parsePathRef: (text: string) => matchProjectPathRef(text) }],
 ] as PluggableList
 
-/** Loads the parser and the typesetter: show texts through `MarkdownOrPlainText`. */
+/** Imports the parser and the typesetter for formulas. Use `MarkdownOrPlainText`, which loads this. */
 export function ItemMarkdownInner({
   text: written,
   isGrowing = false,
@@ -44,7 +44,7 @@ export function ItemMarkdownInner({
 
   const html = useMemo(() => messageHtmlPlugins({ projectRoot, extraRoots }), [projectRoot, extraRoots])
 
-  // The renderer remembers what it drew for a text.
+  // The renderer caches what it rendered for a text, so another language needs a new instance.
   const locale = useActiveLocale()
   const { text, isPlain } = useTextMemo(() => {
     const formatted = formatTranscriptMarkdown?.(written) ?? written

@@ -6,7 +6,7 @@ import { LinkChip } from './LinkChip.tsx'
 
 vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost: vi.fn() }))
 
-/** After one tooltip, the next opens at once for a while. */
+/** Long enough for tooltips to have their delay again. Right after a tooltip, the next one opens at once. */
 const restAWhile = () => new Promise((done) => setTimeout(done, 900))
 
 it('asks for the title of a page that somebody rests on, and never sends a query', async () => {
@@ -31,7 +31,7 @@ it('asks for the title of a page that somebody rests on, and never sends a query
   const link = (index: number) => page.getByRole('link', { name: addresses[index]! })
   await page.getByRole('button', { name: 'Elsewhere' }).hover()
   await restAWhile()
-  // A real pointer would rest there on a busy machine.
+  // On a busy machine, a real pointer would stay there too long.
   for (const type of ['pointerover', 'pointerout'])
     link(0)
       .element()

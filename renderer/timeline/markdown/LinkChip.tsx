@@ -11,12 +11,13 @@ import { useLinkMetadata } from './chips/useLinkMetadata.ts'
 type Props = { href: string; children: ReactNode }
 
 const ICON = 'quorvane-inline-path-chip__icon'
-/** For sites that keep their icon elsewhere. It learns the site's name, and nothing else of the link. */
+/** For sites whose icon is elsewhere. The service learns the site's name, but nothing else about the link. */
 const ICON_SERVICE = 'https://www.google.com/s2/favicons'
 
 /**
- * Its page is asked for a title once somebody rests on it: neither a look at an answer nor a pointer on its way tells
- * anybody anything. A query is never sent unasked: an agent that a web page has misled may have put there what it has read.
+ * A link to a web page. The page's title is only loaded when the user hovers over the link, so reading an
+ * answer or moving the pointer past reveals nothing. Nothing is loaded for a link with a query: a malicious
+ * web page may have made the agent put private data there.
  */
 export function LinkChip({ href, children }: Props) {
   const url = parseUrl(href)
@@ -58,7 +59,10 @@ export function LinkChip({ href, children }: Props) {
   )
 }
 
-/** A site is asked for its icon once the host has found it to be a public page: agents name addresses of the home network, too. */
+/**
+ * Loads a site's icon only once the host has found the link to be a public page, because agents also mention
+ * addresses in the home network.
+ */
 function SiteIcon({ url, isKnown }: { url: URL; isKnown: boolean }) {
   const [isBroken, setBroken] = useState(false)
   const isWanted = isKnown && !isForgeUrl(url)

@@ -15,11 +15,14 @@ type Props = {
   text: string
   isStreaming: boolean
   initialRevealKey?: string
-  /** Where a search has found something in it. */
+  /** The position of a search match in the text. */
   foundAt?: number
 }
 
-/** Markdown, unless there is too much of it: then the end as plain text, with a way back through the rest. */
+/**
+ * Renders Markdown, unless the text is too long. Then it shows the end as plain text, with a button for
+ * earlier parts.
+ */
 export function LongTextBody(props: Props) {
   const { text, isStreaming } = props
   return text.length >= WINDOWED_TEXT_THRESHOLD || isLongPlainText(text) ? (
@@ -60,7 +63,7 @@ function WindowedPlainText({ text, isStreaming, foundAt }: Props) {
   )
 }
 
-/** `pinned` holds the text still for someone who has scrolled away from the end while it grows. */
+/** `pinned` keeps a growing text still for a user who has scrolled away from its end. */
 type HeldWindow = LongTextWindow & { reason: 'earlier' | 'pinned' }
 
 function useWindowedLongText(text: string, isStreaming: boolean, foundAt: number | undefined) {

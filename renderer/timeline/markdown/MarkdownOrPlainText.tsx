@@ -27,7 +27,10 @@ export const MarkdownOrPlainText = memo(function MarkdownOrPlainText({
   )
 })
 
-/** While the code for markdown is on its way. It keeps the room, and shows itself only where that takes long. */
+/**
+ * Shown while the code for Markdown is loading. It takes the text's space, and only becomes visible after a
+ * delay.
+ */
 function PlainTextWithChips({ text }: { text: string }) {
   const { formatTranscriptMarkdown } = useItemMarkdownContext() ?? {}
   return (

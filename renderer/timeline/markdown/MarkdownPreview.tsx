@@ -1,6 +1,6 @@
 import { DocumentMarkdown } from './DocumentMarkdown.tsx'
 
-/** A Markdown file as a page. Brings the parser: load it on first use. */
+/** Shows a Markdown file as a page. Imports the parser, so load this component on first use. */
 export function MarkdownPreview({ content, compact = false }: { content: string; compact?: boolean }) {
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keys must be able to scroll it

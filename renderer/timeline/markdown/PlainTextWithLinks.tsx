@@ -6,7 +6,7 @@ import { LinkChip } from './LinkChip.tsx'
 import { splitLongWords } from './text/plainText.ts'
 import { segmentPlainText } from './text/segmentPlainText.ts'
 
-/** A text as it was written, in which addresses and files can be opened. */
+/** Shows a text as it was written, with links for its addresses and files. */
 export function PlainTextWithLinks({ text }: { text: string }) {
   const { projectLocation } = useItemMarkdownContext() ?? {}
   const folder = projectLocation && projectLocationPath(projectLocation)

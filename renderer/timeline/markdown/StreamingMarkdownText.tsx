@@ -6,7 +6,10 @@ import { useStreamingReveal } from './useStreamingReveal.ts'
 type Props = {
   text: string
   isStreaming: boolean
-  /** Names a text that is revealed from its first letter, once: a row that comes back into view shows it whole. */
+  /**
+   * Identifies a text that is revealed from its first letter. That happens once: if the row appears again, it
+   * shows the whole text.
+   */
   initialRevealKey?: string
 }
 

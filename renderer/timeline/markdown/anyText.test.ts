@@ -7,14 +7,17 @@ import { InlineMarkdown } from './InlineMarkdown.tsx'
 import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 import { completeGrowingBlock } from './text/completeGrowingBlock.ts'
 
-/* Agents send anything, and no text may stop the window. `QUORVANE_SEED` and `QUORVANE_TEXTS` look for others. */
+/*
+ * Agents may send anything, and no text may block the window. Use `QUORVANE_SEED` and `QUORVANE_TEXTS` to try
+ * others.
+ */
 
 const PIECES =
   '* _ ** ` `` ``` [ ] ( ) ]( ![ < > <a </a> <b> - 1. | |- a \\ ~ ~~ $ $$ & # = " \' https:// @ . / src/a.ts { } ^ [^a] [a]: --- <!-- --> <details> : 0 é 😀'
     .split(' ')
     .concat(' ', '\n', '\n\n', '    ', '\t', '- ', '> ', '# ', '1. ')
 const LENGTH = 60_000
-/** On a busy machine. Without a budget the first takes minutes. */
+/** For a busy machine. Without a budget, the first text takes minutes. */
 const LONGEST_MS = 15_000
 
 let seed = Number(process.env.QUORVANE_SEED ?? 7)
@@ -37,7 +40,7 @@ it.each(['*a_', '[a](', ...Array.from({ length: Number(process.env.QUORVANE_TEXT
       try {
         work()
       } catch {
-        // Then it is shown as it was written.
+        // The text is then shown as it was written.
       }
       expect(performance.now() - start, name).toBeLessThan(LONGEST_MS)
     }

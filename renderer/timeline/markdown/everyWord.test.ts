@@ -11,14 +11,14 @@ import { DocumentMarkdown } from './DocumentMarkdown.tsx'
 import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 
 /*
- * Whatever a message holds, each of its words can be read. The texts are those that happen to lie here: the documents of
- * the installed packages, and lines of code as if somebody had written them without a fence. Each run takes a few of
+ * Checks that every word of a message can be read, whatever it contains. The texts are the documents of the
+ * installed packages, and lines of code as if they were written without a fence. Each run takes a few of
  * them; `npm run test:texts` takes all.
  */
 
 const ROOT = join(import.meta.dirname, '../../..')
 const takesAll = process.env.QUORVANE_ALL_TEXTS === '1'
-/** On a build machine the same ones each time: what is found there must come of the change. */
+/** The same on every run of a build machine, so that a failure comes from the change. */
 const seed = Number(process.env.QUORVANE_TEXT_SEED) || (process.env.CI ? 7 : Math.floor(Math.random() * 1e9))
 const MAX_LENGTH = 60_000
 
@@ -31,7 +31,7 @@ const SURFACES: [string, (text: string) => ReactElement][] = [
   ["a user's message", (text) => createElement(UserText, { segments: [{ key: 'text', text }] })],
 ]
 
-// A busy machine takes long for any text, and the parser would give up.
+// Stops the clock. On a busy machine any text takes long, and the parser would give up.
 beforeAll(() => void vi.spyOn(performance, 'now').mockReturnValue(0))
 
 describe.each(SURFACES)(`every word can be read (QUORVANE_TEXT_SEED=${seed}) in %s`, (name, show) => {
@@ -63,7 +63,7 @@ describe.each(SURFACES)(`every word can be read (QUORVANE_TEXT_SEED=${seed}) in 
   })
 })
 
-/** As programs write to a terminal: each word in a colour, and each line's rest erased. */
+/** Text as programs write it to a terminal: each word has a colour, and the rest of each line is erased. */
 it(`every word of a command's output can be read (QUORVANE_TEXT_SEED=${seed})`, { timeout: 900_000 }, () => {
   for (const path of sample(filesIn('node_modules', /(?:^|\/)readme\.md$/i), 25)) {
     const text = beginningOf(readFileSync(join(ROOT, path), 'utf8')).replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')
@@ -76,7 +76,7 @@ it(`every word of a command's output can be read (QUORVANE_TEXT_SEED=${seed})`, 
 const beginningOf = (text: string) =>
   text.length > MAX_LENGTH ? text.slice(0, text.lastIndexOf('\n\n', MAX_LENGTH)) : text
 
-/** Code with marks in it, but no plain Markdown and nothing that gets an element of its own. */
+/** Code that contains marks, but no clear Markdown and nothing that gets an element of its own. */
 const isPlainCode = (line: string) =>
   line.length < 200 &&
   /[*_<$\\[{~]/.test(line) &&
@@ -99,7 +99,10 @@ function textOf(element: ReactElement): string {
   return text
 }
 
-/** What stands there for the parser: where links lead, languages, numbers of items, tags, and the marks of other signs. */
+/**
+ * Removes what is only meant for the parser: link targets, languages, item numbers, tags and character
+ * entities.
+ */
 function withoutMarkup(text: string): string {
   return text
     .replace(/^[ >]*(```|~~~).*$/gm, '')

@@ -167,7 +167,7 @@ it.each([
   ['[a](file:///home/jo%20x/100%.md#L3)', { kind: 'file', path: '/home/jo x/100%.md', line: 3 }],
   ['[a](file:///C:/code/a.ts)', { kind: 'file', path: 'C:/code/a.ts' }],
 ])('reads the path behind %s', (markdown, target) => {
-  // With a host that tells what is a file, and without.
+  // With a host that can check paths, and without one.
   for (const parsePathRef of [readPathCandidate, (text: string) => matchProjectPathRef(text)]) {
     const tree = fromMarkdown(markdown)
     linkifyPathRefs({ parsePathRef })(tree)
@@ -246,7 +246,7 @@ it('reads code as the parser would, at each of its letters', () => {
   const written = '\n  a\tb &amp; <b> \\* `c`\n~~~\n\n ``\n    ```\n````js\n\n   ```` \n\nAfter\n'
   for (let end = 0; end <= written.length; end++) {
     const rest = written.slice(0, end)
-    // With more behind the language, the parser is asked.
+    // With more text after the language, the parser reads the block.
     expect(shown(`\`\`\`TS${rest}`)).toBe(shown(`\`\`\`TS x${rest}`))
   }
 })
@@ -296,7 +296,7 @@ it('highlights a block that grew as it would have whole, and escapes it', async 
   expect(grown[1]).toMatch(/^<span style="color:light-dark\(#59636e,[^>]+>&lt;b> two<\/span>$/i)
 })
 
-/** Without attributes that only look, and icons. */
+/** Returns the HTML without icons, and without attributes that only affect its look. */
 function shownHtml(text: string): string {
   return renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))
     .replace(/<svg.*?<\/svg>|<\/?(?:div|p|span)\b[^>]*>|\n/g, '')

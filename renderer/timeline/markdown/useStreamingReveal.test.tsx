@@ -8,7 +8,7 @@ it('begins to show what came in the frame that takes it in', async () => {
   await rerender('One two')
   await expect.poll(() => result.current).toBe('One two')
 
-  // It still asks for each next frame, ahead of the news.
+  // The animation still requests each next frame, before the new text arrives.
   const shown = await new Promise<string>((resolve) => {
     takeInNextFrame(() => void rerender(`One two${' more'.repeat(200)}`))
     requestAnimationFrame(() => resolve(result.current))

@@ -5,7 +5,10 @@ import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
 import { surrogateSafeIndex } from '../../state/conversation/items/streams.ts'
 import { TextReveal } from './text/TextReveal.ts'
 
-/** As much of a growing text as an even pace has reached. A text that is replaced or has ended shows at once. */
+/**
+ * Returns as much of a growing text as an even pace has reached. A text that was replaced or has ended is
+ * returned as a whole.
+ */
 export function useStreamingReveal(
   text: string,
   isStreaming: boolean,
@@ -28,7 +31,7 @@ export function useStreamingReveal(
     const isUpToDate = continues && state.isAnimated
     Object.assign(state, { text, minIntervalMs, isAnimated })
     if (!continues) state.reveal = new TextReveal(text.length)
-    // Nobody looks at it then, and each word would be drawn twice.
+    // `shown` isn't used then, and each word would be rendered twice.
     if (!isAnimated) return
     function show(): void {
       setShown(state.text.slice(0, surrogateSafeIndex(state.text, state.reveal.shownLength)))
@@ -39,7 +42,7 @@ export function useStreamingReveal(
       show()
     }
     function onFrame(now: number): void {
-      // By itself, React would wait until after this frame.
+      // By itself, React would render only after this frame.
       flushSync(() => advance(now))
     }
     if (!isUpToDate) show()

@@ -13,7 +13,7 @@ import { readImageBytes, toPng } from './imageBytes.ts'
 import { waitForImage } from './imageResource.ts'
 import { mediaKeyOf, type LightboxItem } from './lightbox/lightboxStore.ts'
 
-/** Copy and save, always of the full image. */
+/** Buttons to copy and save an image. They always use the full image. */
 export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm' }) {
   const key = `image:action:${mediaKeyOf(image)}`
   const isBusy = usePendingActionsStore((state) => key in state.pending)

@@ -3,7 +3,7 @@ import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { DeferredLiveLightbox } from '../../shell/deferred/deferredFeatures.ts'
 import { closeImageLightbox, useLightboxStore } from './lightbox/lightboxStore.ts'
 
-/** Once in each window that can show a conversation. */
+/** Render it once in each window that can show a conversation. */
 export function ImageLightboxHost() {
   const request = useLightboxStore((state) => state.request)
   useEffect(() => closeImageLightbox, [])

@@ -6,7 +6,7 @@ import { fileUrlToPath } from '../../state/conversation/projection/fileUrlToPath
 import { useHostMediaSource } from './useHostMediaSource.ts'
 
 type Props = {
-  /** A web, object or data address is played as it is. Anything else names a file at `location`. */
+  /** A web, blob or data address is played as it is. Anything else is a file at `location`. */
   src: string
   location?: ProjectLocation
   name?: string
@@ -23,7 +23,7 @@ export function VideoPlayer({ src, location, name, className, ...props }: Props)
   const url = isDirect ? src : media.source?.url
   const hasFailed = url ? url === failedUrl : media.failed
 
-  // A player that only leaves the page goes on loading.
+  // A player that is only removed from the page goes on loading.
   const attach = useCallback(
     (video: HTMLVideoElement) => {
       video.src = url!
@@ -47,7 +47,7 @@ export function VideoPlayer({ src, location, name, className, ...props }: Props)
         ref={attach}
         controls
         playsInline
-        // A foreign site hears of it once somebody plays it.
+        // Another site isn't contacted until the user plays the video.
         preload={/^https?:/i.test(src) ? 'none' : 'metadata'}
         aria-label={name || t('Video')}
         className={className}

@@ -4,7 +4,7 @@ import { openAttachmentsInLightbox } from './lightbox/openAttachmentsInLightbox.
 import { openPdfPreview } from './openPdfPreview.ts'
 import type { HostImageUrlResolver } from './useHostImageUrlResolver.ts'
 
-/** What a press on an attachment does, as props of `AttachmentBar`. */
+/** Returns the props of `AttachmentBar` that open an attachment when it is pressed. */
 export function attachmentPreviewActions(
   attachments: readonly DraftAttachment[],
   host: HostImageUrlResolver,

@@ -3,7 +3,10 @@ import { hostProjectLocation, type ProjectLocation } from '../../contracts/recor
 import { t } from '../../frame/text/t.ts'
 import { isAbsolutePath } from '../../frame/util/paths.ts'
 
-/** A file inside the project is asked for as the project's, which takes fewer rights than any file of the machine. */
+/**
+ * Requests a file inside the project as one of the project, which takes fewer rights than any other file of
+ * the machine.
+ */
 export function chatMediaRequest(location: ProjectLocation, path: string): MediaSourceRequest {
   const projectLocation = hostProjectLocation(location)
   const normal = normalize(path)

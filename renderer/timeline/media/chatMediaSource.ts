@@ -12,11 +12,11 @@ import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
 import { chatMediaRequest } from './chatMediaRequest.ts'
 
-/** An address under which a host serves one file for a while. */
+/** A temporary address at which a host serves a file. */
 export type ChatMediaSource = MediaSource & {
   renew: (signal?: AbortSignal) => Promise<MediaTicketRenewal>
   readImageBytes: () => Promise<Uint8Array<ArrayBuffer>>
-  /** Waits for the reads that are under way. May be called more than once. */
+  /** Waits for reads in progress. May be called more than once. */
   release: () => Promise<void>
 }
 
@@ -58,13 +58,16 @@ const ignore = () => undefined
 
 const isSameOrigin = (url: string) => new URL(url).origin === window.location.origin
 
-/** The page itself may load images of its own host only. */
+/** Reads an image through the client, because the page itself may only load images of its own host. */
 async function readImage(client: RemoteHostClient, source: MediaSource): Promise<Blob> {
   const bytes = await client.fetchMediaImageBytes(source, AbortSignal.timeout(READ_TIMEOUT_MS))
   return new Blob([bytes], { type: source.contentType })
 }
 
-/** Settles once a browser has taken over. The ticket is then left to run out: nobody tells when a download ends. */
+/**
+ * Resolves once a browser has taken over. The ticket then expires by itself, because no event reports the end
+ * of a download.
+ */
 export function downloadChatFile(
   location: ProjectLocation,
   path: string,

@@ -14,20 +14,20 @@ type Shown = { src: string; hasFailed?: boolean }
 const WAITING: Shown = { src: '' }
 const FAILED: Shown = { src: '', hasFailed: true }
 
-/** By address. The page may load no image from another site, so its host fetches them. */
+/** Images of other sites, by address. The page may not load them, so its host does. */
 const useFetchedImages = create<Record<string, Shown>>(() => ({}))
 const reads = new Map<string, Promise<void>>()
 
-/** An image that failed is asked for again after so long, each time after twice as long, while somebody shows it. */
+/** The pause before a failed image is requested again. It doubles each time while the image is shown. */
 const TRY_AGAIN_MS = 10_000
 const LONGEST_PAUSE_MS = 10 * 60_000
-/** How many views show an address. */
+/** How many views show each address. */
 const views = new Map<string, number>()
 
 const isForeign = (address: string) =>
   isWebUrl(address) && parseUrl(address)?.origin !== globalThis.location?.origin
 
-/** What to show for an address. Another site is asked only while the image `isWanted`. */
+/** Returns what to show for an address. Another site is only contacted while `isWanted`. */
 export function useImageAddress(address: string, isWanted = true): Shown {
   const isElsewhere = isForeign(address)
   const fetched = useFetchedImages((images) => images[address])
@@ -39,7 +39,7 @@ export function useImageAddress(address: string, isWanted = true): Shown {
   return isElsewhere ? (fetched ?? WAITING) : own
 }
 
-/** Fetches it, again after a failure, until the returned function is called. */
+/** Loads an image, and retries after a failure until the returned function is called. */
 export function showImage(address: string): () => void {
   const count = (step: number) => void views.set(address, (views.get(address) ?? 0) + step)
   count(1)
@@ -47,7 +47,7 @@ export function showImage(address: string): () => void {
   return () => count(-1)
 }
 
-/** The address under which the page has it; the same one where it is no other site's. */
+/** Returns an address that the page can load. That is the same one, unless it belongs to another site. */
 export async function fetchForeignImage(address: string): Promise<string> {
   if (!isForeign(address)) return address
   let read = reads.get(address)
@@ -56,7 +56,7 @@ export async function fetchForeignImage(address: string): Promise<string> {
   return useFetchedImages.getState()[address]?.src ?? ''
 }
 
-/** What the user has refused is asked for once more when they trust its site after all. */
+/** If the user trusts a site after refusing one of its images, that image is requested again. */
 useImageSitesStore.subscribe(({ sites }, before) => {
   for (const site of sites.filter((each) => !before.sites.includes(each)))
     for (const [address, { hasFailed }] of Object.entries(useFetchedImages.getState()))
@@ -72,7 +72,8 @@ async function readImage(address: string, pauseMs = TRY_AGAIN_MS): Promise<void>
     const { dataUrl } = await askHost(address)
     shown = { src: URL.createObjectURL(await (await fetch(dataUrl)).blob()) }
   } catch (error) {
-    // The card says that there is none. On a train that is true for a while only; what the user has refused stays so.
+    // The card says that there is no image. After a lost connection, that is only temporary, so it is
+    // requested again. What the user has refused isn't.
     if (!isOnOwnNetwork(error))
       setTimeout(() => {
         if (!views.get(address)) return void reads.delete(address)
@@ -96,7 +97,7 @@ async function askHost(url: string): Promise<{ dataUrl: string }> {
       confirmLabel: t('Load'),
       status: 'warning',
     } as const
-    // Nobody is asked about what a screen shows by itself, such as people's pictures.
+    // The user isn't asked about images that a screen loads by itself, such as profile pictures.
     const isOwnNetwork = isOnOwnNetwork(error) && wanted.has(url)
     if (!isOwnNetwork || !(await askToConfirm(question))) throw error
     return callHost('fetchImage', { url, isOwnNetwork })

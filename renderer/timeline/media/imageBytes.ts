@@ -6,7 +6,7 @@ const PNG_SIGNATURE = [137, 80, 78, 71]
 
 export async function readImageBytes(url: string): Promise<Uint8Array> {
   if (/^(?:quorvane|embervale)-local:\/\//.test(url)) return callHost('readLocalImageFile', { url })
-  // The shell may read from sites that let no page do so.
+  // The desktop shell can also read from sites that don't allow it to web pages.
   const response = await (isWebUrl(url)
     ? remoteHttpBridgeFetch(url, { method: 'GET', headers: {}, certFingerprint: null })
     : fetch(url))
@@ -15,7 +15,7 @@ export async function readImageBytes(url: string): Promise<Uint8Array> {
   throw new Error(`Failed to load image (${response.status})`)
 }
 
-/** Clipboards take no other kind. */
+/** Converts an image to PNG, because clipboards accept no other format. */
 export async function toPng(bytes: Uint8Array, mime = ''): Promise<Uint8Array> {
   if (PNG_SIGNATURE.every((byte, index) => bytes[index] === byte)) return bytes
   const url = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime }))

@@ -11,12 +11,12 @@ export type ImageVariant = {
   request: (priority?: ImagePriority, rank?: number) => void
 }
 
-/** `preview` is the image itself where it has no smaller form. */
+/** `preview` is the image itself if it has no smaller version. */
 export type ImageResource = ImageVariant & { key: string; preview: ImageVariant }
 
 const WAIT_LIMIT_MS = 10_000
 
-/** For a path on the host, or an image inside an item. */
+/** `image` is a path on the host, or refers to an image inside an item. */
 export function createImageResource(readiness: ImageReadiness, image: string | ToolImageRef): ImageResource {
   const isPath = typeof image === 'string'
   const inSize = (variant?: string): ImageVariant => ({
@@ -38,7 +38,7 @@ export function createImageResource(readiness: ImageReadiness, image: string | T
   }
 }
 
-/** The address of an image, which is fetched if it has none. */
+/** Returns the address of an image, and requests the image if it has none. */
 export function useImageVariantUrl(
   image: ImageVariant | undefined,
   priority: ImagePriority,
@@ -50,14 +50,15 @@ export function useImageVariantUrl(
     read,
     read,
   )
-  // After every render: it may have been dropped from the cache, or its row have moved.
+  // Runs after every render, because the image may have been dropped from the cache, or its row may have
+  // moved.
   useEffect(() => {
     if (!url) image?.request(priority, readRank?.())
   })
   return url
 }
 
-/** Empty when the image doesn't come. */
+/** Resolves to an empty string if the image doesn't arrive. */
 export function waitForImage(image: ImageVariant): Promise<string> {
   const known = image.getSnapshot()
   if (known) return Promise.resolve(known)

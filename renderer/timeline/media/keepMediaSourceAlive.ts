@@ -8,7 +8,7 @@ const RETRY_DELAYS_MS = [5000, 10_000, 20_000]
 
 type Listener = { onChange: (state: MediaSourceState) => void; onEnd: (url: string) => void }
 
-/** Gets a source and renews it for as long as the host lets it. Answers the function that gives it back. */
+/** Creates a source, and renews it as long as the host allows. Returns a function that releases it. */
 export function keepMediaSourceAlive(
   create: (signal: AbortSignal) => Promise<ChatMediaSource>,
   { onChange, onEnd }: Listener,

@@ -6,25 +6,31 @@ import { fileUrlToPath } from '../../state/conversation/projection/fileUrlToPath
 import { isPlayableVideoUrl, isVideoSource } from '../../state/conversation/projection/videos.ts'
 import { rewriteLinkTargets } from '../markdown/text/rewriteLinkTargets.ts'
 
-/** Where relative paths are looked for: the project or worktree, and folders of the agent's own. */
+/** The folders that relative paths may start from: the project or worktree, and the agent's own folders. */
 export type MediaRoots = { projectRoot?: string; extraRoots?: readonly string[] }
 
 export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
 export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
 
-/** Shorter than any agent takes to write a picture again and show it. */
+/** Shorter than any agent needs to write a picture again and show it. */
 const FRESH_MS = 250
 
-/** The page shows what it once read under an address for good, and agents write their pictures again. */
+/**
+ * Adds the time to an address. The page caches an image by its address, but agents may overwrite their
+ * pictures.
+ */
 export function addressAsOfNow(url: string): string {
   if (!isLocalContentUrl(url)) return url
   return `${url}${url.includes('?') ? '&' : '?'}at=${Math.floor(Date.now() / FRESH_MS)}`
 }
 
-/** The local-content address of an image or video that is named by a path. None for what has an address already. */
+/**
+ * Returns the local-content address of an image or video path. Undefined for something that already is an
+ * address.
+ */
 export function resolveLocalImageUrl(reference: string, roots: MediaRoots = {}): string | undefined {
   const path = reference.trim()
-  // The host knows what stands for `~`.
+  // The host resolves `~`.
   if (isAbsolutePath(path) || /^~[/\\]/.test(path)) return localFileUrl(path)
   if (/^(?:data|blob):|:\/\//.test(path) || !(isImageFile(path) || isVideoSource(path))) return undefined
   const joined = joinUnderRoots(path, roots)
@@ -40,7 +46,7 @@ export function resolveDownloadableLinkUrl(written: string, roots: MediaRoots): 
   return absolute && localFileUrl(absolute)
 }
 
-/** Nothing is asked of the disk, so the first root wins. */
+/** Uses the first root, without checking whether the file exists. */
 export function joinUnderRoots(
   path: string,
   { projectRoot = '', extraRoots = [] }: MediaRoots,
@@ -54,7 +60,10 @@ export function joinUnderRoots(
   return root && [root, ...segments].join('/')
 }
 
-/** Points the images, videos and downloads of a message at their files. Code is left as it was written. */
+/**
+ * Replaces the targets of a message's images, videos and downloads by their files. Code stays as it was
+ * written.
+ */
 export const rewriteMarkdownMediaLinks = (text: string, roots: MediaRoots): string =>
   rewriteLinkTargets(text, ({ target, isImage }) => resolveTarget(target, isImage, roots))
 
@@ -63,7 +72,7 @@ function resolveTarget(target: string, isImage: boolean, roots: MediaRoots): str
   return resolveDownloadableLinkUrl(target, roots)
 }
 
-/** The target of a link is an address: a blank in a file's name is written as "%20". */
+/** Decodes a link's target, which is an address: a space in a file's name is written as "%20". */
 export function pathOfMediaTarget(target: string): string {
   if (/^file:\/\//i.test(target)) return fileUrlToPath(target) ?? target
   return target.includes('://') ? target : (percentDecoded(target) ?? target)

@@ -11,7 +11,7 @@ type PdfFile = Parameters<typeof loadDraftAttachmentBlob>[0]
 
 const PDF = 'application/pdf'
 
-/** Shows a PDF in a browser's own viewer. Call it within the press: later, a browser would not open the window. */
+/** Shows a PDF in the browser's own viewer. Call it during the press, or the browser blocks the window. */
 export function openPdfPreview(fileOrPath: PdfFile | string, location?: ProjectLocation): void {
   const file =
     typeof fileOrPath === 'string'
@@ -22,7 +22,7 @@ export function openPdfPreview(fileOrPath: PdfFile | string, location?: ProjectL
   if (isOnHost && hasClientCapability('nativeShell'))
     return void hostUrl().then(openSystemBrowserUrl).catch(showFailure)
 
-  // With "noopener" there would be no window to send on.
+  // With "noopener", there would be no window object to set the address.
   const viewer = window.open('about:blank', '_blank')
   if (!viewer) return
   viewer.opener = null
@@ -39,7 +39,7 @@ export function openPdfPreview(fileOrPath: PdfFile | string, location?: ProjectL
 }
 
 function addressWhileOpen(blob: Blob, viewer: Window): string {
-  // The type is ours to say: under its own, a page that calls itself a PDF would run with this app's rights.
+  // Forces the type. With its own type, a page that claims to be a PDF would run with this app's permissions.
   const url = URL.createObjectURL(new Blob([blob], { type: PDF }))
   const timer = setInterval(() => {
     if (!viewer.closed) return

@@ -19,14 +19,14 @@ import {
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
 import type { ImageRefResolver } from '../../state/conversation/projection/displayImages.ts'
 
-/** Who serves the images of a thread. Addresses are empty while there is none. */
+/** Serves the images of a thread. Addresses are empty while there is no such host. */
 export type HostImageSource = {
   kind: 'bridge' | 'paired' | 'managed' | 'unavailable'
   available: boolean
   refUrl: ImageRefResolver
   localImageUrl: (hostPath: string) => string
   readiness?: ImageReadiness
-  /** Another object once somebody else serves them. */
+  /** Another object whenever another connection serves the images. */
   custody?: object
 }
 

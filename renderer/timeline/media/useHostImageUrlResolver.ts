@@ -12,7 +12,7 @@ import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 
 export type HostImageUrlResolver = { imageUrlForPath?: (path: string) => string; readiness?: ImageReadiness }
 
-/** How the pictures of attachments that lie on a host are reached. */
+/** Returns how to load the pictures of attachments on a host. */
 export function useHostImageUrlResolver(connectionKey: string | undefined): HostImageUrlResolver {
   const bridgeReadiness = useSyncExternalStore(subscribeRemoteBridgeImages, getRemoteBridgeImageReadiness)
   const server = remoteServers((state) =>

@@ -7,14 +7,17 @@ import { closeLightboxShowing } from './lightbox/lightboxStore.ts'
 const WAITING = { failed: false }
 const FAILED = { failed: true }
 
-/** An address for a host's file while the caller shows it. Another `revision` or `retryNonce` asks anew. */
+/**
+ * Returns an address for a host's file while the caller shows it. A new `revision` or `retryNonce` requests
+ * it again.
+ */
 export function useHostMediaSource(
   location: ProjectLocation | null | undefined,
   path: string,
   revision: number | string = 0,
   retryNonce = 0,
 ): MediaSourceState {
-  // By value: an equal location in a new object must not stop a video.
+  // Compared as a string, because an equal location in a new object must not stop a video.
   const request = location && path ? JSON.stringify({ location, path, revision, retryNonce }) : undefined
   const [answer, setAnswer] = useState<{ request: string; state: MediaSourceState }>()
   useEffect(() => {

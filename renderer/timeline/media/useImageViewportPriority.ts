@@ -1,7 +1,7 @@
 import { use, useEffect, useState } from 'react'
 import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
 
-/** Pictures on or near the screen are fetched first, in the order of their rows. */
+/** Loads pictures on or near the screen first, in the order of their rows. */
 export function useImageViewportPriority(isEnabled: boolean) {
   const [element, viewportRef] = useState<HTMLElement | null>(null)
   const [isNear, setIsNear] = useState(false)
@@ -19,7 +19,7 @@ export function useImageViewportPriority(isEnabled: boolean) {
 const watchers = new Map<Element, (isNear: boolean) => void>()
 let observer: IntersectionObserver | undefined
 
-/** One observer serves all pictures of the window. */
+/** One observer is shared by all pictures of the window. */
 function watch(element: Element, onChange: (isNear: boolean) => void): () => void {
   observer ??= new IntersectionObserver(
     (entries) => {

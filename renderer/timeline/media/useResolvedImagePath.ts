@@ -2,7 +2,10 @@ import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import type { ImagePriority } from '../../runtime/images/imageResolutionCache.ts'
 
-/** The address to show for a host's file: empty while it is being fetched, `fallback` where nothing has to be. */
+/**
+ * Returns the address to show for a host's file. Empty while it is loading, and `fallback` if there is
+ * nothing to load.
+ */
 export function useResolvedImagePath(
   path: string | undefined,
   readiness: ImageReadiness | undefined,
@@ -19,7 +22,8 @@ export function useResolvedImagePath(
   const url = useSyncExternalStore(subscribe, () =>
     path && readiness ? readiness.resolvePath(path, variant) : fallback,
   )
-  // After every render: a picture may have been dropped from the cache, or its row have moved.
+  // Runs after every render, because a picture may have been dropped from the cache, or its row may have
+  // moved.
   useEffect(() => {
     if (path && !url) readiness?.requestPath(path, priority, variant, readRank?.())
   })

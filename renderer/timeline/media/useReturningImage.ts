@@ -5,7 +5,10 @@ import { addressAsOfNow } from './localMediaUrls.ts'
 const TRY_AGAIN_MS = 5000
 const LONGEST_PAUSE_MS = 10 * 60_000
 
-/** Tries a failed image again while its card is shown. Unseen, so that the card doesn't change its height each time. */
+/**
+ * Retries a failed image while its card is shown. Uses a separate element, so that the card doesn't change
+ * its height each time.
+ */
 export function useReturningImage(src: string, hasFailed: boolean, onBack: () => void): void {
   const showAgain = useEffectEvent(onBack)
   useEffect(() => {

@@ -1,6 +1,9 @@
 const MAX_THUMBNAIL_PX = 1024
 
-/** The address under which the host scales a local picture itself. None for any other address. */
+/**
+ * Returns the address of a smaller version of a local picture, which the host creates. Undefined for other
+ * addresses.
+ */
 export function withThumbnailSize(url: string, sizePx: number): string | undefined {
   if (!/^(?:quorvane|embervale)-local:\/\//.test(url) || !(sizePx > 0)) return undefined
   return `${url}${url.includes('?') ? '&' : '?'}thumb=${Math.min(Math.ceil(sizePx), MAX_THUMBNAIL_PX)}`

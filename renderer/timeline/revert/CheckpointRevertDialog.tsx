@@ -5,7 +5,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { t } from '../../frame/text/t.ts'
 
-/** Other threads that work in the same files. */
+/** Other threads that use the same files. */
 export type CheckpointGuard = { hasSharedTree: boolean; sharedThreadCount: number }
 
 export type CheckpointRevertDialogProps = {
@@ -15,13 +15,13 @@ export type CheckpointRevertDialogProps = {
   checkpointGuard?: CheckpointGuard
   canRestoreFiles: boolean
   isLooking: boolean
-  /** What goes back besides the conversation. Absent until the host has looked. */
+  /** The files to revert, in addition to the conversation. Undefined until the host has listed them. */
   files?: readonly string[]
-  /** Of these, what the user or others did beside the agent. */
+  /** Those of the files that the user or others have also changed. */
   withOthersWork?: readonly string[]
-  /** Of these, where remotes have the agent's work. */
+  /** Those of the files whose changes by the agent are already on a remote. */
   pushed?: readonly string[]
-  /** Of these, those that the user leaves as they are. Absent where the host takes all of them back. */
+  /** Those of the files that the user doesn't want to revert. Undefined if the host reverts all of them. */
   kept?: ReadonlySet<string>
   onKeptChange?: (kept: ReadonlySet<string>) => void
   errorMessage?: string
@@ -87,7 +87,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             {errorMessage}
           </p>
         )}
-        {/* Which files go back is asked all the same. */}
+        {/* Not offered with files, because the dialog always asks which ones to revert. */}
         {!hasFiles && (
           <DontAskAgainCheckbox checked={props.dontAskAgain} onChange={props.onDontAskAgainChange} />
         )}

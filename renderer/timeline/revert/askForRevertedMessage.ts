@@ -3,12 +3,15 @@ import { getThread } from '../../state/selectors/records.ts'
 import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
 
 const ASK_AGAIN_MS = 1000
-/** To take files back takes seconds in a big project. A host that still has the message then has refused. */
+/**
+ * Reverting files takes seconds in a big project. If the host still has the message after this, it has
+ * refused.
+ */
 const MAX_ANSWERS = 60
 
 /**
- * Gives back a message whose revert was answered to nobody: the connection was lost, the page was reloaded, or the phone
- * had thrown it away. The host may be at it still.
+ * Restores a message whose revert got no answer, because the connection was lost, the page was reloaded, or
+ * the phone had discarded it. The host may still be working on it.
  */
 export async function askForRevertedMessage(threadId: string, signal: AbortSignal): Promise<void> {
   const { underway, finish, cancel } = useDraftRestoreStore.getState()

@@ -9,7 +9,7 @@ export type DraftRestoreContent = { segments: PromptSegment[]; attachments: Draf
 
 type OfferedCommand = Parameters<typeof skillSegmentFromFields>[0]
 
-/** A sent message as the composer held it. */
+/** Converts a sent message back to the content of a composer. */
 export function buildDraftFromUserContent(
   content: readonly MessageContentPart[],
   commands: readonly OfferedCommand[],
@@ -36,7 +36,10 @@ export function buildDraftFromUserContent(
   return withPickedElements({ segments, attachments })
 }
 
-/** An element picked in the browser belongs to its picture, from which sending writes its block again. */
+/**
+ * Moves the elements that were picked in the browser back to their pictures. Sending creates the blocks from
+ * these again.
+ */
 function withPickedElements(draft: DraftRestoreContent): DraftRestoreContent {
   const picks = draft.segments.flatMap((segment) =>
     segment.kind === 'text' ? extractSelectorPayloads(segment.content) : [],
@@ -59,7 +62,7 @@ function skillSegment(
 ): PromptSegment {
   const command = commands.find((offered) => offered.skillName === name && offered.pluginId === pluginId)
   const segment = command && skillSegmentFromFields(command)
-  // The backticks keep a skill that is gone from being sent as a command.
+  // The backticks keep a skill that no longer exists from being sent as a command.
   return segment
     ? { ...segment, ...(pluginName && { pluginName }) }
     : { kind: 'text', content: `\`${invocation}\`` }

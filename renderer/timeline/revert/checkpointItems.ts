@@ -2,9 +2,15 @@ import type { AppState } from '../../state/app/types.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import type { ThreadRuntimeState } from '../../state/conversation/items/types.ts'
 
-/* The files are recorded right before a message is sent, under that message's id: it is its own checkpoint item. */
+/*
+ * The files are recorded right before a message is sent, under that message's id. So a message is its own
+ * checkpoint item.
+ */
 
-/** The host must know the message, and a fork can't be taken back into what it took from its source. */
+/**
+ * Whether the thread can be reverted to a message. The host must have the message, and a fork can't be
+ * reverted into the part that it took from its source.
+ */
 export function selectCanRevertTo(state: AppState, threadId: string, userItemId: string): boolean {
   const delivery = state.runtimeItemsByIdByThread[threadId]?.[userItemId]?.payload.clientInputDelivery
   if (delivery) return false
@@ -15,7 +21,7 @@ export function selectCanRevertTo(state: AppState, threadId: string, userItemId:
   return boundary >= 0 && ids.includes(userItemId, boundary + 1)
 }
 
-/** The finished turns whose files are known from before, but not yet from after. */
+/** Returns the finished turns whose files are recorded from before, but not yet from after the turn. */
 export function selectTurnsToFinalize(state: ThreadRuntimeState, threadId: string) {
   const checkpoints = state.fileCheckpointsByThread[threadId] ?? {}
   const finalized = state.fileCheckpointTurnsByThread[threadId] ?? {}
@@ -25,7 +31,7 @@ export function selectTurnsToFinalize(state: ThreadRuntimeState, threadId: strin
   let promptId: string | undefined
   for (const id of state.runtimeItemIdsByThread[threadId] ?? []) {
     if (items[id]?.type === 'user_message' && !items[id].parentItemId) promptId = id
-    // Recording a turn at its own prompt would replace the files from before it.
+    // Recording a turn under its own prompt would replace the files from before it.
     if (promptId && promptId !== id && anchors.has(id) && checkpoints[promptId] && !finalized[id]) {
       turns.push({ checkpointItemId: id, baseCheckpointItemId: promptId })
     }

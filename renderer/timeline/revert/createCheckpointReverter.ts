@@ -26,7 +26,7 @@ export type CheckpointRevertRequest = {
   itemId: string
   userItemId: string
   projectLocation?: ProjectLocation | undefined
-  /** Those to take back. All that the agent has changed by default. */
+  /** The files to revert. By default, all that the agent has changed. */
   files?: readonly string[] | undefined
 }
 
@@ -34,13 +34,14 @@ const hostActions: CheckpointActions = {
   revertCheckpoint: (request) => callHost('revertCheckpoint', request),
 }
 
-/** So long a lost connection is waited for, and so often the host is asked again. */
+/** How long to wait for a lost connection, and how often to ask the host meanwhile. */
 const ANSWER_PATIENCE_MS = 15_000
 const ASK_AGAIN_MS = 1000
 
 /**
- * Takes one thread back. The function resolves false when another revert still runs, and rejects with the text to
- * show. A call that got no answer is repeated under the same key, so that the host acts only once.
+ * Returns a function that reverts the thread. It resolves to false if another revert is still running, and
+ * rejects with the text to show. A call without an answer is repeated under the same key, so that the host
+ * acts only once.
  */
 export function createCheckpointReverter(threadId: string) {
   const unanswered = new Map<string, string>()
@@ -54,7 +55,8 @@ export function createCheckpointReverter(threadId: string) {
     const operationKey = unanswered.get(itemId) ?? crypto.randomUUID()
     unanswered.set(itemId, operationKey)
     const messages = useDraftRestoreStore.getState()
-    // The message leaves the conversation with the revert, also when its answer gets lost or this page is gone by then.
+    // Stores the message, because the revert removes it from the conversation, even if the answer is lost or
+    // this page is closed.
     const content = contentOf(threadId, userItemId)
     if (content?.length) messages.begin(threadId, { itemId: userItemId, content })
 
@@ -106,7 +108,10 @@ function contentOf(threadId: string, userItemId: string): readonly MessageConten
   return message?.parentItemId ? undefined : itemPayloadOfType(message, 'user_message')?.content
 }
 
-/** What the host did without being able to say so took the user's text along, and only its answer brings that back. */
+/**
+ * Repeats the call until the host answers. If the host has reverted the thread without being able to answer,
+ * the user's text is gone, and only the answer restores it.
+ */
 async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   let deadline: number | undefined
   for (;;) {
@@ -130,7 +135,7 @@ function listed(files: readonly string[], separator: string): string {
   return [...names, ...(unnamed > 0 ? [t('{count} more', { count: unnamed })] : [])].join(separator)
 }
 
-/** Nothing else brings them back, so there is no time limit. */
+/** Offers to restore the reverted files. The offer has no time limit, because nothing else restores them. */
 function offerFilesBack(
   files: readonly string[],
   copy: ProcedurePayload<'restoreFileCheckpoint'>,
@@ -138,7 +143,7 @@ function offerFilesBack(
 ): void {
   const undo = () =>
     void callHost('restoreFileCheckpoint', copy).catch((error: unknown) => {
-      // Then all others are back already, and another press could bring nothing more.
+      // All other files are restored by then, and another attempt couldn't restore more.
       const isDone = isRecord(error) && error.code === 'files_changed'
       if (!isDone) offerFilesBack(files, copy)
       showFailure(error)

@@ -5,8 +5,8 @@ import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 
 /**
- * Shows a toast that would otherwise cover answers until somebody closes it: only beside its thread, and until the user goes on there.
- * An agent that works with the files as they are should not have them changed under it.
+ * Shows a toast only while its thread is open, and until the thread is active again. Otherwise, it would
+ * cover answers until the user closes it. Also, an agent's files must not change while it works with them.
  */
 export function showWhileAtRest(threadId: string, show: (onClose: () => void) => string): void {
   let key: string | undefined
@@ -22,7 +22,7 @@ export function showWhileAtRest(threadId: string, show: (onClose: () => void) =>
     if (shown !== undefined) toast.close(shown)
     else
       key = show(() => {
-        // By the user, or by its action.
+        // Closed by the user, or by its action.
         if (key !== undefined) stop()
       })
   }

@@ -19,26 +19,26 @@ import {
 
 const SKIP_CONFIRMATION_KEY = 'quorvane-skip-revert-confirmation'
 
-/** Most are done before anyone wonders. */
+/** Most reverts finish sooner than that. */
 const NOTICE_AFTER_MS = 400
 
 type Question = CheckpointRevertRequest & {
-  /** Decided when asking: the records go with the revert, while the dialog is still to be seen. */
+  /** Determined when asking, because the revert removes the records while the dialog is still visible. */
   canRestoreFiles: boolean
   files?: readonly string[]
   withOthersWork?: readonly string[] | undefined
   pushed?: readonly string[] | undefined
-  /** Those of the files that the user leaves as they are. */
+  /** Those of the files that the user doesn't want to revert. */
   kept?: ReadonlySet<string>
   isUntold?: boolean
-  /** Ends once the host has told these, or can't. */
+  /** Resolves once the host has listed the files, or has failed to. */
   look?: Promise<Partial<Question>>
   dontAskAgain: boolean
   isInFlight: boolean
   error?: string
 }
 
-/** The question before a revert, and the revert. */
+/** Asks the user before a revert, and performs it. */
 export function useCheckpointRevert(
   threadId: string,
   {
@@ -65,13 +65,14 @@ export function useCheckpointRevert(
   const requestRevert = useStableCallback(async (itemId: string, userItemId: string) => {
     const restoresFiles = () =>
       Boolean(projectLocation && useAppStore.getState().fileCheckpointsByThread[threadId]?.[itemId])
-    // The thread may have been opened just now. Files that go back must not come as a surprise.
+    // Loads the checkpoints, because the thread may have just been opened. The user must know about files
+    // that will be reverted.
     const load = async () => {
       if (projectLocation && !restoresFiles()) await loadThreadFileCheckpoints({ threadId, projectLocation })
     }
     const show = (answer: Partial<Question>) => {
-      // Where others' work can't be told from the agent's, the file stays unless the user wants it back. Hosts of earlier
-      // versions take all of them back, and don't say which are pushed.
+      // A file that others have also changed is kept by default, because their work can't be separated from
+      // the agent's. Older hosts revert all files, and don't say which ones are pushed.
       const found = answer.pushed ? { ...answer, kept: new Set(answer.withOthersWork) } : answer
       setQuestion((current) => (current?.itemId === itemId ? { ...current, ...found } : current))
       return found
@@ -83,14 +84,14 @@ export function useCheckpointRevert(
       return callHost('listFilesToRevert', { threadId, checkpointItemId: itemId, projectLocation })
     }
     if (isLookingFirst.current) return
-    // A host that can't tell them takes them back all the same.
+    // A host that can't list the files reverts them anyway.
     const look = lookAtFiles().then(show, () => show({ isUntold: true }))
     let found: Partial<Question> = {}
     if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
       isLookingFirst.current = true
       const endNotice = tellOfWork()
       found = await look.finally(() => (isLookingFirst.current = false))
-      // A tick in a question about the conversation says nothing about files.
+      // The user has only turned off the question about the conversation, and not the one about files.
       if (!restoresFiles() || found.files?.length === 0) {
         revert({ itemId, userItemId }).catch(showFailure).finally(endNotice)
         return
@@ -107,7 +108,8 @@ export function useCheckpointRevert(
     if (!question) return
     change({ isInFlight: true, error: undefined })
     try {
-      // In a big project that takes seconds. Who was quicker has yet to see which files would go back.
+      // Listing the files takes seconds in a big project. A user who confirms sooner must first see which
+      // ones would be reverted.
       const found = question.files ? undefined : await question.look
       if (found?.files?.length) return
       const { itemId, userItemId, files, kept } = question
@@ -141,7 +143,7 @@ export function useCheckpointRevert(
   return { requestRevert, dialog }
 }
 
-/** Who isn't asked sees no dialog that would show it. */
+/** Shows the progress if there is no dialog to show it. Returns a function that ends this. */
 function tellOfWork(): () => void {
   let notice: string | undefined
   const timer = setTimeout(() => {

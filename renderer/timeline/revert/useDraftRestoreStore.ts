@@ -8,25 +8,31 @@ import { keepTyped } from '../../state/persistence/keepInSession.ts'
 type MessageBeingReverted = {
   itemId: string
   content: readonly MessageContentPart[]
-  /** This page still waits for the host's answer. It isn't stored, as the next page will hear of none. */
+  /**
+   * Whether this page still waits for the host's answer. Not stored, because a reloaded page won't get the
+   * answer.
+   */
   isAwaited?: boolean
 }
 
 type DraftRestores = {
   byThread: Record<string, readonly MessageContentPart[]>
-  /** Those that a host is taking back. It may be done before anyone hears of it, and has their text no more. */
+  /**
+   * Messages that a host is reverting. It may finish without this page noticing, and then no longer has their
+   * text.
+   */
   underway: Record<string, MessageBeingReverted>
   begin: (threadId: string, message: MessageBeingReverted) => void
-  /** No answer has come, and the host may have taken it back all the same. */
+  /** Call it if there was no answer, because the host may have reverted the message anyway. */
   leaveOpen: (threadId: string) => void
-  /** Gives the message back, if that hasn't been done yet. */
+  /** Restores the message, unless that has been done already. */
   finish: (threadId: string, itemId: string) => void
-  /** The message is still where it was. */
+  /** Call it if the message was not reverted. */
   cancel: (threadId: string) => void
   take: (threadId: string) => readonly MessageContentPart[] | undefined
 }
 
-/** Messages that were taken back, until the composers of their threads pick them up. */
+/** The messages that were reverted, until their threads' composers take them. */
 export const useDraftRestoreStore = create<DraftRestores>()((set, get) => ({
   byThread: {},
   underway: {},
@@ -51,7 +57,7 @@ export const useDraftRestoreStore = create<DraftRestores>()((set, get) => ({
   },
 }))
 
-/** Then only the conversation tells whether the message was taken back. */
+/** Whether the outcome of a revert is unknown. Then only the conversation shows if the message is gone. */
 export const isRevertOpen =
   (threadId: string) =>
   ({ underway }: DraftRestores): boolean =>
@@ -59,7 +65,8 @@ export const isRevertOpen =
 
 const contentSchema = z.array(z.custom<MessageContentPart>(isRecord))
 
-// No conversation has them any more, and the user may have gone to another thread before the host was done.
+// Stored, because no conversation contains these messages any more, and the user may have gone to another
+// thread before the host was done.
 keepTyped(
   useDraftRestoreStore,
   'quorvane-reverted-messages',

@@ -32,7 +32,7 @@ export function AssistantMessageRow(props: Props) {
   const place = useMemo(() => ({ threadId, itemId: item.id }), [threadId, item.id])
   const text = assistantItemText(item)
   const { payload } = item
-  // By payload: each word of the stream makes a new item.
+  // Depends on the payload, because each streamed word creates a new item.
   const images = useTextMemo(
     () => messageImages({ type: 'assistant_message', payload } as RuntimeItem, context ?? {}),
     [payload, context],
@@ -66,7 +66,7 @@ export function AssistantMessageRow(props: Props) {
   )
 }
 
-/** Has its room from the moment a message may be the turn's answer, so that nothing moves when it turns out to be. */
+/** Takes its space as soon as the message may be the turn's answer, so that nothing moves once it is. */
 function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: string }) {
   const turn = useAppStore(useShallow((state) => itemTurnInfo(state, threadId, item, isTurnActive)))
   const { finalAnswerStatus, completedTurnStartedAt: startedAt, completedTurnEndedAt: endedAt } = turn
@@ -82,7 +82,7 @@ function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: str
   return (
     <div className="-mt-2 flex h-control items-center gap-3">
       {elapsed && <span className="text-chat-meta text-muted tabular-nums">{elapsed}</span>}
-      {/* A selection over several messages would copy times that nobody sees. */}
+      {/* Not selectable, because a selection over several messages would copy hidden times. */}
       <div className={`flex items-center select-none ${isPinned ? '' : 'quorvane-message-action-strip'}`}>
         {offersCopy && <CopyButton text={text} label={t('Copy message')} className="-ms-1" />}
         {startedAt !== undefined && (

@@ -7,7 +7,7 @@ import { useChatFindStore } from '../../shell/find/useChatFindStore.ts'
 import { LongTextBody } from '../markdown/LongTextBody.tsx'
 import { splitAssistantText, type AssistantTextSegment } from '../visuals/splitAssistantText.ts'
 
-/** How many of a message's visuals are run. */
+/** How many visuals of a message are run. */
 const MAX_HTML_VISUALS = 4
 const MAX_NATIVE_VISUALS = 6
 
@@ -21,12 +21,12 @@ const NativeVisual = createDeferredComponent(
 
 type Props = { threadId: string; item: RuntimeItem; text: string; isTurnActive: boolean }
 
-/** The text of an answer, with the visuals that it embeds at their places. */
+/** The text of an answer, with its visuals in place. */
 export function AssistantTextBody({ threadId, item, text, isTurnActive }: Props) {
   const isStreaming = item.state !== 'completed'
   const splitFileReferences = useItemMarkdownContext()?.splitHtmlVisualFileReferences
   const segments = useMemo((): AssistantTextSegment[] => {
-    // Where the middle is missing, fences no longer pair.
+    // The middle of this text is missing, so its fences may not match.
     if (text.includes('[... quorvane elided ')) return [{ kind: 'markdown', text }]
     return splitAssistantText(text).flatMap((segment): AssistantTextSegment[] =>
       segment.kind === 'markdown' && !isStreaming && splitFileReferences
@@ -85,7 +85,10 @@ export function AssistantTextBody({ threadId, item, text, isTurnActive }: Props)
   })
 }
 
-/** Of a text that is too long to be drawn whole, the part with the match is shown. */
+/**
+ * Returns the position of the current search match. If the text is too long to render, the part with the
+ * match is shown.
+ */
 function placeOfMatch(segments: readonly AssistantTextSegment[], occurrence: number | undefined) {
   if (occurrence === undefined) return undefined
   const { query, caseSensitive } = useChatFindStore.getState()

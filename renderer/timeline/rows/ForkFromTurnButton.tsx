@@ -24,7 +24,7 @@ export function ForkFromTurnButton({ threadId, itemId, startedAt, alwaysVisible 
           ?.anchorItemId,
   )
   const mayOperate = useThreadRight(threadId, 'session:operate')
-  // The dialog, and the fork, are the main window's.
+  // Forks and their dialog only exist in the main window.
   const isElsewhere = isSideChatOrThreadWindow() || isChatSidebarSurface()
   if (!canFork || !mayOperate || isSideChatThread(threadId) || isElsewhere) return null
   return (

@@ -12,7 +12,7 @@ import { ShimmerLabel } from './ShimmerLabel.tsx'
 const QUOTE =
   'ms-1.5 mt-1 mb-1.5 max-h-64 overflow-y-auto border-s border-dashed border-border ps-3.75 text-muted italic [scrollbar-gutter:stable]'
 
-/** The agent's thinking as one line, alone or in a group, that opens to the whole text. */
+/** The agent's thinking as one line that expands to the whole text. Used alone and in a group. */
 export function ReasoningRow({ item, isLive }: { item: RuntimeItem; isLive: boolean }) {
   const [isOpen, toggle] = useRowDisclosure()
   const isThinking = isLive && item.state !== 'completed'

@@ -7,7 +7,10 @@ import { itemPlainText } from './itemPlainText.ts'
 
 type Props = { threadId: string; entry: TimelineEntry }
 
-/** Agents may send anything. A row that can't be drawn shows its text, and tries again when its item has ended. */
+/**
+ * Shows the text of a row that fails to render, because agents may send anything. Tries again when its item
+ * is complete.
+ */
 export function RowErrorBoundary({ threadId, entry, children }: Props & { children: ReactNode }) {
   const lastId = entryItemIds(entry).at(-1)!
   const isDone = useAppStore(

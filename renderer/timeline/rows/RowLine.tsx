@@ -2,10 +2,10 @@ import { ChevronRight, type LucideIcon } from 'lucide-react'
 import { createContext, useContext, useEffect, useState, type ComponentProps, type ReactNode } from 'react'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 
-/** One quiet line of the conversation. */
+/** A single muted line of the conversation. */
 export const LINE =
   'flex min-h-6 max-w-full min-w-0 items-center gap-2 text-chat-meta text-muted pointer-coarse:min-h-8'
-/** What opens below a line, in line with its words. */
+/** The content below a line, aligned with its text. */
 export const LINE_BODY = 'mt-1 mb-1.5 min-w-0 sm:ms-5.5'
 
 export function LineIcon({ icon: Icon, ...props }: { icon: LucideIcon } & ComponentProps<LucideIcon>) {
@@ -16,7 +16,7 @@ export function LineSeparator() {
   return <span aria-hidden className="shrink-0 opacity-60 before:content-['·']" />
 }
 
-/** A line that opens what stands below it; without `isExpanded`, one that leads elsewhere. */
+/** A line that expands the content below it. Without `isExpanded`, it opens something elsewhere. */
 export function LineButton({
   isExpanded,
   children,
@@ -39,7 +39,7 @@ export function LineButton({
   )
 }
 
-/** A line that says something about the run itself. */
+/** A line with information about the run itself. */
 export function StatementRow({
   icon,
   children,
@@ -57,10 +57,13 @@ export function StatementRow({
   )
 }
 
-/** Rows inside a group tell it when they are open: it holds still while one is being read. */
+/** Rows in a group call it when they open or close. The group must not move while the user reads one. */
 export const RowOpenContext = createContext<((isOpen: boolean) => void) | undefined>(undefined)
 
-/** Whether a row is open. It starts closed, and tells the list and its group of each change. */
+/**
+ * Whether a row is open, and a function to toggle it. Rows start closed, and notify the list and their group
+ * of each change.
+ */
 export function useRowDisclosure(): [boolean, () => void] {
   const [isOpen, setOpen] = useState(false)
   const context = useItemMarkdownContext()

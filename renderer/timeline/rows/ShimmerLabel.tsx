@@ -3,7 +3,7 @@ import { useShimmerRef } from '../../agents/icon/useAnimationClock.ts'
 
 type Props = { isRunning: boolean; className?: string; children: ReactNode }
 
-/** Words with a light passing over them while their work goes on. */
+/** Text with a moving highlight while its work is running. */
 export function ShimmerLabel({ isRunning, className = '', children }: Props) {
   return (
     <span ref={useShimmerRef(isRunning)} className={`${isRunning ? 'quorvane-shimmer' : ''} ${className}`}>

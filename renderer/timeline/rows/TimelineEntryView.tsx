@@ -50,7 +50,7 @@ const drawStep: DrawRow = (item) => <ActivityRow item={item} />
 const drawToolResult: DrawRow = (item, { threadId }) => <ToolResultRow item={item} threadId={threadId} />
 const drawNothing = () => null
 
-/** Which of them a conversation shows is said in `itemPlaces.ts`. */
+/** `itemPlaces.ts` decides which of them a conversation shows. */
 const ROWS: Record<KnownRuntimeItemType, DrawRow> = {
   user_message: (item, { threadId, checkpointRevert }) => (
     <UserMessageItemRow threadId={threadId} item={item} checkpointRevert={checkpointRevert} />

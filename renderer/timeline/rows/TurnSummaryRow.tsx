@@ -4,7 +4,7 @@ import { ForkFromTurnButton } from './ForkFromTurnButton.tsx'
 import { elapsedText } from './liveStatus.tsx'
 import { LINE } from './RowLine.tsx'
 
-/** The line that closes a turn. An answer has the same in its own last line. */
+/** The line at the end of a turn. An answer shows the same in its own last line. */
 export function TurnSummaryRow({ threadId, record }: { threadId: string; record: CompletedTurn }) {
   const { anchorItemId } = record
   if (!anchorItemId || readRuntimeItem(threadId, anchorItemId)?.type === 'assistant_message') return null

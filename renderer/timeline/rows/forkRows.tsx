@@ -13,7 +13,7 @@ import { firstText } from '../../state/conversation/items/payload.ts'
 import { LINE, LineIcon, StatementRow } from './RowLine.tsx'
 import { useAgentOfKind } from './useAgentOfKind.ts'
 
-/** Names the thread that a fork came from, and leads there. */
+/** Shows the thread that a fork came from, and opens it. */
 export function ForkSourceStrip({ threadId }: { threadId: string }) {
   const thread = useThread(threadId)
   if (!thread?.forkedFrom || thread.forkedFrom.transfer) return null
@@ -33,7 +33,7 @@ export function ForkSourceStrip({ threadId }: { threadId: string }) {
   )
 }
 
-/** Shows below the row that holds the last item which a fork took from its source. */
+/** Shown below the row with the last item that a fork took from its source. */
 export function ForkBoundaryRow({ threadId, itemIds }: { threadId: string; itemIds: readonly string[] }) {
   const fork = useAppStore((state) => threadsById(state.threads).get(threadId)?.forkedFrom)
   if (!fork?.throughItemId || !itemIds.includes(fork.throughItemId)) return null

@@ -4,7 +4,7 @@ import { shownAnswersText } from '../../contracts/helpers/shownAnswersText.ts'
 import { firstText } from '../../state/conversation/items/payload.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
-/** What an item says, trusting nothing about its shape. */
+/** Returns the text of an item, without trusting the item's shape. */
 export function itemPlainText({
   type,
   payload,
@@ -17,7 +17,7 @@ export function itemPlainText({
   return streams.reasoning_text ?? firstText(payload, 'command', 'title', 'path', 'name') ?? type
 }
 
-/** The words of a message's parts, or of the record that holds them. */
+/** Returns the text of a message's parts, given the parts or the record that contains them. */
 export function contentSearchText(content: unknown): string {
   const parts = isRecord(content) ? content.content : content
   return Array.isArray(parts) ? parts.filter(isRecord).map(partText).join('') : ''

@@ -31,7 +31,7 @@ export function TurnTimer({ turn, isPaused }: { turn: TurnTiming; isPaused: bool
   return <span aria-live="polite">{elapsedText({ ...turn, endedAt })}</span>
 }
 
-/** Nothing for a turn of less than a second. */
+/** Returns undefined for a turn of less than a second. */
 export function elapsedText(
   turn: TurnTiming & { endedAt: number; wasStopped?: true | undefined },
 ): string | undefined {
@@ -44,8 +44,8 @@ export function elapsedText(
 }
 
 /**
- * Writes into its element each second, and redraws nothing. Time spent waiting for the user doesn't count, and a clock that
- * stands still would look as if the agent did.
+ * Updates its element every second without rendering. Time spent waiting for the user doesn't count. The text
+ * then says so, because a clock that stands still would look as if the agent had stopped.
  */
 function RunningTurnTimer({ startedAt, isPaused }: { startedAt: number; isPaused: boolean }) {
   const label = useShimmerRef(!isPaused)

@@ -1,7 +1,7 @@
 /** More than a line can show. */
 const READ_LENGTH = 600
 
-/** One line of a thought: its beginning once it has ended, its newest sentence while it goes on. */
+/** Returns one line of a thought: its latest sentence while it is running, and its beginning afterwards. */
 export function reasoningSummary(text: string, isLive: boolean): string {
   const passage = isLive ? text.slice(-READ_LENGTH) : text.trimStart().slice(0, READ_LENGTH)
   const pieces = passage

@@ -14,7 +14,7 @@ const ENTER_CLASS = 'animate-tool-call-enter'
 
 const SeenItemsContext = createContext<Set<string> | undefined>(undefined)
 
-/** Remembers which items a list has shown, so that each makes its entrance once. */
+/** Remembers which items a list has shown, so that each one is animated only once. */
 export function SeenItemsProvider({ threadId, children }: { threadId: string; children: ReactNode }) {
   const [seen] = useState(() => new Set(useAppStore.getState().runtimeItemIdsByThread[threadId]))
   useEffect(

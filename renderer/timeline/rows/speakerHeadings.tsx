@@ -2,7 +2,10 @@ import { agentLabel } from '../../agents/agentLabel.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { useAgentOfKind } from './useAgentOfKind.ts'
 
-/** Lets screen readers step from turn to turn. It has no text, which would be copied and found along with the messages. */
+/**
+ * Lets screen readers jump from turn to turn. It has no text, which would be copied and found along with the
+ * messages.
+ */
 export const SpeakerHeading = ({ name }: { name: string }) => (
   <div role="heading" aria-level={3} aria-label={name} className="sr-only" />
 )

@@ -64,7 +64,7 @@ export function PlanStepStatusIcon({ status, isRunning }: { status: PlanStepStat
       <LineIcon icon={Circle} role="img" aria-label={t('To do')} className="p-px text-muted opacity-60" />
     )
   }
-  // Nobody works on what a turn has left unfinished.
+  // A step that a turn has left unfinished isn't running any more.
   if (!isRunning) return <LineIcon icon={CircleDot} role="img" aria-label={t('In progress')} />
   return (
     <span className="flex size-3.5 shrink-0 items-center justify-center">
@@ -115,7 +115,7 @@ export function PlanProposalRow({ item: known }: Props) {
   )
 }
 
-/** Why a message got no answer, once no dock tells it any more. */
+/** Shows why a message got no answer, once the dock no longer does. */
 export function FailureRow({ threadId, item }: Props & { threadId: string }) {
   const failure = useAppStore((state) => selectPastFailure(state, threadId, item.id))
   const [isExpanded, toggle] = useRowDisclosure()
@@ -141,7 +141,7 @@ export function FailureRow({ threadId, item }: Props & { threadId: string }) {
 export function ModelSwitchRow({ threadId, item }: Props & { threadId: string }) {
   const thread = useThread(threadId)
   const { windows, wsl } = useHostAgentStatusLists(thread?.remoteServerId)
-  // The switch may be older than a hand-over to the thread's present agent.
+  // The switch may be older than the handover to the thread's current agent.
   const models = [...windows, ...wsl]
     .toSorted((a, b) => Number(b.kind === thread?.agentKind) - Number(a.kind === thread?.agentKind))
     .flatMap(({ capabilities }) => resolvePresentationCapabilities(capabilities, 'gui').models)
@@ -176,7 +176,8 @@ function SwitchRow({
   })
   if (!fromLabel || !toLabel) return null
   return (
-    // The prompt that follows is held at the top, with a little of this row in view: that must not be its letters.
+    // The next prompt is scrolled to the top with a bit of this row above it. The padding keeps this row's
+    // letters out of view.
     <div className="pb-1.5">
       <StatementRow icon={ArrowRightLeft}>
         {t('Switched from {fromLabel} to {toLabel}', { fromLabel, toLabel })}

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { ChatScroll } from './ChatScroll.ts'
 import { createChatFollowController } from './chatFollowController.ts'
 
-/** As a browser does it: a view never stands below its content's end, and doesn't come back by itself. */
+/** Behaves like a browser: the position never exceeds the content's end, and isn't restored by itself. */
 class Scroller {
   dataset = {}
   scrollHeight = 800

@@ -22,22 +22,25 @@ const MOMENTUM_MS = 250
 export type ChatScrollSurroundings = {
   scroller: HTMLElement | null
   follow: ChatFollowController | undefined
-  /** The list's own way to its end: it knows where rows stand that aren't drawn. */
+  /** The list's own function to scroll to its end, because it knows where rows are that aren't rendered. */
   jumpToEnd: () => void
   showButton: (isShown: boolean) => void
   clearPromptAnchor: () => void
 }
 
 /**
- * Decides whether a conversation follows its end, and keeps it there. It is in one of three states: stuck to the end,
- * left by the user, or anchored at a prompt, whose position is then the list's business.
+ * Decides whether a conversation follows its end, and keeps it there. It has three states: stuck to the end,
+ * left by the user, or anchored at a prompt. In the last one, the list controls the position.
  */
 export class ChatScroll {
   #around: () => ChatScrollSurroundings
   #hasOpened = false
   #isStuck = true
   #isAnchored = false
-  /** The anchor ends by itself only if the answer had space to use up. */
+  /**
+   * Whether there was space for the answer below the prompt. Only then does the anchor end by itself, once
+   * that space is used up.
+   */
   #hadEndSpace = false
   #isTouching = false
   #seen: ScrollGeometry = { scrollTop: 0, scrollHeight: 0, clientHeight: 0 }
@@ -45,7 +48,10 @@ export class ChatScroll {
   #until = { intent: 0, towardEnd: 0, opening: 0, layout: 0, fullLayout: 0, holdOff: 0, momentum: 0 }
   #layoutEpoch = 0
   #placeLeft = 0
-  /** While a pane is put aside its height goes on changing, which moves a view near the end. */
+  /**
+   * The position before the pane was hidden. A hidden pane still changes its height, which moves a view near
+   * the end.
+   */
   #placeToReturnTo: { top: number; until: number } | undefined
   #followUps = new FrameChain()
 
@@ -81,7 +87,10 @@ export class ChatScroll {
     this.#layoutEpoch++
   }
 
-  /** Rows are measured after they change, and the list grows after that: look again in the next frames. */
+  /**
+   * Also checks in the next frames, because rows are measured after they change, and the list grows after
+   * that.
+   */
   onContentHeightChange = (): void => {
     const settle = () => this.settle()
     if (!isPanelResizing()) settle()
@@ -106,7 +115,7 @@ export class ChatScroll {
     this.#updateButton()
   }
 
-  /** Code takes the view to a place that the user asked for. */
+  /** Call it when code scrolls to a place that the user has asked for. */
   leaveTheEnd = (): void => {
     this.markUserScrollIntent()
     this.#isAnchored = false
@@ -122,7 +131,7 @@ export class ChatScroll {
     this.#followUps.start(pinAgain, pinAgain)
   }
 
-  /** A conversation is shown: at its end, or again as the user left it. */
+  /** Call it when the conversation is shown. Scrolls to its end, or to where the user left it. */
   open(): void {
     const isBack = this.#hasOpened
     this.#hasOpened = true
@@ -147,14 +156,14 @@ export class ChatScroll {
     return this.#isStuck && !this.#isAnchored && !this.#isPaused
   }
 
-  /** The user is reading further up. A prompt that is held at the top doesn't count. */
+  /** Whether the user is reading further up. An anchored prompt doesn't count. */
   get isAwayFromEnd(): boolean {
     const { scroller } = this.#around()
     if (!scroller || this.#isStuck || (this.#isAnchored && !this.#isPaused)) return false
     return !isAtBottom(scroller, this.#endSpace())
   }
 
-  /** Equal in two frames once nothing moves any more; none while there is nothing to see. */
+  /** Equal in two frames once nothing moves any more. Undefined while the conversation isn't visible. */
   get layoutStamp(): string | undefined {
     const { scroller } = this.#around()
     if (!scroller?.clientHeight) return undefined
@@ -170,13 +179,13 @@ export class ChatScroll {
     if (!isTouching) this.#until.momentum = performance.now() + MOMENTUM_MS
   }
 
-  /** After any change of height. */
+  /** Call it after any change of height. */
   settle(): void {
     const { scroller, follow } = this.#around()
     if (!scroller?.clientHeight) return
     if (this.#isStuck) return this.#pinIfNeeded(scroller)
     this.#returnToPlace()
-    // What was left behind may be gone, after a revert for instance.
+    // The content that the user has scrolled away from may be gone, for example after a revert.
     if (!this.#isAnchored && scroller.scrollHeight <= scroller.clientHeight) follow?.resume()
     if (this.#isAnchored && !this.#isPaused && this.#hadEndSpace && this.#endSpace() === 0) {
       this.#hadEndSpace = false
@@ -233,13 +242,13 @@ export class ChatScroll {
       else if (isByFinger) this.#stickWithoutMoving()
       else if (isByUser) this.scrollToEnd()
     } else if (move < 0 && this.#isStuck && !isAtBottom(now) && now.clientHeight === before.clientHeight) {
-      // Perhaps the user, perhaps the list. The next event tells; until then nobody is pulled back.
+      // This may be the user or the list. Until the next event tells, the view isn't moved back.
       this.#until.holdOff = time + HOLD_OFF_MS
     }
     this.#updateButton()
   }
 
-  /** There may be no room for it until the rows and the space below them have been measured again. */
+  /** There may not be enough height until the rows and the space below them were measured again. */
   #returnToPlace(): void {
     const { scroller } = this.#around()
     const place = this.#placeToReturnTo
@@ -255,7 +264,7 @@ export class ChatScroll {
     if (scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < 1) return this.#updateButton()
     if (this.hasRecentUserScrollIntent() && !isAtBottom(scroller)) return this.disableStickToBottom()
     if (this.#isUnderFinger || performance.now() < this.#until.holdOff) {
-      // The content may have stopped growing by the time the wait is over.
+      // Checks again later, because the content may have stopped growing by then.
       return this.#followUps.coalesce(() => this.settle())
     }
     this.pin()
@@ -290,7 +299,7 @@ export class ChatScroll {
   #updateButton(): void {
     const { scroller, showButton } = this.#around()
     const isAway = !this.#isStuck && !(scroller && isAtBottom(scroller, this.#endSpace()))
-    // On its way to the top a new prompt leaves the end, which is no reason to offer it.
+    // A new prompt leaves the end while it scrolls to the top. That is no reason to offer the button.
     const isArriving = this.#isAnchored && this.#endSpace() !== 0
     showButton(this.#isPaused || (isAway && !isArriving))
   }

@@ -16,18 +16,21 @@ const SETTLE_FALLBACK_MS = 1200
 const TOUCH_MOVE_PX = 6
 
 type Props = {
-  /** From `useChatScroll`, which also has what the list needs. */
+  /** From `useChatScroll`, which also returns the props of the list. */
   link: ChatScrollLink
-  /** Any key of the conversation; a change means that another one was opened. */
+  /** Any key for the conversation. A new one means that another conversation was opened. */
   threadId: string
-  /** Changes when what surrounds the conversation changes its size. */
+  /** Changes when the elements around the conversation change their size. */
   layoutChangeToken?: unknown
   tailEntryId: string | undefined
   tailLoaderVisible?: boolean
   initialScrollRevealDelayMs?: number
 }
 
-/** Stands beside a conversation's list and drives its scroll element. All it shows is the button that leads to the end. */
+/**
+ * Controls the scroll position of the conversation's list beside it. Renders only the button that scrolls to
+ * the end.
+ */
 export function ChatScrollContainer(props: Props) {
   const { link, threadId, layoutChangeToken, tailEntryId, tailLoaderVisible } = props
   const { initialScrollRevealDelayMs = 0 } = props
@@ -116,7 +119,7 @@ function useChatResizeObserver(
     if (!scroller) return undefined
     const observer = new ResizeObserver(() => handleResize())
     observer.observe(scroller)
-    // The space below an anchored prompt is padding.
+    // The space below an anchored prompt is padding, which only the border box includes.
     if (contentRef.current) observer.observe(contentRef.current, { box: 'border-box' })
     return () => observer.disconnect()
   }, [scroller, contentRef])

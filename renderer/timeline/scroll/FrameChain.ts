@@ -1,4 +1,4 @@
-/** Work for the next animation frames. Starting it again cancels what was left of it. */
+/** Runs functions in the next animation frames. Starting it again cancels the remaining ones. */
 export class FrameChain {
   #frame: number | undefined
 
@@ -6,7 +6,7 @@ export class FrameChain {
     return this.#frame !== undefined
   }
 
-  /** One step in each frame. */
+  /** Runs one step per frame. */
   start(...[step, ...later]: (() => void)[]): void {
     this.cancel()
     if (!step) return
@@ -16,7 +16,7 @@ export class FrameChain {
     })
   }
 
-  /** At most once in a frame, however often it is asked for. */
+  /** Runs at most once per frame, however often it is called. */
   coalesce(step: () => void): void {
     if (!this.isPending) this.start(step)
   }

@@ -1,6 +1,9 @@
 import { createContext, useContext } from 'react'
 
-/** Tells rows whether the user has left the end, so that they hold still what is being read. */
+/**
+ * Says whether the view follows the end. If the user has scrolled away, rows must not move what they are
+ * reading.
+ */
 export type ChatFollowController = {
   isFollowing: () => boolean
   pause: () => void

@@ -9,8 +9,8 @@ const ReadingPlaceSchema = z.object({
   height: z.optional(z.number()),
 })
 /**
- * The first row in view, and how far below the view's edge it begins; or the same of one of its paragraphs, since a row is as
- * high as the pane is narrow. Heights above it are only guessed.
+ * The first visible row, and how far below the view's top edge it begins. Or the same for one of its
+ * paragraphs, because a row's height depends on the pane's width. Heights above it are only estimates.
  */
 export type ReadingPlace = z.infer<typeof ReadingPlaceSchema>
 
@@ -18,16 +18,16 @@ const PlacesSchema = z.object({ places: z.array(z.tuple([z.string(), ReadingPlac
 
 const MOST_PLACES = 100
 
-/** Of the threads that the user left somewhere above their end, the last one first. */
+/** For the threads that the user left somewhere above their end, the latest first. */
 const useReadingPlacesStore = create<z.infer<typeof PlacesSchema>>()(() => ({ places: [] }))
 
-// Phones load a page anew whenever it was out of sight for a while, and the user goes on reading.
+// Stored, because phones reload a page that was in the background for a while, and the user wants to read on.
 keepTyped(useReadingPlacesStore, 'quorvane-reading-places', PlacesSchema)
 
 export const readingPlaceOf = (threadId: string): ReadingPlace | undefined =>
   useReadingPlacesStore.getState().places.find(([id]) => id === threadId)?.[1]
 
-/** Without a place the thread opens at its end. */
+/** Stores where to open the thread again. Without a place, it opens at its end. */
 export function keepReadingPlace(threadId: string, place: ReadingPlace | undefined): void {
   useReadingPlacesStore.setState(({ places }) => {
     const others = places.filter(([id]) => id !== threadId)

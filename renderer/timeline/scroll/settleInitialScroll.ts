@@ -2,8 +2,9 @@ import type { ChatScroll } from './ChatScroll.ts'
 import { FrameChain } from './FrameChain.ts'
 
 /**
- * Pins a conversation that has just opened, frame after frame, until two frames agree or the user takes over. With a
- * delay it waits so long after the last change of layout instead. Returns the end of that.
+ * Keeps a conversation that was just opened at its end, until its layout is equal in two frames or the user
+ * takes over. With a delay, waits that long after the last layout change instead. Returns a function that
+ * stops this.
  */
 export function settleInitialScroll(scroll: ChatScroll, revealDelayMs: number, onSettled: () => void) {
   const frames = new FrameChain()

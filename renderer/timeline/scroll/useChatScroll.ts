@@ -4,8 +4,9 @@ import { ChatScroll, type ChatScrollSurroundings } from './ChatScroll.ts'
 export type ChatScrollLink = ReturnType<typeof useChatScroll>
 
 /**
- * Joins one conversation's list to its `ChatScrollContainer`: spread `listProps` on the first, hand the whole to the
- * second, and keep the list invisible until `isSettled`. Mount it anew for another conversation.
+ * Connects a conversation's list to its `ChatScrollContainer`. Spread `listProps` on the list, pass the whole
+ * result to the container, and keep the list invisible until `isSettled`. Remount it for another
+ * conversation.
  */
 export function useChatScroll() {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)

@@ -19,35 +19,38 @@ type Inputs = {
   link: ChatScrollLink
   follow: ChatFollowController
   scrollToIndex: ScrollToIndex
-  /** No older rows can be had yet. */
+  /** Whether older rows can't be loaded yet. */
   isHistoryAwaited: boolean
 }
 
-/** Opens a conversation where the user stopped reading it. True while it is on its way there, and must not be seen. */
+/**
+ * Opens a conversation where the user stopped reading it. Returns true while it is scrolling there, and must
+ * be hidden.
+ */
 export function useReadingPlace(inputs: Inputs): boolean {
   const { threadId, entries, link, follow, scrollToIndex, isHistoryAwaited } = inputs
   const { scroll, scroller, isSettled } = link
-  // The hit of a search is where the user wants to go instead.
+  // If the user has opened a search result, that is shown instead.
   const [wanted, setWanted] = useState(() =>
     useSearchMatchTargetStore.getState().target?.threadId === threadId ? undefined : readingPlaceOf(threadId),
   )
 
-  /** False if it can't be told yet. */
+  /** Returns false if the place can't be determined yet. */
   const remember = useStableCallback((view: HTMLElement) => {
     if (wanted || !isSettled || !view.clientHeight) return false
     keepReadingPlace(threadId, scroll.isAwayFromEnd ? firstRowIn(view, entries) : undefined)
     return true
   })
-  // Measuring costs a layout: a view that has stood still since isn't measured when the user leaves it.
+  // Measuring causes a layout. So when the user leaves, the view is only measured if it has moved since.
   const hasMoved = useRef(true)
   useLayoutEffect(() => {
     if (!scroller) return undefined
     const noteMove = () => void (hasMoved.current = true)
     const note = () => void (hasMoved.current = !remember(scroller))
     scroller.addEventListener('scroll', noteMove)
-    // A phone hides the page before it takes it away, and nothing can be measured then.
+    // A phone hides a page before it discards it, and nothing can be measured then.
     scroller.addEventListener('scrollend', note)
-    // Not every browser tells the end of a scroll, and a phone may never wake a page that it has put aside.
+    // Not every browser reports the end of a scroll, and a phone may never resume a page in the background.
     const noteAtLeave = () => hasMoved.current && note()
     document.addEventListener('visibilitychange', noteAtLeave)
     addEventListener('pagehide', noteAtLeave)
@@ -60,13 +63,14 @@ export function useReadingPlace(inputs: Inputs): boolean {
     }
   }, [scroller, remember])
 
-  // What the browser kept of the conversation may end below that place. Until the host answers, its end is shown.
+  // The part of the conversation that the browser has cached may not include that place. Until the host
+  // answers, the end is shown.
   const isReady = wanted !== undefined && isSettled
   const canGo = isReady && (!isHistoryAwaited || indexOf(entries, wanted.itemId) >= 0)
   const showsEnd = isReady && !canGo
   useEffect(() => {
     if (!showsEnd) return undefined
-    // Who reads or writes there meanwhile must not be taken elsewhere.
+    // A user who reads or types there meanwhile must not be taken elsewhere.
     const stay = () => setWanted(undefined)
     for (const deed of DEEDS) addEventListener(deed, stay, { capture: true, passive: true })
     return () => {
@@ -75,7 +79,7 @@ export function useReadingPlace(inputs: Inputs): boolean {
   }, [showsEnd])
 
   const isLoaded = useStableCallback(({ itemId }: ReadingPlace) => indexOf(entries, itemId) >= 0)
-  /** True once the text stands where it stood. */
+  /** Returns true once the text is where it was. */
   const approach = useStableCallback((view: HTMLElement, place: ReadingPlace) => {
     const index = indexOf(entries, place.itemId)
     if (index < 0) return false
@@ -94,7 +98,7 @@ export function useReadingPlace(inputs: Inputs): boolean {
     return false
   })
 
-  /** The rows around it are measured as they are drawn, and that moves it. */
+  /** Repeats this, because the rows around the place are measured as they render, which moves it. */
   const stayAt = useStableCallback(
     async (view: HTMLElement, place: ReadingPlace, isWanted: () => boolean) => {
       for (let frame = 0, atRest = 0; frame < MOST_FRAMES && atRest < FRAMES_AT_REST; frame++) {
@@ -108,8 +112,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
 
   const standsAtPlace = useStableCallback(() => !wanted && !hasMoved.current && scroll.isAwayFromEnd)
   const width = useRef(0)
-  // A panel that opens beside a text breaks it anew, also while another conversation is shown. The list keeps whole rows in place,
-  // and the reader of a long answer would be paragraphs further up.
+  // A panel that opens beside a text changes its line breaks, even while another conversation is shown. The
+  // list only keeps whole rows in place, so the reader of a long answer would be paragraphs further up.
   useLayoutEffect(() => {
     if (!scroller) return undefined
     let held: ReadingPlace | undefined
@@ -169,14 +173,17 @@ function firstRowIn(view: HTMLElement, entries: readonly TimelineEntry[]): Readi
 
 const blocksIn = (row: HTMLElement) => [...row.querySelectorAll('p, li, pre, tr, h1, h2, h3, h4, h5, h6')]
 
-/** Where a line in the middle stood, it stands again, though the text may be broken otherwise. */
+/**
+ * Returns how far to scroll until the same line is at its old position. The text may have other line breaks
+ * now.
+ */
 function distanceTo(view: HTMLElement, block: Element, { top, height }: ReadingPlace): number {
   const now = block.getBoundingClientRect()
   const scale = top < 0 && height ? now.height / height : 1
   return now.top - view.getBoundingClientRect().top - top * scale
 }
 
-/** From top to bottom, which is not their order in the page. */
+/** Sorted from top to bottom, which isn't their order in the DOM. */
 function drawnRows(view: HTMLElement) {
   const edge = view.getBoundingClientRect().top
   return [...view.querySelectorAll<HTMLElement>('[data-chat-virtual-row]')]
@@ -188,5 +195,5 @@ function drawnRows(view: HTMLElement) {
     .sort((one, other) => one.top - other.top)
 }
 
-/** The list keeps rows that it hasn't placed yet far outside the view. */
+/** The list keeps rows without a position far outside the view. */
 const PARKED_ABOVE_PX = -1_000_000

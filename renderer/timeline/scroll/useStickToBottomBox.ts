@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from 'react'
 import { isAtBottom } from './scrollGeometry.ts'
 
-/** Keeps a small box at its end while its content grows, unless the user has scrolled up in it. */
+/** Keeps a small scroll area at its end while its content grows, unless the user has scrolled up in it. */
 export function useStickToBottomBox() {
   const scrollRef = useRef<HTMLDivElement>(null)
   const contentRef = useRef<HTMLDivElement>(null)

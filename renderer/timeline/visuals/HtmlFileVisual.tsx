@@ -12,7 +12,10 @@ import { fitsHtmlVisualSource } from './sandbox/htmlVisualDocument.ts'
 import { useSandboxEndpoint } from './sandbox/useSandboxEndpoint.ts'
 import { VisualStatus } from './VisualCard.tsx'
 
-/** A page that the agent wrote into the project. What can't be run is a chip that opens the file. */
+/**
+ * Runs an HTML page that the agent has written into the project. If it can't be run, shows a chip that opens
+ * the file.
+ */
 export function HtmlFileVisual({
   path: written,
   title,

@@ -5,7 +5,7 @@ import { VisualCard, VisualSource, VisualStatus } from './VisualCard.tsx'
 
 type Props = { html: string; title?: string; complete?: boolean; isStreaming?: boolean; status?: string }
 
-/** Stands in wherever a page can't be run. */
+/** Shown wherever a page can't be run. */
 export function HtmlVisualSourceCard({ html, title, complete = true, isStreaming = false, status }: Props) {
   return (
     <VisualCard

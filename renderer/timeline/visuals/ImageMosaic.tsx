@@ -12,7 +12,7 @@ const CLOSE_DELAY_MS = 150
 const MAX_POPOVER_TILES = 9
 const POPOVER_WIDTHS = [140, 240, 352]
 
-/** `pendingTileCount` keeps room for images that are still being made. */
+/** `pendingTileCount` reserves space for images that are still being created. */
 export function ImageMosaic({
   sources,
   pendingTileCount = 0,
@@ -71,7 +71,8 @@ function MosaicOverflowTile({
   }, [isHovered])
   useEffect(() => {
     if (!isOpen) return undefined
-    // It never has the focus. What lies beneath must not hear the key: there, Escape stops the agent.
+    // This popover never has the focus. Elements below must not receive the key, because Escape stops the
+    // agent there.
     function closeOnEscape(event: KeyboardEvent): void {
       if (event.key !== 'Escape') return
       event.stopPropagation()

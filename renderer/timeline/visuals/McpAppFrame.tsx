@@ -40,7 +40,10 @@ export function McpAppFrame(props: Props) {
   )
 }
 
-/** How often the conversation was put aside. Its frames stay then, and an app would go on running in them. */
+/**
+ * Counts how often the conversation was hidden. Its frames stay in the page then, and an app would go on
+ * running in them.
+ */
 function useTimesLeft(): number {
   const [times, setTimes] = useState(0)
   useLayoutEffect(() => () => setTimes((before) => before + 1), [])
@@ -64,7 +67,8 @@ function RunningApp({
   const [height, setHeight] = useState(240)
   const [showsSource, setShowsSource] = useState(false)
   const context = useHostContext()
-  // By value: history that is read again brings the same call in new objects, and must not restart the app.
+  // Compared as a string, because history that is read again has the same call in new objects, and must not
+  // restart the app.
   const call = useMemo(() => JSON.stringify({ app, input, result }), [app, input, result])
 
   const mount = useEffectEvent(async (signal: AbortSignal) => {

@@ -5,7 +5,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { msg, t } from '../../frame/text/t.ts'
 import { CodeBlock } from '../markdown/CodeBlock.tsx'
 
-/* The frame and the small parts that all kinds of visual share. */
+/* The frame and the small parts that are shared by all kinds of visuals. */
 
 export type VisualProps = {
   source: string
@@ -13,7 +13,7 @@ export type VisualProps = {
   version: number
   complete: boolean
   isStreaming: boolean
-  /** Its message has more visuals than are run. */
+  /** Whether the message has more visuals than may run. */
   limited: boolean
 }
 

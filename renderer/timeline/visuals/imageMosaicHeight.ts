@@ -16,7 +16,7 @@ export function mosaicGrid(imageCount: number) {
   }
 }
 
-/** How high `ImageMosaic` will be at a width. Nothing for a single image of unknown size. */
+/** Returns the height of an `ImageMosaic` at a width. Undefined for a single image of unknown size. */
 export function imageMosaicHeight(images: readonly DisplayImage[], width: number): number | undefined {
   if (images.length < 2) {
     const size = images[0] && validSize(images[0])

@@ -1,7 +1,7 @@
 import type { HtmlVisualFileSegment } from '../../agents/transcript/splitHtmlVisualFileReferences.ts'
 import { closesFence, linesOf, readFence, type Fence } from '../markdown/text/fences.ts'
 
-/** `visual` holds HTML, `native` JSON. `complete` says that the closing fence has come. */
+/** `visual` contains HTML, `native` contains JSON. `complete` means that the closing fence has arrived. */
 type VisualSegment = {
   kind: 'visual' | 'native'
   version: number

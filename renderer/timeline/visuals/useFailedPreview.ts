@@ -2,7 +2,10 @@ import { useState } from 'react'
 import { useOnlineGeneration } from '../../remote/servers/useOnlineGeneration.ts'
 import { useThread } from '../../state/selectors/records.ts'
 
-/** Whether a preview has failed, which is forgotten when its host goes or comes back: that may have been all that was wrong. */
+/**
+ * Whether a preview has failed. This is reset when its host disconnects or comes back, because that may have
+ * been the reason.
+ */
 export function useFailedPreview(preview: string, threadId = ''): [boolean, () => void] {
   const connection = useOnlineGeneration(useThread(threadId)?.remoteServerId)
   const [lastConnection, setLastConnection] = useState(connection)

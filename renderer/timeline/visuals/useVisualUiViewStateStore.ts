@@ -18,10 +18,10 @@ const STORAGE_KEY = 'quorvane-native-visual-ui-v2'
 const FORMER_STORAGE_KEY = 'quorvane-native-visual-ui-v1'
 
 interface VisualUiViewStates {
-  /** The oldest first. */
+  /** Oldest first. */
   entries: VisualUiEntries
   put: (key: string, entry: VisualUiViewState) => void
-  /** The panel is shown again: older ones go first. */
+  /** Call it when the panel is shown again, so that older ones are removed first. */
   touch: (key: string) => void
   forgetThread: (hostId: string | undefined, threadId: string) => void
 }
@@ -57,7 +57,10 @@ export const useVisualUiViewStateStore = create<VisualUiViewStates>()(
   }),
 )
 
-/** Names a panel by its place in a thread and by what it was drawn from: a new drawing starts afresh. */
+/**
+ * Identifies a panel by its place in a thread and by its specification, so that a changed panel starts
+ * afresh.
+ */
 export function visualViewStateKey(
   hostId: string | undefined,
   threadId: string,
@@ -68,7 +71,7 @@ export function visualViewStateKey(
   return JSON.stringify([2, hostId ?? null, threadId, place, ordinal, sha256Hex(specification)])
 }
 
-/** Each window writes the whole document, so it must know what the others have written. */
+/** Each window writes the whole document, so it must have the changes of the others. */
 function followOtherWindows({ key, newValue }: StorageEvent): void {
   const stored = key === STORAGE_KEY && newValue !== null ? parseVisualUiDocument(newValue) : undefined
   if (!stored) return
@@ -84,7 +87,7 @@ function loadEntries(): VisualUiEntries {
   return (former !== null && parseFormerVisualUiDocument(former)) || new Map()
 }
 
-/** What this window wrote last. Checking it again at every step of a slider would make the slider lag. */
+/** What this window wrote last. Validating it again at every step of a slider would make the slider lag. */
 let written: string | undefined
 
 function saveEntries(entries: VisualUiEntries): void {
@@ -97,6 +100,6 @@ function saveEntries(entries: VisualUiEntries): void {
     localStorage.setItem(STORAGE_KEY, document)
     written = document
   } catch {
-    // Forbidden or full: what the user did lasts until the page closes.
+    // Storage is blocked or full. The changes last until the page closes.
   }
 }

@@ -4,8 +4,8 @@ import { flag, lazy, textUnits } from '../../contracts/kit.ts'
 import { isOnInputGrid } from './native/formulas.ts'
 
 /*
- * What the user did with a panel that an agent drew: moved a slider, ticked items, sorted a table. It is kept in this
- * browser, in a document of limited size.
+ * What the user has changed in a panel that an agent created: moved a slider, ticked items, sorted a table.
+ * It is stored in this browser, in a document of limited size.
  */
 
 export const MAX_ENTRIES = 128
@@ -14,7 +14,7 @@ const MAX_KEY_LENGTH = 1024
 const MAX_INPUT = 1e12
 
 const identifier = '[A-Za-z][A-Za-z0-9_-]{0,39}'
-/** A block, or one inside a tab of a block. */
+/** The path of a block, or of one inside a tab of a block. */
 const blockPath = `\\d{1,2}(?:/${identifier}/\\d{1,2})?`
 
 const text = (pattern: string) => z.string().regex(new RegExp(`^${pattern}$`))
@@ -23,11 +23,11 @@ const inputValue = z.number().min(-MAX_INPUT).max(MAX_INPUT)
 
 const FormerEntrySchema = lazy(() =>
   z.strictObject({
-    /** The host that owns the thread. Without one the entry lives as long as the page. */
+    /** The host that owns the thread. Without it, the entry is only kept until the page closes. */
     hostId: textUnits(1, 256).optional(),
     threadId: textUnits(1, 256),
     inputs: z.array(z.tuple([textUnits(0, 40), inputValue])).max(8),
-    /** Percent. */
+    /** In percent. */
     zoom: z.number().min(75).max(200).multipleOf(25),
   }),
 )
@@ -52,7 +52,7 @@ export const VisualUiViewStateSchema = lazy(() => {
   })
 })
 export type VisualUiViewState = z.infer<typeof VisualUiViewStateSchema>
-/** By `visualViewStateKey`, the oldest first. */
+/** Keyed by `visualViewStateKey`, oldest first. */
 export type VisualUiEntries = ReadonlyMap<string, VisualUiViewState>
 
 const DocumentSchema = <Entry extends z.ZodType>(version: number, entry: Entry) =>
@@ -61,14 +61,14 @@ const DocumentSchema = <Entry extends z.ZodType>(version: number, entry: Entry) 
     entries: z.array(z.tuple([textUnits(0, MAX_KEY_LENGTH), entry])).max(MAX_ENTRIES),
   })
 
-/** Nothing when any of it can't be read: a document of a newer client is left alone. */
+/** Returns undefined if any part is invalid, so that the document of a newer client isn't overwritten. */
 export function parseVisualUiDocument(document: string): VisualUiEntries | undefined {
   const read = DocumentSchema(2, VisualUiViewStateSchema).safeParse(parseDocument(document))
   if (!read.success || !read.data.entries.every(([key, entry]) => isKeyOf(key, entry, 2))) return undefined
   return new Map(read.data.entries)
 }
 
-/** The document of older clients, as entries of today. */
+/** Converts the document of older clients to current entries. */
 export function parseFormerVisualUiDocument(document: string): VisualUiEntries | undefined {
   const read = DocumentSchema(1, FormerEntrySchema).safeParse(parseDocument(document))
   if (!read.success || !read.data.entries.every(([key, entry]) => isKeyOf(key, entry, 1))) return undefined
@@ -88,7 +88,7 @@ export function documentBytes(document: string): number {
   return new TextEncoder().encode(document).length
 }
 
-/** The newest entries that fit. */
+/** Returns the newest entries that fit. */
 export function trimVisualUiEntries(entries: VisualUiEntries): VisualUiEntries {
   const kept = new Map(entries)
   for (const key of entries.keys()) {
@@ -98,7 +98,7 @@ export function trimVisualUiEntries(entries: VisualUiEntries): VisualUiEntries {
   return kept
 }
 
-/** The stored value of an input where it still fits the input, else the input's own. */
+/** Returns the stored value of an input if it is still valid, otherwise the input's default. */
 export function clampNativeVisualInput(
   input: { min: number; max: number; step: number; value: number },
   stored: unknown,

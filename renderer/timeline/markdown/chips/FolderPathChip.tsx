@@ -9,7 +9,7 @@ import { pathBasename } from '../../../frame/util/paths.ts'
 
 type Props = {
   path: string
-  /** The words of a link, where they are not the path itself. */
+  /** The link's text, if that isn't the path itself. */
   name?: string | undefined
   onRevealInTree?: (path: string) => void
   onShowInExplorer?: (path: string) => void

@@ -13,19 +13,25 @@ import { MessagePlaceContext, pathNamedBefore } from './pathNamedBefore.ts'
 
 type Props = {
   reference: ProjectPathRef
-  /** The path with its lines, as it stands in the text. */
+  /** The path with its lines, as written in the text. */
   written?: string
-  /** The text goes on with the line, which would else be read, and copied, twice. */
+  /** Whether the text after the path names the line. It would otherwise be read, and copied, twice. */
   isLineBehind?: boolean | undefined
-  /** The words of a link, where they are not the path itself. */
+  /** The link's text, if that isn't the path itself. */
   name?: string
-  /** Written as no path but as a name alone, like the word for what a folder holds: `tools`, `tests`. */
+  /**
+   * Whether it is written as a single word. A folder then stays text, because words such as `tools` or
+   * `tests` usually mean its content.
+   */
   isBareName?: boolean
-  /** What was written, and stays where there is no such file. */
+  /** What was written. Shown if there is no such file. */
   children: ReactNode
 }
 
-/** What looks like a path may be a package, a route, or a product like "Node.js": the project's host tells. */
+/**
+ * Shows a path as a chip if the project's host can find it. What looks like a path may be a package, a route,
+ * or a product such as "Node.js".
+ */
 export function PathRefChip({ reference, written, isLineBehind, name, isBareName, children }: Props) {
   const context = useItemMarkdownContext() ?? {}
   const { projectLocation, projectRootNames, openProjectRelativePath } = context
@@ -33,7 +39,7 @@ export function PathRefChip({ reference, written, isLineBehind, name, isBareName
     ? toProjectRelativePath(reference.path, projectLocation)
     : stripDriveLetterSlash(reference.path)
   const found = useMeantPath(openProjectRelativePath && projectLocation, path)
-  // A name alone, such as "Next.js", waits for the answer.
+  // A name alone, such as "Next.js", waits for the host's answer.
   const isLikely =
     reference.kind === 'folder' ||
     ((!projectLocation || /[/\\]/.test(path)) && matchProjectPathRef(path, projectRootNames) !== undefined)
@@ -43,7 +49,7 @@ export function PathRefChip({ reference, written, isLineBehind, name, isBareName
     return (
       <FolderPathChip
         path={found?.path || path}
-        // The project's own folder has no path within it.
+        // The project's own folder has an empty relative path.
         name={name ?? (path === '' ? reference.path : undefined)}
         onRevealInTree={context.revealProjectFolderInTree}
         onShowInExplorer={context.showProjectEntryInExplorer}
@@ -63,7 +69,10 @@ export function PathRefChip({ reference, written, isLineBehind, name, isBareName
   )
 }
 
-/** Many folders have an `index.ts`. By its name alone the host finds one of them, and the conversation says which is meant. */
+/**
+ * Returns the file that a path means. Many folders have an `index.ts`: by its name alone, the host finds any
+ * of them, while the conversation says which one is meant.
+ */
 function useMeantPath(location: ProjectLocation | undefined, path: string): FoundPath | null | undefined {
   const found = useFoundPath(location, path)
   const place = use(MessagePlaceContext)

@@ -2,7 +2,7 @@ import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
 
 const FORGE_HOST = 'github.com'
 const MIN_TITLE_LENGTH = 5
-/** "… by ada · Pull Request #12 · owner/repo · GitHub" */
+/** Matches the end of "… by ada · Pull Request #12 · owner/repo · GitHub". */
 const FORGE_PAGE_SUFFIX = /(?:(?: by \S+)? · Pull Request| · Issue) #\d+ · [^\s·]+\/[^\s·]+(?: · GitHub)?$/
 
 export const isForgeUrl = (url: URL): boolean => url.host === FORGE_HOST

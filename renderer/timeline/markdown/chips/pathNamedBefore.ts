@@ -7,12 +7,12 @@ import { pathRefsIn } from '../../projectPathRef.ts'
 
 type MessagePlace = { threadId: string; itemId: string }
 
-/** The agent's message that a text stands in. */
+/** The agent's message that contains the text. */
 export const MessagePlaceContext = createContext<MessagePlace | undefined>(undefined)
 
 /**
- * Agents name a file with its folders once, or only change it, and then call it by its name alone. Answers the whole path that
- * was last spoken of, up to the end of that message.
+ * Returns the last full path that was mentioned for a file name, up to the end of the given message. Agents
+ * write a file's full path once, or only change the file, and then use its name alone.
  */
 export function pathNamedBefore(
   { runtimeItemIdsByThread, runtimeItemsByIdByThread }: AppState,

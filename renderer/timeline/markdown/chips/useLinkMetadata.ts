@@ -4,11 +4,11 @@ import { callHost } from '../../../runtime/bridge.ts'
 
 type LinkMetadata = { title: string | null; description: string | null }
 
-/** An address that is still being written changes faster than this, and is not asked for. */
+/** An address that is still being written changes faster than this, and isn't requested. */
 const STILL_MS = 300
 const shared = createSharedAnswers<LinkMetadata>({ freshMs: Infinity })
 
-/** What the page at a web address calls itself. Nothing is asked while there is no address. */
+/** Returns the title and description of a web page. Loads nothing without an address. */
 export function useLinkMetadata(url: string | undefined): LinkMetadata | undefined {
   return useLoaded(url || undefined, () => fetchLinkMetadata(url!), { delayMs: STILL_MS, shared }).value
 }

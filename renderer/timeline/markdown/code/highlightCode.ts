@@ -1,6 +1,9 @@
 import type { HighlightLanguage } from './languages.ts'
 
-/* A grammar takes a third of a second to compile and a long block as long to read, so a worker does both. */
+/*
+ * Compiling a grammar takes a third of a second, and so does highlighting a long block. So a worker does
+ * both.
+ */
 
 export type HighlightRequest = { id: number; text: string; language: HighlightLanguage }
 export type HighlightAnswer = { id: number; lines?: string[] }
@@ -9,7 +12,7 @@ export type Highlighted = { text: string; language: HighlightLanguage; lines: st
 const MAX_ENTRIES = 200
 const MAX_BYTES = 8 * 1024 * 1024
 
-/** The least recently shown first. */
+/** Highlighted blocks, the least recently shown first. */
 const cache = new Map<string, Highlighted & { bytes: number }>()
 const keyOf = ({ text, language }: Omit<Highlighted, 'lines'>) => `${language}::${text}`
 
@@ -20,7 +23,10 @@ export function cachedHighlight(text: string, language: HighlightLanguage): High
   return entry
 }
 
-/** Nothing when it fails. `previous` is what the block showed before: one that grows keeps a single entry. */
+/**
+ * Returns undefined if it fails. `previous` is what the block showed before: a growing block has a single
+ * cache entry.
+ */
 export async function highlightCode(
   text: string,
   language: HighlightLanguage,

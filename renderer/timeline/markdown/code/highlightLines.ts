@@ -25,20 +25,23 @@ const GRAMMARS = {
 const OPTIONS = {
   themes: { light: 'github-light-default', dark: 'github-dark-default' },
   defaultColor: false,
-  // The light theme's comments are too faint on a tinted ground.
+  // The light theme's comments are too faint on a tinted background.
   colorReplacements: { '#6e7781': '#59636e', '#8250df': '#7340cf' },
   tokenizeMaxLineLength: 2000,
-  // The first line of a language waits for its expressions to compile, and must not be given up for that.
+  // The first line of a language waits for its expressions to compile, which must not exceed the limit.
   tokenizeTimeLimit: 5000,
 } as const
 
 let creation: Promise<HighlighterCore> | undefined
 
-/** The whole lines of the last blocks, with the grammar's state at their end: a block that grows goes on from there. */
+/**
+ * The complete lines of the last blocks, with the grammar's state at their end. A growing block continues
+ * from there.
+ */
 type Progress = { language: HighlightLanguage; text: string; lines: string[]; state?: GrammarState }
 let recent: Progress[] = []
 
-/** The HTML of each line, for both appearances. */
+/** Returns the HTML of each line, for both the light and the dark theme. */
 export async function highlightLines(text: string, language: HighlightLanguage): Promise<string[]> {
   const highlighter = await highlighterFor(language)
   const tokenize = (code: string, grammarState?: GrammarState) =>
@@ -67,7 +70,7 @@ async function highlighterFor(language: HighlightLanguage): Promise<HighlighterC
   })
   const highlighter = await creation
   if (!highlighter.getLoadedLanguages().includes(language)) {
-    // Markdown holds fenced code of any language.
+    // Markdown may contain fenced code in any language.
     await highlighter.loadLanguage(
       ...(language === 'markdown' ? Object.values(GRAMMARS) : [GRAMMARS[language]]),
     )

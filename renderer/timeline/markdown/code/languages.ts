@@ -28,6 +28,6 @@ const languages = new Map(
   ),
 )
 
-/** For the name on a fence. None where the code stays plain. */
+/** Returns the language for the name on a fence. Undefined if its code isn't highlighted. */
 export const highlightLanguageOf = (name: string): HighlightLanguage | undefined =>
   languages.get(name.toLowerCase())

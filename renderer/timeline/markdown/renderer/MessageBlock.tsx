@@ -7,8 +7,9 @@ import { CodeFrame } from '../CodeFrame.tsx'
 import { readCodeBlock } from '../text/readCodeBlock.ts'
 
 /**
- * The parser reads a block that grows anew with each of its words, letter by letter. The longest are code, where it has
- * nothing to find: hundreds of lines took it longer than a frame.
+ * Renders code without the parser. The parser reads a growing block again with each new word, letter by
+ * letter. The longest blocks are code, where it finds nothing: for hundreds of lines, that took longer than a
+ * frame.
  */
 export function MessageBlock(props: BlockProps) {
   const code = useMemo(() => readCodeBlock(props.content), [props.content])

@@ -7,7 +7,10 @@ import { CodeFrame } from '../CodeFrame.tsx'
 
 export type ElementProps<Tag extends keyof React.JSX.IntrinsicElements> = ComponentProps<Tag> & ExtraProps
 
-/** What messages and previews of files share. The renderer's own elements give way to bare ones, which `markdown.css` sets. */
+/**
+ * The elements of messages and file previews. Plain elements replace the renderer's own, and `markdown.css`
+ * styles them.
+ */
 export const DOCUMENT_ELEMENTS = {
   ...Object.fromEntries(Object.keys(defaultComponents).map((tag) => [tag, tag])),
   pre: CodeCopyFrame,
@@ -24,7 +27,10 @@ export function textOfNode(node: ElementContent | undefined): string {
   return node?.type === 'text' ? node.value : ''
 }
 
-/** A footnote and the way back from it. The page's own address must not change, and other messages use the same ids. */
+/**
+ * A link to a footnote, or back from it. It must not change the page's address, and only looks in its own
+ * text, because other messages use the same ids.
+ */
 export function FragmentLink({ node: _node, children, ...props }: ElementProps<'a'>) {
   function handleClick(event: MouseEvent): void {
     event.preventDefault()
@@ -62,14 +68,17 @@ function ScrollingTable({ dir, children }: ElementProps<'table'>) {
   )
 }
 
-/** Beside a long path, a sentence would else be left a column as wide as its longest word. */
+/**
+ * Sets a minimum width by the length of the text. Otherwise, a sentence beside a long path would get a column
+ * as wide as its longest word.
+ */
 function TableCell({ node, ...props }: ElementProps<'th' | 'td'>) {
   const Cell = node?.tagName === 'th' ? 'th' : 'td'
   const style = { ...props.style, '--text-length': textOfNode(node).length } as CSSProperties
   return <Cell {...props} style={style} />
 }
 
-/** The sanitiser lets no other input through than the box of a task. */
+/** The checkbox of a task. The sanitiser removes all other inputs. */
 function TaskMark({ checked }: ElementProps<'input'>) {
   return (
     <span

@@ -3,7 +3,7 @@ const VOID_ELEMENTS = new Set(
 )
 const TAG = /<!--[\s\S]*?(?:-->|$)|<(\/?)([a-z][\w:-]*)(?=[\s/>])[^<>]*>/gi
 
-/** The tags of raw HTML that open (+1) or close (-1) an element. */
+/** Returns the tags of raw HTML that open (+1) or close (-1) an element. */
 export function nestingSteps(html: string): { name: string; step: 1 | -1 }[] {
   return [...html.matchAll(TAG)].flatMap(([tag, slash, written]) => {
     const name = written?.toLowerCase()

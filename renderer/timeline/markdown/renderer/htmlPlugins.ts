@@ -19,11 +19,14 @@ type Schema = {
   protocols: Record<string, string[]>
 }
 
-/** `harden` is left out: it blocks the relative addresses that we open ourselves. */
+/** `harden` isn't used, because it blocks the relative addresses that we open ourselves. */
 const { raw, sanitize, undoubleClobberPrefix } = defaultRehypePlugins
 const [sanitizer, schema] = sanitize as unknown as [(schema: Schema) => unknown, Schema]
 
-/** Comes after the sanitiser, which would take its styles. Formulas can neither link nor grow without bounds. */
+/**
+ * Runs after the sanitiser, which would remove its styles. Formulas can't contain links, and their size is
+ * limited.
+ */
 const typesetMath = boundPlugin(rehypeKatex, { strict: false, maxSize: 20, errorColor: 'var(--danger)' })
 
 export const PREVIEW_HTML_PLUGINS: PluggableList = [
@@ -37,11 +40,11 @@ export const PREVIEW_HTML_PLUGINS: PluggableList = [
   divideLongWords,
 ]
 
-/** `roots`: where an answer's relative paths begin. */
+/** `roots` are the folders that an answer's relative paths start from. */
 export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
   guardRawHtmlDepth,
   raw!,
-  // Not bound: the renderer keeps a parser for each set of options.
+  // Not bound, because the renderer keeps a parser for each set of options.
   [resolveMediaSources, roots],
   boundPlugin(sanitizer, extendSanitizeSchema(schema)),
   alignTableCells,
@@ -53,7 +56,10 @@ export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
   divideLongWords,
 ]
 
-/** Local media and downloads pass because our own elements take them over: none becomes the address of an anchor. */
+/**
+ * Allows local media and downloads, because our own elements handle them. None becomes the address of an
+ * anchor.
+ */
 export const markdownUrlTransform: UrlTransform = (url, key, node) => {
   const isVideoTag = node.tagName === 'video' || node.tagName === 'source'
   const passes =
@@ -73,7 +79,7 @@ function extendSanitizeSchema({ tagNames, attributes, protocols, ...rest }: Sche
   }
 }
 
-/** HTML that nests deeper than anything after it could walk is shown as the text it is. */
+/** Shows HTML as text if it is nested too deeply for the steps after this one. */
 function guardRawHtmlDepth() {
   return (tree: Root) => {
     let depth = 0
@@ -89,7 +95,7 @@ function guardRawHtmlDepth() {
   }
 }
 
-/** Also those of tags, and of references to an address further down. */
+/** Also resolves the sources of HTML tags, and of references to an address further down. */
 function resolveMediaSources(roots: MediaRoots) {
   return (tree: Root) =>
     visit(tree, 'element', ({ tagName, properties }) => {
@@ -98,7 +104,7 @@ function resolveMediaSources(roots: MediaRoots) {
     })
 }
 
-/** Blocks of code are read as a whole, and their lines don't break. */
+/** Splits very long words. Skips code blocks, which are read as a whole, and whose lines don't wrap. */
 function divideLongWords() {
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {
@@ -111,14 +117,14 @@ function divideLongWords() {
     })
 }
 
-/** Arabic and Hebrew begin on the right, each block by its own first letter. */
+/** Sets the direction of each block by its own first letter, because Arabic and Hebrew start on the right. */
 function followDirection() {
   return ({ children }: Root) => {
     for (const child of children) if (child.type === 'element') child.properties.dir ??= 'auto'
   }
 }
 
-/** React doesn't know `valign`. */
+/** React doesn't support `valign`, so it becomes a style. */
 function alignTableCells() {
   return (tree: Root) =>
     visit(tree, 'element', ({ properties }) => {
@@ -130,7 +136,7 @@ function alignTableCells() {
     })
 }
 
-/** Messages keep their line breaks, so the one that is written after each `br` would count twice. */
+/** Removes the line break after each `br`. Messages keep their line breaks, so it would count twice. */
 function dropNewlinesAfterBreaks() {
   return (tree: Root) =>
     visit(tree, { tagName: 'br' }, (_break, index, parent) => {
@@ -139,7 +145,7 @@ function dropNewlinesAfterBreaks() {
     })
 }
 
-/** A list of nothing but files is set as a row of chips. */
+/** Marks a list that contains only files, which is shown as a row of chips. */
 function markFileLinkLists() {
   return (tree: Root) =>
     visit(tree, 'element', (list) => {

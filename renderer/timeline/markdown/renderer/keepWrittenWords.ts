@@ -4,7 +4,7 @@ import { splitAtAddresses } from '../text/webAddresses.ts'
 
 type File = { toString(): string }
 
-/** What Markdown would leave out without a word being drawn for it stands there as it was written. */
+/** Keeps text as it was written if Markdown would drop it without showing it. */
 export function keepWrittenWords({ tags }: { tags: ReadonlySet<string> }) {
   return (tree: Root, file: File) => {
     const source = file.toString()
@@ -47,17 +47,20 @@ export function keepWrittenWords({ tags }: { tags: ReadonlySet<string> }) {
 
 const text = (value: string): PhrasingContent => ({ type: 'text', value })
 
-/** `__init__` and `_private_name_` are names. */
+/** Names such as `__init__` and `_private_name_` aren't emphasis. */
 function isIdentifier(node: Nodes, written: (node: Nodes) => string): boolean {
   if (node.type === 'strong') return /^__[\p{L}\p{N}_]+__$/u.test(written(node))
   return node.type === 'emphasis' && /^_[\p{L}\p{N}]+(?:_[\p{L}\p{N}]+)+_$/u.test(written(node))
 }
 
-/** `handlers[name](event)` */
+/** Whether a link is really code, such as `handlers[name](event)`. */
 const isCall = ({ url, position }: Link, source: string) =>
   !/[/.#:]/.test(url) && /[\p{L}\p{N}_\])]\[$/u.test(source.slice(0, position!.start.offset! + 1).slice(-2))
 
-/** "2. … 5. …" names two steps of many. A list of ones only is to be counted. */
+/**
+ * Keeps the written numbers, because "2. … 5. …" refers to two steps of many. If all numbers are equal, the
+ * items are counted.
+ */
 function keepNumbers({ children }: List, written: (node: Nodes) => string): void {
   const numbers = children.map((item) => Number.parseInt(written(item), 10))
   if (new Set(numbers).size === 1) return
@@ -66,7 +69,7 @@ function keepNumbers({ children }: List, written: (node: Nodes) => string): void
   }
 }
 
-/** A row may have no more cells than the head of its table: the rest would be dropped. */
+/** Merges the cells that a row has beyond its table's header, because they would be dropped. */
 function joinSpareCells(row: TableRow, length: number): void {
   const spare = row.children.splice(length)
   row.children.at(-1)?.children.push(...spare.flatMap(({ children }) => [text(' | '), ...children]))
@@ -78,8 +81,9 @@ const VOID = new Set(['br', 'hr', 'img', 'input', 'source', 'wbr'])
 type Tag = { parent: Parents; name: string; start: number; end: number; isDrawn: boolean }
 
 /**
- * "Why does <details> stay closed" speaks of a tag, and has none. Whatever else looks like one within a block of HTML, such
- * as `Array<string>`, would be dropped with all up to the next bracket.
+ * Shows tags as text that aren't used as HTML. "Why does <details> stay closed" mentions a tag, and opens no
+ * element. Other text that looks like a tag within a block of HTML, such as `Array<string>`, would be dropped
+ * with everything up to the next bracket.
  */
 function showWrittenTags(tree: Root, drawn: ReadonlySet<string>): void {
   const tags = new Map<Html, Tag[]>()
@@ -119,7 +123,10 @@ const showBrackets = (html: string) => html.replace(/<(?=[a-z/!?])/gi, '&lt;')
 
 const isFlow = ({ type }: Parents) => type !== 'paragraph' && type !== 'heading' && type !== 'tableCell'
 
-/** Finds bare addresses in the finished tree, as the parser takes too much for one, and too long. */
+/**
+ * Finds bare addresses in the finished tree, because the parser includes too much in them, and takes too
+ * long.
+ */
 export function linkAddresses() {
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {

@@ -12,8 +12,9 @@ import {
 } from '../text/meantMarks.ts'
 
 /*
- * Markdown was made for prose. Programmers' prose is full of its marks: `Array<string>`, `char **argv`, `x*2*3`,
- * `$HOME/bin`. Each construct below is the parser's own, and counts only where its marks are plainly meant as such.
+ * Markdown was made for prose, but programmers' texts are full of its marks: `Array<string>`, `char **argv`,
+ * `x*2*3`, `$HOME/bin`. Each construct below is the parser's own, but only applies if its marks are clearly
+ * meant as markup.
  */
 
 type Extension = ReturnType<typeof math>
@@ -23,7 +24,7 @@ type Code = Context['previous']
 type Token = ReturnType<Parameters<Construct['tokenize']>[0]['exit']>
 const [ASTERISK, UNDERSCORE, LESS_THAN, BACKSLASH] = [42, 95, 60, 92]
 
-/** `tags` are those that are drawn: all others are words. */
+/** `tags` are the HTML tags that are rendered. All others are text. */
 export function takeOnlyMeantMarkup(this: Processor, { tags }: { tags: ReadonlySet<string> }) {
   const data = this.data() as { micromarkExtensions?: unknown[] }
   const isDrawn = (written: Written) => isDrawnTag(written, tags)
@@ -49,7 +50,7 @@ export function takeOnlyMeantMarkup(this: Processor, { tags }: { tags: ReadonlyS
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), extension]
 }
 
-/** The parser's own constructs are known to its contexts only. */
+/** Finds a construct of the parser, which is only available from its context. */
 type Lookup = (context: Context) => Construct
 
 function builtIn(level: 'text' | 'flow', code: number, name: string): Lookup {
@@ -81,7 +82,8 @@ function guard(find: Lookup, isMeant: (written: Written) => boolean): Construct 
       const start = this.now()
       const accept: typeof ok = (code) => {
         const text = this.sliceSerialize({ start, end: this.now() })
-        // A line that may end a paragraph is looked at up to its mark, and then once more with what follows it.
+        // A line that may end a paragraph is first read up to its mark, and then again with the text after
+        // it.
         const isBeginning = this.interrupt === true
         return isMeant({ text, run, before, after: characterOf(code), isBeginning }) ? ok(code) : nok(code)
       }
@@ -105,8 +107,8 @@ function guard(find: Lookup, isMeant: (written: Written) => boolean): Construct 
 const unclosedMarks = new WeakMap<Context, Set<string>>()
 
 /**
- * Marks that were sought up to the end of a paragraph in vain. Thousands of them would each be sought as far again, which
- * takes minutes.
+ * Returns the marks that were searched for up to the end of a paragraph without success. Without this, each
+ * of thousands of marks would be searched for again, which takes minutes.
  */
 function unclosedMarksOf(context: Context): Set<string> {
   const known = unclosedMarks.get(context) ?? new Set()
@@ -125,7 +127,7 @@ function emphasis(marker: number): Construct {
         const token = lastToken(this)
         const length = token.end.offset - token.start.offset
         const sides = { before, after: characterOf(code), isStrong: length > 1 }
-        // An underscore within a word is part of it, which the parser knows.
+        // An underscore inside a word is part of it, which the parser handles.
         const isAsterisk = marker === ASTERISK
         token._open = (isAsterisk || token._open!) && opensEmphasis(sides)
         token._close = (isAsterisk || token._close!) && closesEmphasis(sides) && !crossesOne(this, token)
@@ -137,7 +139,7 @@ function emphasis(marker: number): Construct {
   }
 }
 
-/** Marks that stand right behind an opening parenthesis. */
+/** Marks directly after an opening parenthesis. */
 const afterParenthesis = new WeakSet<Token>()
 
 function crossesOne(context: Context, end: Token): boolean {
@@ -155,7 +157,7 @@ const characterOf = (code: Code): string => (code === null ? '' : code < 0 ? ' '
 const WORD_PARTS = /^(?:data|escapeMarker|characterEscape(?:Value)?)$/
 const MAX_WORD_PARTS = 16
 
-/** The parser reads a word in several steps. */
+/** Returns the word before the current position, which the parser may have read in several steps. */
 function wordBefore(context: Context): string {
   const { events } = context
   const end = context.now()

@@ -49,7 +49,8 @@ function MarkdownLink(props: ElementProps<'a'>) {
   const openProjectRelativePath = useItemMarkdownContext()?.openProjectRelativePath
   const href = props.href?.trim() ?? ''
   const text = textOfNode(props.node)
-  // What a link holds is its label: a chip or a picture's button inside it would be a second control.
+  // The content of a link becomes its label. A chip or a picture's button inside it would be a second
+  // control.
   const label = props.node?.children.every(({ type }) => type === 'text') ? props.children : text || href
   if (!href) return props.children
   if (href.startsWith('#')) return <FragmentLink {...props} />
@@ -58,7 +59,7 @@ function MarkdownLink(props: ElementProps<'a'>) {
   if (local) {
     const words = <span title={local.path}>{label}</span>
     if (!openProjectRelativePath) return words
-    // Many agents write `[cart.ts:12](src/cart.ts#L12)`, and the chip shows the line by itself.
+    // Many agents write `[cart.ts:12](src/cart.ts#L12)`, and the chip already shows the line.
     const { path, line } = splitPathAndLines(text)
     const isPlace = path === local.path || (line !== undefined && 'line' in local && line === local.line)
     return (
@@ -76,7 +77,7 @@ function MarkdownLink(props: ElementProps<'a'>) {
   if (/^(?:https?|mailto):/i.test(href)) {
     return <LinkChip href={href}>{label}</LinkChip>
   }
-  // A path that can't be opened would lead to a page of this app.
+  // A path that can't be opened isn't a link, because that would lead to a page of this app.
   if (isLocalPathHref(href) || /^quorvane-local:|^file:/i.test(href)) return <span title={href}>{label}</span>
   return (
     <a href={href} target="_blank" rel="noreferrer noopener">

@@ -2,14 +2,14 @@ import type { Nodes, Root } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import type { Construct, Extension, ParseContext, Resolver } from 'micromark-util-types'
 
-/** A block of an ordinary answer takes a few milliseconds, and slow phones get through 100 letters in one. */
+/** A block of a normal answer takes a few milliseconds, and slow phones process 100 letters in one. */
 const BUDGET_MS = 400
 const MS_PER_LETTER = 0.01
 const STEPS_BETWEEN_LOOKS = 64
-/** Drawing takes as long as there are elements, and the window stands still meanwhile. */
+/** Rendering time grows with the number of elements, and blocks the window. */
 const MAX_NODES = 12_000
 
-/** The text is to be shown as it was written. */
+/** Thrown if a text takes too long to parse. It should then be shown as it was written. */
 export class ParserBudgetError extends Error {
   override name = 'ParserBudgetError'
 
@@ -18,15 +18,21 @@ export class ParserBudgetError extends Error {
   }
 }
 
-/** For those who need only what a text consists of. Throws for one that takes too long or nests too deep. */
+/**
+ * Parses a text for callers that only need its structure. Throws if that takes too long, or the text is
+ * nested too deeply.
+ */
 export const readMarkdown = (text: string): Root =>
   parseWithinBudget(text, () => fromMarkdown(text, { extensions: [parserBudget] }))
 
 const MAX_REMEMBERED = 20
-/** The beginnings of texts that took too long. An answer grows on, and is drawn again with each of its words. */
+/**
+ * The beginnings of texts that took too long. A growing answer is rendered again with each word, and must not
+ * be parsed again.
+ */
 const refused = new Set<string>()
 
-/** `parse` uses `parserBudget`. */
+/** `parse` must use `parserBudget`. */
 export function parseWithinBudget<Tree extends Nodes>(text: string, parse: () => Tree): Tree {
   for (const beginning of refused) if (text.startsWith(beginning)) throw new ParserBudgetError()
   lettersToParse = text.length
@@ -41,7 +47,7 @@ export function parseWithinBudget<Tree extends Nodes>(text: string, parse: () =>
   }
 }
 
-/** Without recursion: a text may nest deeper than the stack. */
+/** Not recursive, because a text may be nested deeper than the stack. */
 function countNodes(tree: Nodes): number {
   const pending = [tree]
   let count = 0
@@ -53,12 +59,13 @@ function countNodes(tree: Nodes): number {
 }
 
 /**
- * Lets the parser give up. Some texts take it the square of their length: `*a_`, written 20,000 times, stopped the window for
- * 50 seconds. The parser has no such limit, but it asks at each step whether a construct is disabled.
+ * Makes the parser give up after a time limit. For some texts, the time grows with the square of their
+ * length: `*a_`, written 20,000 times, blocked the window for 50 seconds. The parser has no such limit, but
+ * at each step it checks whether a construct is disabled.
  */
 export const parserBudget: Extension = {
   document: {
-    // Tried at the start of each line, and never there.
+    // The parser tries this construct at the start of each line. It never matches.
     null: {
       tokenize(_effects, _ok, nok) {
         limit(this.parser)
@@ -68,7 +75,7 @@ export const parserBudget: Extension = {
   },
 }
 
-/** Of the text that is being parsed, which the parser gets piece by piece. */
+/** The length of the whole text, because the parser gets it piece by piece. */
 let lettersToParse = 0
 const limited = new WeakSet<ParseContext>()
 
@@ -90,7 +97,8 @@ function limit(parser: ParseContext): void {
   }
   constructs.disable = { null: Object.assign([...disabled], { includes }) }
 
-  // The pairs of marks are sought at the end, in one step that compares each with all others.
+  // Pairs of marks are matched at the end, in a single step that compares each mark with all others. So that
+  // step needs checks of its own.
   const known = new Map<Construct, Construct>()
   const watch = (construct: Construct): Construct => {
     const { resolveAll } = construct

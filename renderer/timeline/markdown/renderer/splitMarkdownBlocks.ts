@@ -2,17 +2,18 @@ import { Lexer, type Tokens } from 'marked'
 import { nestingSteps } from './htmlNesting.ts'
 import { ParserBudgetError } from './parserBudget.ts'
 
-/** Drawing a table takes as long as it has cells, and the window stands still meanwhile. */
+/** Rendering time grows with the number of cells, and blocks the window. */
 const MAX_TABLE_CELLS = 4000
-/** Each costs some work of its own, however short it is. */
+/** Each block has a fixed cost, however short it is. */
 const MAX_BLOCKS = 2000
 
-/** Cuts a text into pieces that read the same alone, so that a growing text parses only its last. */
+/** Splits a text into blocks that can be parsed separately, so that a growing text only parses its last. */
 export function splitMarkdownBlocks(markdown: string): string[] {
-  // Only once a footnote is defined: until then its mark is plain text, and may be a pattern such as [^a-z].
+  // Only once a footnote is defined. Before that, its mark is plain text, and may be a pattern such as
+  // [^a-z].
   if (/^[ >]*\[\^[\w-]{1,200}\]:/m.test(markdown)) return [markdown]
   const text = markdown.replace(/\r\n?/g, '\n')
-  // Only the blocks: reading what is inside them would be most of the work.
+  // Only finds the blocks, because parsing their content would be most of the work.
   const lexer = new Lexer({ gfm: true })
   const tokens = lexer.blockTokens(text, [])
   if (Object.keys(lexer.tokens.links).length > 0) return [text]

@@ -18,8 +18,9 @@ import { parserBudget, parseWithinBudget } from './parserBudget.ts'
 type Extensions = { transforms?: unknown[] }[]
 
 /**
- * While parsing, every word is tried as a mail address, and each try walks back to any open bracket: pasted JSON takes
- * seconds. `linkAddresses` finds them in the finished tree.
+ * Turns off links for bare addresses while parsing. Every word would be tried as an email address, and each
+ * attempt goes back to the last open bracket: pasted JSON takes seconds. `linkAddresses` finds the addresses
+ * in the finished tree.
  */
 export function leaveOutBareAddresses(this: Processor) {
   const data = this.data() as { micromarkExtensions?: unknown[]; fromMarkdownExtensions?: unknown[] }
@@ -36,8 +37,8 @@ export function readFormulas(this: Processor) {
 }
 
 /**
- * The parser would put all syntax together anew for each block, which took a fifth of its time. With a budget, no text can stop
- * the window.
+ * Combines all syntax once. The parser would do so for each block, which took a fifth of its time. Also adds
+ * the time limit, so that no text can block the window.
  */
 function combineSyntax(this: Processor) {
   const data = this.data() as { micromarkExtensions?: Parameters<typeof combineExtensions>[0] }
@@ -46,7 +47,7 @@ function combineSyntax(this: Processor) {
   this.parser = (text, file) => parseWithinBudget(text, () => parse(text, file))
 }
 
-/** Bold within bold looks no different, and thousands of asterisks would make as many levels. */
+/** Removes bold inside bold. It looks the same, and thousands of asterisks would create as many levels. */
 export function flattenStrongRuns() {
   return (tree: Root) => {
     const pending: Nodes[] = [tree]
@@ -63,15 +64,15 @@ export type PathRefParser = (candidate: string) => ProjectPathRef | undefined
 
 type PathRefOptions = { parsePathRef: PathRefParser; folder?: string | undefined }
 
-/** Makes local links of the paths in running text, and of links that lead to one. */
+/** Turns paths in the text, and links that lead to a path, into local links. */
 export function linkifyPathRefs({ parsePathRef, folder }: PathRefOptions) {
   const pattern = pathRefsIn(folder)
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {
       if (node.type === 'link' && /^(?![a-z][a-z\d+.-]+:)[^#]|^file:/i.test(node.url)) {
-        // Agents encode the blanks in a link, or set it in angle brackets.
+        // Agents encode the spaces in a link's target, or put it in angle brackets.
         const path = pathOfAddress(node.url.replace(/ |%(?![\da-f]{2})/gi, encodeURIComponent))
-        const reference = parsePathRef(path) ?? parsePathRef(`./${path}`) // A name without an ending.
+        const reference = parsePathRef(path) ?? parsePathRef(`./${path}`) // A name without an extension.
         if (reference) node.url = buildLocalLinkUrl({ ...reference, path: decodePath(reference.path) })
       }
       if (node.type === 'link' || node.type === 'linkReference') return SKIP
@@ -82,7 +83,7 @@ export function linkifyPathRefs({ parsePathRef, folder }: PathRefOptions) {
     })
 }
 
-/** Still encoded, with the line that may stand behind it. */
+/** Returns the path of an address, still encoded, with the line that may follow it. */
 function pathOfAddress(address: string): string {
   const url = /^file:/i.test(address) ? parseUrl(address) : undefined
   return url
@@ -100,7 +101,7 @@ function splitTextIntoPathLinks(
   const pieces: PhrasingContent[] = []
   let end = 0
   for (const { 0: match, index } of text.matchAll(pattern)) {
-    const value = match.replace(/\.+$/, '') // The full stop of its sentence.
+    const value = match.replace(/\.+$/, '') // The full stop of the sentence.
     const named = parsePathRef(value)
     if (!named) continue
     const line = Number(LINE_BEHIND.exec(text.slice(index + value.length))?.[1])
@@ -114,7 +115,7 @@ function splitTextIntoPathLinks(
   return [...pieces, { type: 'text', value: text.slice(end) }]
 }
 
-/** A line break in the text becomes one on the screen. */
+/** Shows each line break of the text. */
 function keepLineBreaks() {
   return (tree: Root) =>
     visit(tree, 'text', (node, index, parent) => {
@@ -127,11 +128,11 @@ function keepLineBreaks() {
     })
 }
 
-/** Those that look different from their text alone. Whoever writes of any other means the tag itself. */
+/** HTML tags that change how their text looks. A message that contains any other tag means the tag itself. */
 const MESSAGE_TAGS =
   'a b blockquote br code dd del details dl dt em h1 h2 h3 h4 h5 h6 hr i img ins kbd li ol picture pre q rp rt ruby s ' +
   'samp source strike strong sub summary sup table tbody td tfoot th thead tr tt ul var video'
-/** Documents are set with all of HTML, and keep remarks to themselves. */
+/** Documents are written with all of HTML, and their comments are hidden. */
 const DOCUMENT_TAGS =
   `${MESSAGE_TAGS} !-- p div span section article aside header footer main nav center font small big u mark abbr ` +
   'address caption col colgroup figure figcaption label wbr cite dfn time'

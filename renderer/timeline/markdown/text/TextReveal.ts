@@ -2,21 +2,27 @@ import { clamp } from '../../../frame/util/clamp.ts'
 
 const START_RATE = 60
 const MAX_RATE = 2500
-/** A backlog is worked off until the next words are due, in about so many seconds: longer, and steady words would lag. */
+/**
+ * How long it may take to show a backlog, in seconds. It should be done when the next words arrive, or a
+ * steady text would lag.
+ */
 const CATCH_UP_SECONDS = { min: 0.08, max: 0.24 }
-/** Speeds change gently, yet soon enough for that. */
+/** The speed changes smoothly, but fast enough to catch up in that time. */
 const SHARE_OF_CATCH_UP = 0.45
-/** The speed dies away in this time, so that the next words don't start from rest. */
+/** The speed drops over this time, so that the next words don't start from a standstill. */
 const COAST_MS = 200
 
-/** Paces a text that arrives in bursts. Lengths are in UTF-16 units, rates in units a second, times in milliseconds. */
+/**
+ * Shows a text at an even pace although it arrives in bursts. Lengths are in UTF-16 units, rates in units per
+ * second, and times in milliseconds.
+ */
 export class TextReveal {
   shownLength: number
   #targetLength: number
   #position: number
   #speed = 0
   #rate = START_RATE
-  /** Between two growths. */
+  /** The average time between two additions, in seconds. */
   #pause = CATCH_UP_SECONDS.max
   #grewAt?: number
   #frameAt?: number
@@ -41,13 +47,14 @@ export class TextReveal {
     this.#targetLength = length
   }
 
-  /** Advances by one frame, and tells whether another is wanted. */
+  /** Advances by one frame. Returns whether another one is needed. */
   step(now: number, minIntervalMs: number): boolean {
     const seconds = this.#frameAt === undefined ? 0.016 : Math.min((now - this.#frameAt) / 1000, 0.05)
     this.#frameAt = now
     const backlog = this.#targetLength - this.#position
-    // Catching up has no top speed: what is left behind when the text ends must be drawn in one frame.
-    // It is worked off on top of what arrives meanwhile, or a steady text would stay that much behind.
+    // Catching up has no speed limit, because what is left when the text ends must be rendered in a single
+    // frame. The backlog is reduced in addition to the text that arrives meanwhile. Otherwise, a steady text
+    // would always lag by that much.
     const catchUp = Math.max(this.#pause, CATCH_UP_SECONDS.min)
     const goal = backlog > 0 ? this.#rate + backlog / catchUp : 0
     this.#speed += (goal - this.#speed) * Math.min(seconds / (catchUp * SHARE_OF_CATCH_UP), 1)
@@ -64,7 +71,7 @@ export class TextReveal {
   #commit(now: number, minIntervalMs: number): void {
     const length = Math.floor(this.#position)
     const dueAt = this.#nextCommitAt ?? now
-    // Frames come a hair early as often as late: without the allowance every other one would be skipped.
+    // Frames often arrive slightly early. Without this tolerance, every other one would be skipped.
     const overdue = now + 0.5 - dueAt
     if (length === this.shownLength || overdue < 0) return
     this.shownLength = length

@@ -1,19 +1,20 @@
 import { readFence } from './fences.ts'
 
-/** A label, and what there is of its address. Neither a task's box nor a footnote. */
+/** A label, with what has arrived of its address. Matches neither a task's checkbox nor a footnote. */
 const OPEN_LINK = /(^|[\s(*_])!?\[([^\][^\s][^\][\n]*)(?:\](?:\((?:(?:[^\s()]|\([^\s()]*\))*|[^()\n]*))?)?$/
 const LINE_START = /^[\s>|]*(?:[-*+] |\d+[.)] |#{1,6} )?$/
 
 /**
- * Closes what an answer has opened in the block that it is writing, so that its words don't change their looks once the
- * closing mark comes. `**argv`, `*args` and `_layout.tsx` may well stay as they are.
+ * Closes open markup in the last block of a growing answer, so that its text doesn't change its look when the
+ * closing mark arrives. Marks that may be plain text stay as they are, as in `**argv`, `*args` and
+ * `_layout.tsx`.
  */
 export function completeGrowingBlock(block: string): string {
   if (readFence(block)) return block
   if (/^\s*\$\$[^$]+$/.test(block)) return `${block.trimEnd()}\n$$`
   const start = block.lastIndexOf('\n') + 1
   const [before, line] = [block.slice(0, start), block.slice(start)]
-  // Below a line of text, the dash of a list that begins would make a heading of it.
+  // Below a line of text, the dash of a new list item would turn that line into a heading.
   if (before && /^\s*(?:-{1,2}|=+)$/.test(line)) return before
   return closeDetails(before + completeLine(line))
 }

@@ -1,6 +1,6 @@
 export type Fence = { marker: string; length: number; info: string }
 
-/** Each with its line break, so that they join to the text again. */
+/** Returns the lines with their line breaks, so that they can be joined again. */
 export const linesOf = (text: string): string[] => text.match(/[^\r\n]*(?:\r\n?|\n)|[^\r\n]+/g) ?? []
 
 export function readFence(line: string): Fence | undefined {
@@ -14,10 +14,10 @@ export function closesFence(line: string, open: Fence): boolean {
   return fence?.marker === open.marker && fence.length >= open.length && fence.info === ''
 }
 
-/** What stands before the text of an item or a quote. */
+/** The marks and indentation before the text of a list item or a quote. */
 const PLACE = /^(?:[ \t]+|>|(?:[-*+]|\d{1,9}[.)])[ \t])*/
 
-/** Rewrites the stretches between fenced blocks, those in lists and quotes included. */
+/** Rewrites the text between fenced blocks, including those in lists and quotes. */
 export function mapOutsideFences(text: string, rewrite: (lines: string[]) => string): string {
   let result = ''
   let prose: string[] = []

@@ -6,7 +6,7 @@ it.each([
   ['**Use `npm ci`** (recommended)', '<strong>Use <code>npm ci</code></strong> (recommended)'],
   ['`` a ` b `` is *really* odd', '<code>a ` b</code> is <em>really</em> odd'],
   ['`**/*.ts` and **两者**都', '<code>**/*.ts</code> and <strong>两者</strong>都'],
-  // What only looks like marks.
+  // Text that only looks like markup.
   ['Lint src/**/*.ts and **/*.test.ts?', 'Lint src/**/*.ts and **/*.test.ts?'],
   ['2 ** 3 ** 4, x*2*3, *.ts, *.js', '2 ** 3 ** 4, x*2*3, *.ts, *.js'],
   ['Run git log`? ** no', 'Run git log`? ** no'],

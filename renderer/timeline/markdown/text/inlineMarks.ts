@@ -1,16 +1,19 @@
 import { closesEmphasis, opensEmphasis } from './meantMarks.ts'
 
-/** A text, or what stands between marks. Code has its text alone. */
+/** Plain text, or the text between marks. Code contains only text. */
 export type InlinePart = string | { mark: 'code' | 'strong' | 'em'; parts: InlinePart[] }
 
-/** Code may stand in emphasis, and a mark in code is none. */
+/** Emphasis may contain code. Marks inside code are plain text. */
 const MARKED =
   /(?<![`\w])(`+)(?!`)([^]*?[^`])\1(?![`\w])|(?<!\*)(\*\*?)(?![*\s])((?:`[^`]+`|[^*`])+)(?<!\s)\3(?!\*)/g
 
-/** To seek the end of each mark takes the square of the length. */
+/** Finding the end of each mark takes time that grows with the square of the length. */
 const LONGEST_LINE = 4000
 
-/** For a line of an agent's that is no document: a question, an option, a step. Only what is plainly meant as a mark is one. */
+/**
+ * Parses the inline markup of an agent's short text, such as a question, an option or a step. Only accepts
+ * marks that are clearly meant as markup.
+ */
 export function splitInlineMarks(text: string): InlinePart[] {
   if (text.length > LONGEST_LINE) return [text]
   const parts: InlinePart[] = []
@@ -36,7 +39,7 @@ export function splitInlineMarks(text: string): InlinePart[] {
   return parts
 }
 
-/** For places that hold nothing but text, such as tooltips. */
+/** For places that can only show text, such as tooltips. */
 export const withoutInlineMarks = (text: string): string => textOf(splitInlineMarks(text))
 
 const textOf = (parts: readonly InlinePart[]): string =>

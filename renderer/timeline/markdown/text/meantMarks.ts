@@ -1,15 +1,18 @@
-/* Whether a mark is one of Markdown's, or a word of its own, judged by what stands around it. */
+/* Decides by the surrounding text whether a mark belongs to Markdown or to the text itself. */
 
-/** `before` and `after` are the characters next to it, empty at the ends of the text; `run` is the word that it ends. */
+/**
+ * `before` and `after` are the characters next to it, empty at the ends of the text. `run` is the word that
+ * leads up to it.
+ */
 export type Written = { text: string; run: string; before: string; after: string; isBeginning: boolean }
 type Sides = { before: string; after: string; isStrong: boolean }
 
-/** Scripts without blanks between words, and their punctuation. */
+/** Scripts without spaces between words, and their punctuation. */
 const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
 const WORD = /[\p{L}\p{N}]/u
 
-/** Not in `x*2*3`, `src/**`, `"*.ts"` and `char *a,*b`. */
+/** Whether a mark begins emphasis. It doesn't in `x*2*3`, `src/**`, `"*.ts"` and `char *a,*b`. */
 export function opensEmphasis({ before, after, isStrong }: Sides): boolean {
   if (/^\s?$/.test(after)) return false
   if (!/^$|[\s([{“‘«¿¡—–|*_~]/.test(before) && !CJK.test(before) && !(isStrong && /["',:;>-]/.test(before)))
@@ -20,30 +23,33 @@ export function opensEmphasis({ before, after, isStrong }: Sides): boolean {
 export function closesEmphasis({ before, after, isStrong }: Sides): boolean {
   if (/^\s?$/.test(before) || (!isStrong && /[/([{|=<,]/.test(before))) return false
   if (CJK.test(before) || CJK.test(after) || /^\s?$/.test(after)) return true
-  // The plural of a name, as in `**Node**s`.
+  // Accepts the plural of a name, as in `**Node**s`.
   if (WORD.test(after)) return isStrong && after === 's' && WORD.test(before)
   return /[-.,;:!?)\]}"'”’»—–…|<*_~]/.test(after)
 }
 
-/** Emphasis and parentheses stand in each other, as they don't in `int (*bind)(stmt*, int)` and `*a = (Table*)b`. */
+/**
+ * Whether emphasis and parentheses overlap instead of being nested. They do in code such as `int
+ * (*bind)(stmt*, int)` and `*a = (Table*)b`.
+ */
 export const crossesParenthesis = (before: string, content: string): boolean =>
   (before === '(' && /^[^()]*\)/.test(content)) || /(?<!:-?)\([^()]*$/.test(content)
 
-/** Agents escape what would be markup. A backslash within a path or a pattern is part of it. */
+/** Whether a backslash escapes markup, as agents write it. In a path or a pattern, it is part of the text. */
 export function isMeantEscape({ text, run, after }: Written): boolean {
   if (text === '\\\\' && run === '' && WORD.test(after)) return false
   if (/\\[\p{L}\p{N}(]|(?:^|[^\p{L}])[a-z]:$|^\.{1,2}$|[/|^]$/iu.test(run)) return false
   return run === '' || /[\\`*_{}[\]()#+!|<>~$]/.test(text[1]!) || /^\d+$/.test(run)
 }
 
-/** Of "$5 and $10", "$HOME/bin:$PATH" and "kill $$" none is a formula. */
+/** Whether the text is a formula. None of "$5 and $10", "$HOME/bin:$PATH" and "kill $$" is one. */
 export function isFormula({ text, before, after, isBeginning }: Written): boolean {
   if (isBeginning) return /^(?:\$\$|\\\[)\s*$/.test(text)
   const [, fence = '', content = ''] = /^(\$+|\\[([])([^]*?)(?:\$+|\\[)\]])\s*$/.exec(text) ?? []
   if (!content.trim()) return false
-  // Of "\[ x \] with \( y \)", the first alone.
+  // In "\[ x \] with \( y \)", only accepts the first formula.
   if (fence.startsWith('\\') && content.includes(fence === '\\[' ? '\\]' : '\\)')) return false
-  // Of `/^[a-z_$][\w$]/`, but not the interval "$]a, b[$".
+  // Rejects `/^[a-z_$][\w$]/`, but not the interval "$]a, b[$".
   if (/^[\])}]/.test(content) && !content.endsWith('[')) return false
   if (fence === '$' || fence === '\\(') {
     if (/[\p{L}\p{N}$/\\^*}|]/u.test(before) && !CJK.test(before)) return false
@@ -56,14 +62,17 @@ export function isFormula({ text, before, after, isBeginning }: Written): boolea
   return words.length === 0 || (/[=^]/.test(content) && !/[\p{L}]{3,}\s+[\p{L}]{3,}/u.test(content))
 }
 
-/** Not `As<Napi::Object>`. */
+/** Whether the brackets contain an address, unlike those in `As<Napi::Object>`. */
 export const isMeantAddress = ({ text }: Written): boolean =>
   /^<(?:(?:https?|ftp|file|ssh|git|mailto|tel):[^:]|[^:]+@)/i.test(text)
 
 const TAG =
   /^\s*<\/?([a-z][a-z\d]*)(?:\s+(?:[a-z][a-z:-]*\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=<>`]+)|open|controls))*\s*\/?>/
 
-/** Components and generics are written as `<Button>` and `<T>`. */
+/**
+ * Whether the text is an HTML tag that is rendered. Components and generics, such as `<Button>` and `<T>`,
+ * aren't.
+ */
 export function isDrawnTag({ text, isBeginning }: Written, tags: ReadonlySet<string>): boolean {
   const [, name] = (isBeginning ? /^<\/?([a-z][a-z\d]*)/ : TAG).exec(text) ?? []
   return name ? tags.has(name) : text.trimStart().startsWith('<!--') && tags.has('!--')

@@ -1,6 +1,6 @@
 import { surrogateSafeIndex } from '../../../state/conversation/items/streams.ts'
 
-/** From this length on, a text is shown a window at a time and never parsed. */
+/** A text of this length is shown one part at a time, and never parsed. */
 export const WINDOWED_TEXT_THRESHOLD = 65_536
 const LONG_TEXT = 8192
 const WINDOW_LENGTH = 8192
@@ -14,7 +14,7 @@ export const hasMarkdownSignificantChars = (text: string): boolean =>
 export const isLongPlainText = (text: string): boolean =>
   text.length >= LONG_TEXT && !hasMarkdownSignificantChars(text)
 
-/** One line in which no parser would find anything. */
+/** Whether the text is a single line without any markup. */
 export function isPlainParagraphText(text: string): boolean {
   return (
     text.length <= LONG_TEXT &&
@@ -50,8 +50,9 @@ const LONG_WORD = /\S{1000}/
 const WORD_PIECE = 500
 
 /**
- * Pieces that look the same beside each other. Breaking a word into lines takes the browser the square of its length, but
- * only within one text node: 60,000 letters would stop the window for seconds.
+ * Splits very long words into pieces that look the same side by side. Breaking a word into lines takes the
+ * browser the square of its length, but only within one text node: 60,000 letters would block the window for
+ * seconds.
  */
 export function splitLongWords(text: string): string[] {
   if (!LONG_WORD.test(text)) return [text]

@@ -1,10 +1,13 @@
 import { SELECTOR_FENCE_LANGUAGE } from '../../../frame/util/selectorBlocks.ts'
 
 const OPENING = /^(`{3,}|~{3,})([a-z\d+#_-]*)[ \t]*(?:\n|$)/i
-/** What is written in them is no code. */
+/** Fenced blocks with these languages don't contain code. */
 const OTHER_LANGUAGES = new Set(['math', SELECTOR_FENCE_LANGUAGE])
 
-/** The code of a block that holds nothing else, still open or not. None where only the parser can tell. */
+/**
+ * Returns the code of a block that contains nothing else, even if its fence is still open. Undefined if only
+ * the parser can tell.
+ */
 export function readCodeBlock(block: string): { text: string; lang: string } | undefined {
   const [opening, fence = '', name = ''] = OPENING.exec(block) ?? []
   const lang = name.toLowerCase()

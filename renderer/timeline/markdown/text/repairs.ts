@@ -2,11 +2,14 @@ import { matchProjectPathRef } from '../../projectPathRef.ts'
 import { closesFence, linesOf, mapOutsideFences, readFence, type Fence } from './fences.ts'
 import { rewriteLinkTargets } from './rewriteLinkTargets.ts'
 
-/* Slips that agents make often, and that would cost a whole table or the rest of an answer. */
+/* Fixes common mistakes of agents that would break a whole table, or the rest of an answer. */
 
 const SEPARATOR_CELL = /^(:?)-{3,}(:?)$/
 
-/** A table is none unless the row of dashes has as many cells as the header, and a bar within code ends a cell. */
+/**
+ * Fixes tables. Markdown only accepts a table if its separator row has as many cells as the header, and a bar
+ * within code ends a cell.
+ */
 export function repairTableRows(text: string): string {
   if (!text.includes('|')) return text
   return mapOutsideFences(text, (lines) =>
@@ -55,14 +58,17 @@ export function repairDoubleBacktickFences(text: string): string {
     .join('')
 }
 
-/** A blank ends an address, and agents name files as they are: all marks of such a link were shown. */
+/**
+ * Fixes links to files with spaces in their path. A space ends the address, so the whole link would be shown
+ * as text.
+ */
 export const repairLinksToFiles = (text: string): string =>
   rewriteLinkTargets(text, ({ target, before }) =>
-    // As in `sizes[i](width, height/rows.length)`.
+    // Skips code such as `sizes[i](width, height/rows.length)`.
     !/[a-z\d)\]]/i.test(before) && isPathWithBlanks(target) ? target : undefined,
   )
 
-/** Not a remark of somebody's. */
+/** Whether the text is a path with spaces, and not a remark in parentheses. */
 const isPathWithBlanks = (target: string) =>
   target.includes(' ') &&
   !/["<>]|(?<!^file):\/\//i.test(target) &&

@@ -7,11 +7,14 @@ type WrittenTarget = {
   before: string
 }
 
-/** A label may hold brackets, as `app/[id]/page.tsx` does, but no link. */
+/** A label may contain brackets, as in `app/[id]/page.tsx`, but no link. */
 const CODE_SPAN_OR_LINK =
   /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*(?:\[[^\][]*\](?!\()[^\][]*)*\])\((?:<([^>\r\n]*)>|((?:[^()\r\n]|\([^()\r\n]*\))*?))( +"[^"\r\n]*")?\)/g
 
-/** Gives links and images another target, where there is one for theirs. Code is left as it was written. */
+/**
+ * Replaces the targets of links and images for which `resolve` returns a new one. Code stays as it was
+ * written.
+ */
 export function rewriteLinkTargets(
   text: string,
   resolve: (written: WrittenTarget) => string | undefined,
@@ -35,7 +38,7 @@ export function rewriteLinkTargets(
         return url ? `${label}(<${url}>${title ?? ''})` : whole
       },
     )
-  // An indented line is code, unless it is an item of a nested list or an image that hangs under one.
+  // An indented line is code, unless it is an item of a nested list, or an image below one.
   const isCode = (line: string) => /^(?: {4}|\t)(?!\s*(?:[-*+] |\d+[.)] |!\[))/.test(line)
   return mapOutsideFences(text, (lines) => {
     let [result, prose] = ['', '']

@@ -9,7 +9,7 @@ import { splitAtAddresses } from './webAddresses.ts'
 export type PlainTextSegment =
   | { kind: 'text'; text: string }
   | { kind: 'url'; text: string; href: string }
-  /** Its line may be named in the text behind it. */
+  /** `isLineBehind` means that the text after the path names the line. */
   | { kind: 'path'; text: string; reference: ProjectPathRef; isLineBehind?: boolean }
 
 const LOCAL_BASES = [LOCAL_FILE_LINK_BASE, LOCAL_FOLDER_LINK_BASE].join('|').replaceAll('.', '\\.')
@@ -19,7 +19,10 @@ const LOCAL_LINK = new RegExp(
 )
 const LINE_BEHIND = new RegExp(`^${LINE_IN_WORDS}`)
 
-/** Finds addresses, and what may be paths, in a text without reading it as Markdown. It may be about a project's `folder`. */
+/**
+ * Finds web addresses and possible paths in a text, without parsing it as Markdown. `folder` is the project's
+ * folder, if the text is about one.
+ */
 export function segmentPlainText(text: string, folder?: string): PlainTextSegment[] {
   const paths = pathRefsIn(folder)
   return cut(text, LOCAL_LINK, ([, label, url]) => {
@@ -35,7 +38,7 @@ export function segmentPlainText(text: string, folder?: string): PlainTextSegmen
 function readAddressPiece({ text, url }: { text: string; url?: string }, paths: RegExp): PlainTextSegment[] {
   if (url) return [{ kind: 'url', text, href: url }]
   return cut(text, paths, ({ 0: match, index }) => {
-    const written = match.replace(/[.,]+$/, '') // The full stop of its sentence.
+    const written = match.replace(/[.,]+$/, '') // The full stop of the sentence.
     const reference = readPathCandidate(written)
     if (!reference || reference.line) return reference && { kind: 'path', text: written, reference }
     const line = Number(LINE_BEHIND.exec(text.slice(index + written.length))?.[1])
@@ -48,7 +51,10 @@ function readAddressPiece({ text, url }: { text: string; url?: string }, paths: 
   })
 }
 
-/** Takes out what `read` accepts. Its text begins a match, or stands in place of all of it. */
+/**
+ * Replaces the matches that `read` accepts by segments. A segment's text is the start of its match, or
+ * replaces the whole match.
+ */
 function cut(
   text: string,
   pattern: RegExp,

@@ -1,4 +1,4 @@
-/** Scripts without blanks between words end an address, as do their marks. */
+/** Scripts without spaces between words end an address, and so does their punctuation. */
 const ADDRESS =
   /(?<![a-z\d_])(?:https?:\/\/|www\.(?=[\w-]+\.)|localhost:(?=\d))[^\s<>"`{}|\\^\u3000-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]+/giu
 const MAIL = /(?<![\w+.@/:-])[\w+.-]+@[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?![\w@:/-]|\.\w)/gi
@@ -6,7 +6,7 @@ const PAIRS: Record<string, string> = { ')': '(', ']': '[' }
 
 export type AddressPiece = { text: string; url?: string }
 
-/** Cuts a text at its web addresses, and at mail addresses where they are wanted. */
+/** Splits a text at its web addresses, and at email addresses with `withMail`. */
 export function splitAtAddresses(text: string, { withMail = false } = {}): AddressPiece[] {
   const found = [...text.matchAll(ADDRESS)].map(({ 0: written, index }) => {
     const address = withoutSentenceEnd(written)
@@ -34,7 +34,10 @@ export function splitAtAddresses(text: string, { withMail = false } = {}): Addre
   return end < text.length || end === 0 ? [...pieces, { text: text.slice(end) }] : pieces
 }
 
-/** "(see https://a.dev/b_(c))." ends with a bracket that is part of the address, one that isn't, and a full stop. */
+/**
+ * Removes the end of a sentence. "(see https://a.dev/b_(c))." ends with a bracket that belongs to the
+ * address, one that doesn't, and a full stop.
+ */
 function withoutSentenceEnd(written: string): string {
   let end = written.length
   for (; end > 0; end--) {

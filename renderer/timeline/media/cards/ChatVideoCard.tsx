@@ -5,7 +5,7 @@ import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { resolveLocalImageUrl } from '../localMediaUrls.ts'
 import { VideoPlayer } from '../VideoPlayer.tsx'
 
-/** Made of spans, since it stands inside paragraphs. Key it by `src`. */
+/** Uses spans, because it is rendered inside paragraphs. Pass `src` as its `key`. */
 export function ChatVideoCard({ src, name, mimeType }: { src: string; name?: string; mimeType?: string }) {
   const context = useItemMarkdownContext() ?? {}
   const location = context.mediaLocation ?? context.projectLocation

@@ -7,8 +7,8 @@ import { imageSiteOf, useImageSitesStore, useMayFetchImage } from '../useImageSi
 type Props = { src: string; alt?: string | undefined; children: ReactNode }
 
 /**
- * Around an image that a text names by its address. Asking another site for it may tell that site what the agent has read,
- * so a foreign one is shown once somebody wants to see it.
+ * Wraps an image that a text refers to by its address. Loading it from another site may tell that site what
+ * the agent has read, so it is only loaded once the user wants to see it.
  */
 export function ForeignImageGate({ src, alt, children }: Props) {
   const site = imageSiteOf(src)
@@ -35,7 +35,7 @@ export function ForeignImageGate({ src, alt, children }: Props) {
           aria-label={t('Show image from {site}', { site })}
           className="quorvane-inline-path-chip"
           onClick={(event) => {
-            // It may be in a link.
+            // The image may be inside a link.
             event.preventDefault()
             event.stopPropagation()
             useImageSitesStore.getState().want(src)

@@ -5,7 +5,7 @@ import { createImageResource } from '../imageResource.ts'
 import { isLocalContentUrl } from '../localMediaUrls.ts'
 import { MarkdownImageCard } from './MarkdownImageCard.tsx'
 
-/** An image that a text names by its address. */
+/** An image that a text refers to by its address. */
 export function MarkdownImage({
   src,
   ...image

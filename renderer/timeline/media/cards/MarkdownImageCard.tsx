@@ -21,9 +21,9 @@ import {
 } from './imageDimensions.ts'
 
 export type ImageCardOptions = {
-  /** A tile fills its cell and is cut to it. */
+  /** A tile fills its cell, and is cropped to it. */
   layout?: 'inline' | 'tile'
-  /** How many more images this one stands for. */
+  /** How many more images this one represents. */
   overflowCount?: number
   showActions?: boolean
   onPreviewOpen?: () => void
@@ -32,7 +32,10 @@ export type ImageCardOptions = {
 const INTENT_MS = 150
 const MISSING = { src: '', size: undefined, hasFailed: true }
 
-/** An image with a `resource` shows its small form; the full one is fetched when somebody reaches for it. */
+/**
+ * Shows the preview of an image with a `resource`. The full image is loaded when the user hovers over it,
+ * focuses it or opens it.
+ */
 export function MarkdownImageCard({
   image,
   layout = 'inline',

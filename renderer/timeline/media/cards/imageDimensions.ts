@@ -9,7 +9,7 @@ export const MAX_INLINE_HEIGHT = `min(${MAX_INLINE_REM}rem, ${MAX_INLINE_VIEWPOR
 export const remInPixels = (): number =>
   Number.parseFloat(getComputedStyle(document.documentElement).fontSize)
 
-/** How high an image stands by itself in a column of that width. */
+/** Returns the height of a single image in a column of this width. */
 export function inlineImageHeight({ width, height }: ImageSize, columnWidth: number): number {
   return Math.min(
     height,
@@ -19,7 +19,7 @@ export function inlineImageHeight({ width, height }: ImageSize, columnWidth: num
   )
 }
 
-/** Sizes of images that have been shown, so that a row that comes back has its height at once. */
+/** The sizes of images that have been shown, so that a row has its height at once when it appears again. */
 const remembered = new Map<string, ImageSize>()
 
 export const readImageDimensions = (key: string | undefined): ImageSize | undefined =>
@@ -36,7 +36,10 @@ export function validSize({ width = 0, height = 0 }: Partial<ImageSize>): ImageS
   return width > 0 && height > 0 && Number.isFinite(width * height) ? { width, height } : undefined
 }
 
-/** What loads may be a smaller copy, or turned as its camera said: the announced size holds where its shape is right. */
+/**
+ * Returns the announced size if its shape matches the loaded image, which may be a smaller copy, or rotated
+ * as its camera said.
+ */
 export function chooseImageDimensions(
   hint: ImageSize | undefined,
   natural: ImageSize | undefined,

@@ -26,15 +26,18 @@ import {
 import { scanMarkdownLinks, type MarkdownLink } from './scanMarkdownLinks.ts'
 import { toVideoReference, videoReferenceFromLink, type VideoReference } from './videoReferences.ts'
 
-/** Newest first, each once. An image that its host has yet to send has a `resource` and no address. */
+/** Newest first, without duplicates. An image that its host hasn't sent has a `resource`, but no address. */
 export type ThreadMedia = { images: readonly LightboxItem[]; videos: readonly VideoReference[] }
 
-/** Keep the object while nothing in it changes: what was found in an item is remembered under it. */
+/** Pass the same object while nothing in it changes, because the results for each item are cached by it. */
 export type MediaOptions = ItemImageContext & MediaRoots & { format?: (markdown: string) => string }
 
 const TOOLS_WITH_IMAGES = new Set(['image_view', 'tool_call', 'mcp_tool_call', 'dynamic_tool_call'])
 
-/** Reading Markdown takes long when a thread opens, and most answers link to nothing but code. */
+/**
+ * Avoids parsing Markdown without media. That takes long when a thread opens, and most answers only link to
+ * code.
+ */
 const MEDIA_MARK = /!\[|<(?:img|video|source)|\.(?:mp4|webm|mov|ogv|mkv)/i
 
 const found = new WeakMap<RuntimeItem, ThreadMedia & { options: MediaOptions; attachedCount: number }>()
@@ -109,7 +112,7 @@ function mediaOfItem(item: RuntimeItem, options: MediaOptions, attached: Readonl
   }
 }
 
-/** The images that an agent's message carries beside its text. */
+/** Returns the images that an agent's message contains in addition to its text. */
 export function messageImages(
   item: RuntimeItem,
   { remoteImageReadiness: readiness, remoteImageRefUrl }: ItemImageContext,
@@ -129,7 +132,8 @@ export function displayImageAsLightboxItem(
 ): LightboxItem {
   const { src, alt, mime, fileName, width, height, preview, remoteRef } = image
   const resource = readiness && remoteRef && createImageResource(readiness, remoteRef)
-  // The address of a fetched image ends when the cache drops it; only its resource knows the present one.
+  // The address of a loaded image becomes invalid when the cache drops it. Only its resource knows the
+  // current one.
   return { src: resource ? '' : src, resource, alt, mime, fileName, width, height, stripPreviewSrc: preview }
 }
 
@@ -142,7 +146,7 @@ function linkedImage({ kind, href, label }: MarkdownLink, options: MediaOptions)
   return address ? { ...address, alt, mime, fileName } : undefined
 }
 
-/** An image file by its local-content address. */
+/** Returns an image file by its local-content address. */
 export function hostImage(
   url: string,
   { markdownLocalImageReadiness: host, remoteLocalImageUrl }: ItemImageContext,

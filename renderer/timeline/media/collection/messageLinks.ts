@@ -8,7 +8,7 @@ import { parseProjectPathRef } from '../../projectPathRef.ts'
 import type { MessageLinks } from '../../../state/docks/resolveLinkTarget.ts'
 import { scanMarkdownLinks } from './scanMarkdownLinks.ts'
 
-/** How the list of a thread's files reads its messages. */
+/** How the list of a thread's files finds links in the messages. */
 export const messageLinks: MessageLinks = {
   listAddresses: (markdown) =>
     scanMarkdownLinks(markdown).flatMap(({ kind, href }) => (kind === 'link' ? href : [])),

@@ -3,7 +3,7 @@ import { readMarkdown } from '../../markdown/renderer/parserBudget.ts'
 import { WINDOWED_TEXT_THRESHOLD } from '../../markdown/text/plainText.ts'
 
 export type MarkdownLink = {
-  /** `img` and `video` are tags of raw HTML. */
+  /** `img` and `video` are HTML tags. */
   kind: 'link' | 'image' | 'img' | 'video'
   href: string
   label: string
@@ -13,7 +13,7 @@ const UNSHOWN_HTML =
   /<!--[\s\S]*?(?:-->|$)|<(script|style|template|textarea|title|noscript|iframe|object)\b[\s\S]*?(?:<\/\1\s*>|$)/gi
 const MEDIA_TAG = /<(\/?video|source|img)(?=[\s/>])((?:"[^"]*"|'[^']*'|[^"'<>])*)>/gi
 
-/** Everything that a text links to or embeds, in its order. */
+/** Returns everything that a text links to or embeds, in order. */
 export function scanMarkdownLinks(markdown: string): MarkdownLink[] {
   if (!/\]\(|\]:|<(?:img|video|source)/i.test(markdown)) return []
   const nodes = parse(markdown)
@@ -55,7 +55,10 @@ export function scanMarkdownLinks(markdown: string): MarkdownLink[] {
   })
 }
 
-/** This runs in selectors, where no boundary catches: a text that is too long or too deep to read links to nothing. */
+/**
+ * A text that is too long or nested too deeply has no links. This runs in selectors, where no error boundary
+ * would catch an error.
+ */
 function parse(markdown: string): Nodes[] {
   try {
     return markdown.length < WINDOWED_TEXT_THRESHOLD ? flatten(readMarkdown(markdown)) : []
@@ -64,7 +67,7 @@ function parse(markdown: string): Nodes[] {
   }
 }
 
-/** Without recursion: an agent's text may nest deeper than the stack. */
+/** Not recursive, because an agent's text may be nested deeper than the stack. */
 function flatten(root: Nodes): Nodes[] {
   const nodes: Nodes[] = []
   const pending = [root]

@@ -18,7 +18,7 @@ import type { VideoReference } from './videoReferences.ts'
 
 type ThreadId = string | null | undefined
 
-/** Show an image that has a `resource` through `useImageVariantUrl`, or as a `MarkdownImageCard`. */
+/** Show an image that has a `resource` with `useImageVariantUrl`, or as a `MarkdownImageCard`. */
 export const useThreadImages = (threadId: ThreadId) => useThreadMedia(threadId, ({ images }) => images)
 export const useThreadVideos = (threadId: ThreadId) => useThreadMedia(threadId, ({ videos }) => videos)
 export const useThreadMediaCount = (threadId: ThreadId) =>
@@ -40,7 +40,10 @@ function threadMediaIn(state: AppState, threadId: string): ThreadMedia {
   return thread ? selectThreadMedia(state, threadId, resolveHostImageSource(thread)) : NONE
 }
 
-/** Opens the lightbox on an image: among all of its thread where it is one of those, else alone. */
+/**
+ * Opens an image in the lightbox, together with the other images of its thread. An image that isn't among
+ * them is opened alone.
+ */
 export function openImageInThread(
   image: LightboxItem,
   threadId: ThreadId,

@@ -24,7 +24,7 @@ import {
 import type { MarkdownLink } from './scanMarkdownLinks.ts'
 
 export type VideoReference = {
-  /** Tells videos apart: the web address, or the file's path. */
+  /** Identifies the video: its web address, or the file's path. */
   target: string
   name: string
   src: string
@@ -64,7 +64,7 @@ export function toVideoReference(
   }
 }
 
-/** Whatever a video tag names is a video; a link leads to one only by its extension. */
+/** A video tag always refers to a video. A link only does if its extension says so. */
 export function videoReferenceFromLink(
   { kind, href, label }: MarkdownLink,
   roots: MediaRoots,

@@ -37,7 +37,7 @@ export function ImageLightboxView({ images, initialIndex, onClose }: Props) {
     if (event.key === 'Escape') onClose()
     else if (isArrow) step(event.key === 'ArrowLeft' ? -1 : 1)
     else return
-    // What lies beneath must not hear it: there, Escape stops the agent.
+    // Elements below must not receive the key, because Escape stops the agent there.
     event.preventDefault()
     event.stopImmediatePropagation()
   })
@@ -147,7 +147,7 @@ export function ImageLightboxView({ images, initialIndex, onClose }: Props) {
   )
 }
 
-/** The place stays with its image while others join the list. */
+/** Keeps the selected image selected while others are added to the list. */
 function usePlaceInList(images: readonly LightboxItem[], initialIndex: number) {
   const placeAt = (index: number) => ({ index, key: mediaKeyOf(images[index]!) })
   const [place, setPlace] = useState(() => placeAt(Math.min(initialIndex, images.length - 1)))
@@ -196,7 +196,7 @@ function StagedImage({
     )
   }
   const { scale, pan, swipeX, animate } = transform
-  // A preview takes the full image's box, so that nothing moves when that arrives.
+  // A preview has the size of the full image, so that nothing moves when that arrives.
   const box = previewSrc &&
     width &&
     height && {

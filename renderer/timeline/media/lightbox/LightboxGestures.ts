@@ -6,7 +6,7 @@ const CLICK_SLOP = 4
 const SWIPE_START = 10
 const SWIPE_COMMIT = 48
 
-/** From the middle of the stage. */
+/** Relative to the middle of the stage. */
 export type Point = { x: number; y: number }
 type Size = { width: number; height: number }
 
@@ -14,9 +14,9 @@ export type LightboxTransform = {
   scale: number
   isLargest: boolean
   pan: Point
-  /** How far a swipe has dragged the image. */
+  /** How far a swipe has moved the image. */
   swipeX: number
-  /** Off while a hand drives the image. */
+  /** Off while the user moves the image. */
   animate: boolean
 }
 
@@ -30,15 +30,15 @@ export const AT_REST: LightboxTransform = {
 }
 
 type Surroundings = {
-  /** As laid out, before any transform. */
+  /** The sizes in the layout, before any transform. */
   measure: () => { stage: Size; image: Size; naturalWidth: number } | undefined
   onChange: (transform: LightboxTransform) => void
 }
 
-/** What pointers do to an image: pan, pinch and swipe. It knows nothing of events or elements. */
+/** Computes how pointers move an image: pan, pinch and swipe. Doesn't depend on events or elements. */
 export class LightboxGestures {
   transform = AT_REST
-  /** The click that ends a drag must not close the lightbox. */
+  /** The click at the end of a drag must not close the lightbox. */
   #swallowsClick = false
   readonly #pointers = new Map<number, { start: Point; at: Point; isTouch: boolean }>()
   #wasMultiTouch = false
@@ -49,7 +49,10 @@ export class LightboxGestures {
     this.#surroundings = surroundings
   }
 
-  /** A whole page in one picture is a thin strip at rest: it can be read once a pixel of it is one of the screen. */
+  /**
+   * A picture of a whole page is first shown as a thin strip. It can only be read once a pixel of the picture
+   * is as large as one of the screen.
+   */
   get #maxScale(): number {
     const { image, naturalWidth = 0 } = this.#surroundings.measure() ?? {}
     return Math.max(MAX_SCALE, image?.width ? naturalWidth / image.width : 0)
@@ -81,7 +84,7 @@ export class LightboxGestures {
     this.zoomTo(this.transform.scale > 1 ? 1 : closer, true, at)
   }
 
-  /** What was under `from` comes to lie under `to`. */
+  /** Moves the point of the image at `from` to `to`. */
   zoomTo(wanted: number, animate: boolean, from = CENTER, to = from): void {
     if (!(wanted > 0) || !Number.isFinite(wanted)) return
     const { scale: before, pan: panBefore } = this.transform
@@ -92,7 +95,7 @@ export class LightboxGestures {
     this.#set({ scale, isLargest: scale === max, pan, animate })
   }
 
-  /** Tells whether the pointer is taken. A mouse has nothing to do on an image that fits. */
+  /** Returns whether the pointer is used. A mouse can't move an image that fits. */
   down(id: number, at: Point, isTouch: boolean): boolean {
     if (this.#pointers.size === 0) this.#swallowsClick = this.#wasMultiTouch = this.#isSwiping = false
     if (!isTouch && this.transform.scale <= 1) return false
@@ -130,7 +133,7 @@ export class LightboxGestures {
     }
   }
 
-  /** The step through the list that a finished swipe asks for, else 0. */
+  /** Returns the step through the list after a finished swipe, else 0. */
   up(id: number): -1 | 0 | 1 {
     const pointer = this.#pointers.get(id)
     this.#pointers.delete(id)

@@ -13,7 +13,7 @@ const PREFETCH_DISTANCE = 12
 
 type Props = { images: readonly LightboxItem[]; activeIndex: number; onSelect: (index: number) => void }
 
-/** Of hundreds of images, only those in sight or near the shown one are fetched. */
+/** Only loads the thumbnails that are visible or near the current image, because there may be hundreds. */
 export function LightboxThumbnailStrip({ images, ...props }: Props) {
   return (
     <ul

@@ -3,7 +3,7 @@ import { threadVideosAsLightboxItems, useThreadImages, useThreadVideos } from '.
 import { ImageLightboxView } from './ImageLightboxView.tsx'
 import { closeImageLightbox, syncLiveLightboxImages, type LightboxRequest } from './lightboxStore.ts'
 
-/** Takes in the images that a thread gets while it is open. */
+/** Adds the images that a thread gets while the lightbox is open. */
 export function LiveLightbox({
   request: { liveThreadId, includeThreadVideos, images, initialIndex },
 }: {

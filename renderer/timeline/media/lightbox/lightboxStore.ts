@@ -4,18 +4,18 @@ import type { ImageResource } from '../imageResource.ts'
 
 export type LightboxItem = {
   kind?: 'video'
-  /** May be empty where `resource` brings it. */
+  /** May be empty if `resource` provides it. */
   src: string
-  /** A smaller form that has loaded already. It stands in until the full image is decoded. */
+  /** A smaller version that has already loaded. Shown until the full image is decoded. */
   previewSrc?: string
-  /** A tiny form, good for a thumbnail. */
+  /** A tiny version for thumbnails. */
   stripPreviewSrc?: string
   alt?: string
   fileName?: string
   mime?: string
   width?: number
   height?: number
-  /** For addresses that can't be fetched. */
+  /** Reads an image whose address can't be fetched. */
   readBytes?: () => Promise<Uint8Array>
   resource?: ImageResource
   videoPath?: string
@@ -23,7 +23,7 @@ export type LightboxItem = {
 }
 
 type Options = {
-  /** The list follows that thread's images while it is open. */
+  /** Updates the list with that thread's images while it is open. */
   liveThreadId?: string | null
   includeThreadVideos?: boolean
   onClose?: () => void
@@ -37,7 +37,10 @@ export type LightboxRequest = Options & {
 
 export const useLightboxStore = create<{ request?: LightboxRequest }>()(() => ({}))
 
-/** Rises with each opening and closing, so that an opening that had to wait can tell whether it is still wanted. */
+/**
+ * Incremented each time the lightbox opens or closes, so that a delayed opening can check whether it is still
+ * wanted.
+ */
 let generation = 0
 export const getLightboxGeneration = (): number => generation
 
@@ -57,13 +60,13 @@ function show(request: LightboxRequest | undefined): void {
   useLightboxStore.setState({ request })
 }
 
-/** For an address that has ceased to work. */
+/** Call it when an address has become invalid. */
 export function closeLightboxShowing(url: string): void {
   const { request } = useLightboxStore.getState()
   if (request && !request.liveThreadId && request.images.some(({ src }) => src === url)) closeImageLightbox()
 }
 
-/** What the open list knew of an image, such as its preview, stays with it. */
+/** Keeps what the open list knows about an image, such as its preview. */
 export function syncLiveLightboxImages(threadId: string, items: readonly LightboxItem[]): void {
   const { request } = useLightboxStore.getState()
   if (request?.liveThreadId !== threadId || items.length === 0) return

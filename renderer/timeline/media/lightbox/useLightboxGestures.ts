@@ -5,10 +5,10 @@ const WHEEL_LINE_PX = 16
 const WHEEL_SENSITIVITY = 0.002
 
 type Place = { clientX?: number; clientY?: number }
-/** How Safari tells of a pinch on a trackpad. */
+/** Safari's event for a pinch on a trackpad. */
 type GestureEvent = Event & Place & { scale?: number }
 
-/** Spread `stageProps` on the element around the image. Another `imageKey` starts unzoomed. */
+/** Spread `stageProps` on the element around the image. A new `imageKey` resets the zoom. */
 export function useLightboxGestures(imageKey: string | undefined, onSwipe?: (step: number) => void) {
   const [stage, setStage] = useState<HTMLElement | null>(null)
   const [transform, setTransform] = useState(AT_REST)

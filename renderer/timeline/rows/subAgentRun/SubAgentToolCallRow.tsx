@@ -32,7 +32,7 @@ import { useWorkflowRun } from './useWorkflowRun.ts'
 
 type RunKind = 'crew' | 'crossagent' | 'subagent'
 
-/** Work that was handed to another agent. The line leads to that agent's own conversation. */
+/** A task that was given to another agent. Opens that agent's conversation. */
 export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item: RuntimeItem }) {
   const { payload } = item
   const childCount = useAppStore((state) => selectChildItemIds(state, threadId, item.id).length)
@@ -64,7 +64,7 @@ export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item
     run || isLiveWorkflow ? (
       <span className="flex gap-1.5">
         <WorkflowRunSummary run={run} live={isLiveWorkflow} />
-        {/* The call has only started it, and succeeded. */}
+        {/* The call itself has succeeded, because it only starts the run. */}
         {run?.status === 'failed' && <FailureMark />}
         {run?.status === 'cancelled' && t('Cancelled')}
       </span>

@@ -34,7 +34,7 @@ export function subAgentProgressOf({ progress }: RuntimePayload): SubAgentProgre
   }
 }
 
-/** What the run is doing now, unless its title says that already. */
+/** Returns what the run is doing now, unless its title already says so. */
 export function subAgentLiveLabel({ description, lastToolName }: SubAgentProgress, title: string) {
   return description && !title.includes(description) ? description : lastToolName
 }
@@ -65,7 +65,7 @@ export function tokensLabel(count: number): string {
   return t('{tokens} tok', { tokens: formatCount(count) })
 }
 
-/** "Task — Agent · Model" as the task and who does it. */
+/** Splits "Task — Agent · Model" into the task and who does it. */
 export function splitSubAgentTitle(title: string): { title: string; meta?: string } {
   const [, task, meta] = /^(.+) [—-] (.+)$/.exec(title) ?? []
   return task && meta ? { title: task.trim(), meta: meta.trim() } : { title }
@@ -79,7 +79,7 @@ type TitleFacts = Omit<ProgressFacts, 'includeStepCount'> & {
   isRunning: boolean
 }
 
-/** A run's title, and the line of facts below it, none of which is said twice. */
+/** Returns a run's title and the line of details below it, without repetitions. */
 export function subAgentRowTitleMeta(facts: TitleFacts): { title: string; meta?: string } {
   const { isCrossagent, isDescription, isRunning } = facts
   let { title, meta } =

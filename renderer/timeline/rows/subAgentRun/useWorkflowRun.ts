@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useWorkflowRunStore } from '../../../threads/workflows/useWorkflowRunStore.ts'
 
-/** Follows a workflow's run while the first three are known. */
+/** Loads a workflow's run and keeps it up to date, once the first three arguments are known. */
 export function useWorkflowRun(
   itemId: string | null | undefined,
   manifestPath: string | null | undefined,

@@ -51,7 +51,10 @@ export function SameFileEditsSummary({ summary: { count, path, diffSummary } }: 
   )
 }
 
-/** The edits of one file as one diff. Those that failed keep their own lines: they changed nothing. */
+/**
+ * Shows the edits of one file as a single diff. Failed edits keep their own lines, because they changed
+ * nothing.
+ */
 export function SameFileEditsBody({ items: given }: { items: RuntimeItem[] }) {
   const { items, status } = useDeferredItemsDetails(useSameList(given))
   if (status === 'pending') return <DeferredDetailPlaceholder failed={false} />

@@ -34,7 +34,10 @@ type Props = {
   onVirtualizerLayoutChange: () => void
 }
 
-/** A run of small steps as one line. While the agent is at it, the newest steps show below. */
+/**
+ * Shows a series of small steps as one line. While the agent is working on them, the latest steps are listed
+ * below.
+ */
 export function ToolCallGroupRow(props: Props) {
   const { threadId, itemIds, isLive, isReasoningLive, onHeightChange, onVirtualizerLayoutChange } = props
   const stored = useRuntimeItems(threadId, itemIds)
@@ -42,7 +45,7 @@ export function ToolCallGroupRow(props: Props) {
   const { editOnly, sameFile } = editOnlySummary(items)
   useMarkItemsSeen(itemIds)
 
-  // What the user chose holds until the turn ends, which leaves every group closed.
+  // The user's choice lasts until the turn ends, which collapses every group.
   const [choice, setChoice] = useState<{ isLive: boolean; isExpanded?: boolean }>({ isLive })
   if (choice.isLive !== isLive) setChoice({ isLive, isExpanded: isLive ? choice.isExpanded : undefined })
   const isExpanded = choice.isExpanded ?? (isLive && !editOnly)
@@ -146,7 +149,7 @@ function ToolGroupSectionLabel(props: { section: ActivitySection; showRunning: b
     <span className="flex items-center gap-2 whitespace-nowrap">
       <LineIcon icon={category === 'thought' ? Brain : toolIcons[icon]} />
       <span className="tabular-nums">
-        {/* Rolling digits cost far more than a line of history is worth. */}
+        {/* Animated digits are too expensive for finished steps. */}
         {isLive ? <AnimatedNumber value={count} /> : count}{' '}
         <ShimmerLabel isRunning={showRunning && hasRunning}>{label}</ShimmerLabel>
       </span>
@@ -160,7 +163,7 @@ function ToolGroupSectionLabel(props: { section: ActivitySection; showRunning: b
 const firstItemOf = (entry: FoldedEntry) => (entry.kind === 'item' ? entry.item : entry.items[0]!)
 const keyOf = (entry: FoldedEntry) => firstItemOf(entry).id
 
-/** Steps that never ended are over with their turn. Only a command may go on in the background. */
+/** Marks unfinished steps as completed once their turn is over. Only a command may go on running. */
 function shownItems(items: RuntimeItem[], isLive: boolean, isReasoningLive: boolean): RuntimeItem[] {
   return items.map((item, index) => {
     const mayRun =

@@ -4,7 +4,7 @@ import { useSameList } from './useSameList.ts'
 
 const SLIDE = { duration: 200, easing: 'linear' }
 
-/** When a new step pushes the oldest out of a live group, the rows slide up instead of jumping. */
+/** Makes the rows slide up instead of jumping when a new step pushes the oldest out of a live group. */
 export function useToolGroupSlideAnimation(
   currentKeys: readonly string[],
   isWindowed: boolean,
@@ -45,7 +45,7 @@ function createToolGroupSlideAnimator() {
     stopPlaying = undefined
   }
 
-  /** The row that left is out of React's hands by now, and fades above the others. */
+  /** Fades out the removed row above the others. React no longer uses its element. */
   function play(wrap: HTMLElement, viewport: HTMLElement, departed: Element): void {
     const overlay = document.createElement('div')
     overlay.className = 'pointer-events-none absolute inset-x-0 top-0 px-1'
@@ -56,7 +56,7 @@ function createToolGroupSlideAnimator() {
     const height = overlay.offsetHeight
     const slide = viewport.animate({ translate: [`0 ${height}px`, '0 0'] }, SLIDE)
     overlay.animate({ translate: ['0 0', `0 ${-height}px`], opacity: [1, 0] }, { ...SLIDE, fill: 'forwards' })
-    // Animations of a hidden window never finish; a timer does.
+    // In a hidden window, animations never finish, but a timer does.
     const timer = setTimeout(cancel, SLIDE.duration + 50)
     stopPlaying = () => {
       clearTimeout(timer)

@@ -12,7 +12,7 @@ const MAX_DEPTH = 3
 const LABEL_KEYS = ['title', 'name', 'label', 'file', 'path', 'key', 'id']
 const DETAIL_KEYS = ['summary', 'description', 'detail', 'message', 'text', 'result']
 
-/** Results are often JSON, and often a list of records somewhere inside it. */
+/** Detects JSON, and a list of records inside it, because results often contain one. */
 export function classifyToolResultText(resultText: string): ToolResult {
   const text = resultText.trim()
   if (!text || errorMessageOfResult(text)) return { kind: 'none' }

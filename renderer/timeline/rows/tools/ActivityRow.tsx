@@ -45,7 +45,7 @@ function Details({ model }: { model: CompactRowModel }) {
   return <ToolDetailSections sections={sections} leading={body && <RowBodyView body={body} />} />
 }
 
-/** Why a step didn't come to its end, where nothing is wrong. */
+/** Returns why a step wasn't completed, if that isn't an error. */
 function endNote(item: RuntimeItem): string | undefined {
   if (wasCancelled(item)) return t('Cancelled')
   if (wasLeftUnanswered(item)) return t('Not answered')

@@ -31,9 +31,9 @@ import { useDeferredItemDetails } from './useDeferredItemDetails.ts'
 
 type Props = { threadId: string; item: RuntimeItem }
 
-/** A tool call that stands alone: what it brought back where that can be looked at, else its line. */
+/** A single tool call. Shows its result if that is an app or an image, otherwise its line. */
 export function ToolResultRow({ threadId, item: known }: Props) {
-  // A long result may hold the page of an app.
+  // A long result may contain an app's page, so it is loaded completely.
   const { item } = useDeferredItemDetails(known, known.type === 'mcp_tool_call')
   const items = useMemo(() => [item], [item])
   const [images = []] = useItemImages(threadId, items)
@@ -58,7 +58,7 @@ export function ToolResultRow({ threadId, item: known }: Props) {
   )
 }
 
-/** An app runs only where the host has said that it can reach the app's server. */
+/** Runs an app only if the host has said that it can reach the app's server. */
 function ToolApp({ threadId, item: { payload }, resource }: Props & { resource: McpAppResource }) {
   const title = [payload.title, payload.name].find((text) => typeof text === 'string' && text !== '') as
     | string
@@ -81,14 +81,14 @@ function ToolApp({ threadId, item: { payload }, resource }: Props & { resource: 
 function ToolCallRow({ threadId, item }: Props) {
   const { payload } = item
   const hasChildren = useAppStore((state) => selectChildItemIds(state, threadId, item.id).length > 0)
-  // One that failed is a step like any other, with the reason.
+  // A failed one is shown like any other step, with its reason.
   if (isCompactionCall(payload) && payload.status !== 'error') return <CompactionRow item={item} />
   if (isPlanProposalCall(payload)) return <PlanProposalRow item={item} />
   const runsAnAgent = hasChildren || isSubAgentToolCall(payload) || isWorkflowToolCall(payload)
   return runsAnAgent ? <SubAgentToolCallRow threadId={threadId} item={item} /> : <ActivityRow item={item} />
 }
 
-/** The images of several calls as one mosaic. Calls that brought none follow as lines. */
+/** Shows the images of several calls as one mosaic. Calls without images follow as lines. */
 export function ImageGroupRow({ threadId, itemIds }: { threadId: string; itemIds: readonly string[] }) {
   useMarkItemsSeen(itemIds)
   const items = useRuntimeItems(threadId, itemIds)

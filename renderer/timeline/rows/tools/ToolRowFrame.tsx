@@ -18,11 +18,11 @@ type Props = TitleProps & {
   hasBody?: boolean
   isExpanded: boolean
   onToggle: () => void
-  /** Mounted only while the row is open. */
+  /** Only mounted while the row is open. */
   children?: ReactNode
 }
 
-/** The line of one step: an icon, a title and how it came out. It opens to the step's details. */
+/** The line of a step, with an icon, a title and its outcome. Expands to the step's details. */
 export function ToolRowFrame(props: Props) {
   const { icon, title, titleParts, isRunning, rightLabel, hasBody = true, isExpanded } = props
   const [isCut, setCut] = useState(false)
@@ -81,7 +81,7 @@ export function CompactToolTitle({ title, titleParts, isRunning = false }: Title
   )
 }
 
-/** Agents name files by their whole path, most of which is the same in every row. */
+/** Shows a path relative to the project. Agents write full paths, which mostly have the same beginning. */
 export function ProjectPathLabel({ path }: { path: string }) {
   const location = useItemMarkdownContext()?.projectLocation
   return (
@@ -112,10 +112,10 @@ export function FailureMark({ note }: { note?: string }) {
   )
 }
 
-/** On one line, and without the backticks in which agents wrap what they quote. */
+/** Returns a title on one line, without the backticks that agents put around what they quote. */
 const cleanToolTitle = (title: string) => onOneLine(title.replace(/(^|\s)`([^`]+)`(?=\s|$)/g, '$1$2'))
 
-/** A command's own backticks run what is between them. */
+/** Only removes backticks around the whole text, because a command's own backticks run their content. */
 const cleanSubject = (subject: string) => onOneLine(subject.replace(/^\s*`([^`]+)`\s*$/, '$1'))
 
 const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim()

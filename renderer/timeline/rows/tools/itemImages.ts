@@ -5,7 +5,7 @@ import {
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import type { ItemImageContext } from '../../ItemMarkdownContext.ts'
 
-/** The images that a call brought back, without those that the user attached. A failed call shows none. */
+/** Returns the images in a call's result, without those that the user has attached. None if it failed. */
 export function itemImages(
   { payload }: RuntimeItem,
   { remoteImageReadiness: readiness, remoteImageRefUrl }: ItemImageContext,

@@ -15,11 +15,14 @@ type Load = {
   promise: Promise<HostRuntimeItem>
 }
 
-/** Least recently used first. An entry holds for the very item object that it was read for. */
+/** The least recently used first. An entry is only valid for the item object for which it was read. */
 const details = new Map<string, { source: RuntimeItem; detail: HostRuntimeItem; bytes: number }>()
 const loads = new Map<string, Load>()
 
-/** Reads the whole of an item of which the history has a summary. Readers share a request, which ends with the last. */
+/**
+ * Reads the whole item if the history only has a summary. Callers share a request, which is aborted when the
+ * last one releases it.
+ */
 export function loadHistoryItemDetail(threadId: string, item: RuntimeItem) {
   const thread = getThread(threadId)
   const adapter = thread && hostAdapterFor(thread)

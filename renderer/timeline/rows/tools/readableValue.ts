@@ -4,7 +4,10 @@ import { pathExtension } from '../../../runtime/values/fileTypes.ts'
 
 const MAX_DEPTH = 12
 
-/** What a tool was given or gave back, for people: named values one to a line, texts with their own line breaks. */
+/**
+ * Formats what a tool received or returned for people: one named value per line, and texts with their line
+ * breaks.
+ */
 export function readableValue(value: unknown, depth = 0): string {
   if (value === undefined || value === null) return ''
   if (typeof value === 'string') return depth === 0 ? readableText(value) : value
@@ -16,7 +19,7 @@ export function readableValue(value: unknown, depth = 0): string {
   return lines.join('\n')
 }
 
-/** The text of a result that comes as a list of blocks, as servers of tools send it. */
+/** Returns the text of a result that is a list of text blocks, as tool servers send it. */
 export function toolResultText(result: unknown): string | undefined {
   if (typeof result === 'string') return result
   const blocks = isRecord(result) ? result.content : result
@@ -28,7 +31,7 @@ export function toolResultText(result: unknown): string | undefined {
   return texts.every((text) => typeof text === 'string') ? texts.join('\n\n') : undefined
 }
 
-/** The highlighter's name for a file's language; one that it doesn't know shows as plain text. */
+/** Returns the highlighter's name for a file's language. Unknown languages are shown as plain text. */
 export function languageOfPath(path: string | undefined): string {
   const extension = pathExtension(path ?? '')
   return LANGUAGES.get(extension) ?? (extension || 'plain')
@@ -55,7 +58,7 @@ function readableText(text: string): string {
   return (parsed !== undefined && readableValue(parsed, 1)) || text
 }
 
-/** Parsing rounds them, and ids are often that long. */
+/** Parsing would round long numbers, and ids are often that long. */
 const quoteLongNumbers = (json: string) =>
   json.replace(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g, (token) =>
     token.startsWith('"') || token.length < 16 ? token : `"${token}"`,

@@ -47,17 +47,17 @@ export type DiffBody = {
 export type RowBody =
   | DiffBody
   | { kind: 'text'; text: string; language: string }
-  /** To be read from the project. */
+  /** Must be read from the project. */
   | { kind: 'file'; path: string }
 
-/** One step of an agent, as a line and what opens below it. */
+/** A step of an agent: a line, and what opens below it. */
 export type CompactRowModel = ToolTitle & {
   isFailed: boolean
   diffSummary?: LineStats
-  /** Stands behind the title: an exit code, a duration, a count. */
+  /** Shown after the title: an exit code, a duration, a count. */
   note?: string
   hasDetails: boolean
-  /** Takes work, so it is asked of open rows only. */
+  /** Expensive, so it is only called for open rows. */
   details: () => { body?: RowBody; sections: ToolDetailSection[] }
 }
 
@@ -73,7 +73,7 @@ function rowModel(item: RuntimeItem): CompactRowModel | undefined {
   return isToolLikeItem(item) ? toolCallRowModel(item) : undefined
 }
 
-/** Agents begin most commands with `cd` to the folder that they are in. */
+/** Removes a `cd` to the agent's own folder, because agents begin most commands with it. */
 function withoutOwnFolder(model: CompactRowModel, location: ProjectLocation | undefined): CompactRowModel {
   const { prefix, path: text } = model.parts ?? {}
   const { folder, command } = splitFolder(text ?? '')
@@ -82,14 +82,14 @@ function withoutOwnFolder(model: CompactRowModel, location: ProjectLocation | un
   return { ...model, title: prefix + command, parts: { prefix, path: command, filePath: false } }
 }
 
-/** The user stopped the step or said no to it. It did nothing, as one that failed, but nothing is wrong. */
+/** Whether the user stopped or refused the step. Like a failed step it did nothing, but it's no error. */
 export const wasCancelled = ({ payload }: RuntimeItem): boolean => payload.wasCancelled === true
 
-/** Its agent ended while the step waited for the user's permission. */
+/** Whether the agent ended while the step waited for the user's permission. */
 export const wasLeftUnanswered = (item: RuntimeItem): boolean =>
   item.payload.isUnanswered === true && isFailedItem(item)
 
-/** The host ended in the middle of it. */
+/** Whether the host stopped in the middle of the step. */
 export const wasInterrupted = (item: RuntimeItem): boolean =>
   item.payload.wasInterrupted === true && isFailedItem(item)
 
@@ -108,7 +108,8 @@ function toolCallRowModel(item: RuntimeItem): CompactRowModel | undefined {
   const isEdit = isFileEditToolCall(payload)
   const path = title.parts?.filePath ? title.parts.path : undefined
   const isRead = !isFailed && !isEdit && activityCategory(item) === 'viewed'
-  // What the agent saw is shown where it is known. The file itself may have changed since.
+  // Shows what the agent read, if that is known, because the file may have changed since. Otherwise, shows
+  // the file.
   const fetchPath = isRead && item.state === 'completed' && !hasValue(payload.result) ? path : undefined
   return {
     ...title,
@@ -287,13 +288,13 @@ function rawSections({ args, result }: RuntimePayload): ToolDetailSection[] {
   return [section(t('Arguments'), args), section(t('Result'), result)]
 }
 
-/** A change that failed. What the user refused is shown as it was offered. */
+/** Whether an edit failed. An edit that the user refused is shown as it was offered. */
 const wasNeverMade = (item: RuntimeItem): boolean => hasFailedByItself(item) && hasValue(item.payload.result)
 
-/** Why it wasn't made, and then what was asked for. */
+/** Returns why the edit wasn't made, and then what was requested. */
 const failureSections = (payload: RuntimePayload): ToolDetailSection[] => rawSections(payload).toReversed()
 
-/** A heading has an empty line below it; code follows its comments at once. */
+/** A heading is followed by an empty line, while code follows its comments at once. */
 const MARKDOWN_SIGNS = /^(?:#{1,6} .+(?:\n\s*\n|\n*(?![^]))|```|\|.+\|$)|\*\*\S[^*\n]*\*\*|\]\(https?:/m
 
 function section(label: string, value: unknown): ToolDetailSection {

@@ -6,14 +6,20 @@ import { loadHistoryItemDetail } from './loadHistoryItemDetail.ts'
 
 const MAX_BATCH = 50
 
-/** The whole item, read from its host while the row is open. `pending` stays true after a failure. */
+/**
+ * Returns the whole item, which is read from its host while the row is open. `pending` stays true after a
+ * failure.
+ */
 export function useDeferredItemDetails(item: RuntimeItem, isExpanded: boolean) {
   const wanted = useMemo(() => (isExpanded ? [item] : []), [isExpanded, item])
   const { items, status, retry } = useDeferredItemsDetails(wanted)
   return { item: items[0] ?? item, pending: status !== 'ready', failed: status === 'unmerged', retry }
 }
 
-/** `unmerged`: the items come as they were given, because there are too many or one couldn't be read. */
+/**
+ * `unmerged` means that the items are returned as they were given, because there are too many, or one
+ * couldn't be read.
+ */
 export function useDeferredItemsDetails(items: readonly RuntimeItem[]) {
   const threadId = useItemMarkdownContext()?.threadId
   const count = items.filter((item) => item.detailsDeferred).length

@@ -8,13 +8,13 @@ const CLAMPED_LINES = 8
 
 type Props = {
   children: ReactNode
-  /** Stands in for the children until all is asked for, where they would take long to draw. */
+  /** Replaces `children` until the user expands the text, if rendering it all takes long. */
   beginning?: ReactNode
-  /** A search has found something in it, which may be beyond the first lines. */
+  /** Whether a search match is in the text. It may be beyond the first lines. */
   isFound?: boolean
 }
 
-/** The first lines of a long message, and the way to all of it. */
+/** Shows the first lines of a long message, with a button for the rest. */
 export function ClampedText({ children, beginning, isFound = false }: Props) {
   const box = useRef<HTMLDivElement>(null)
   const text = useRef<HTMLDivElement>(null)
@@ -27,7 +27,7 @@ export function ClampedText({ children, beginning, isFound = false }: Props) {
     if (isFound) openForMatch()
   }, [isFound])
 
-  // The height is bounded from the first paint on, so finding out that there is more moves nothing.
+  // The height is limited from the first paint on, so nothing moves when the text turns out to be longer.
   useLayoutEffect(() => {
     const element = text.current
     if (!element) return undefined

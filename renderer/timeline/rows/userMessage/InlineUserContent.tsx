@@ -22,7 +22,7 @@ type PromptChipPresentation = {
   mcpName?: string
 }
 
-/** A prompt in one line, for a place that is a button itself, where nothing may be pressed. */
+/** A prompt on one line, for use inside a button, where nothing else can be pressed. */
 export function InlineUserContent({ segments }: { segments: readonly PromptChipSegment[] }) {
   return segments.map(({ key, chip, ...segment }) => (
     <Fragment key={key}>
@@ -71,7 +71,7 @@ function describePromptChip(chip: Exclude<PromptChip, { kind: 'file' }>): Prompt
   }
 }
 
-/** Looks as the chip did in the composer. */
+/** Looks like the chip in the composer. */
 function PromptChipPill({
   icon,
   label,

@@ -29,7 +29,7 @@ export function MessageAttachments({
     context.mediaLocation,
   )
   function openImage(image: DraftAttachment): void {
-    // One that is still being sent is not among the thread's images yet.
+    // An image that is still being sent isn't among the thread's images yet.
     openImageInThread(hostImage(localFileUrl(image.path), context), threadId, () => onPreviewImage(image))
   }
   return (
@@ -48,7 +48,7 @@ export function MessageAttachments({
   )
 }
 
-/** One file goes after the other. */
+/** Shows a single progress, because files are sent one after another. */
 function UploadNote({ paths }: { paths: readonly string[] }) {
   const [share] = useUploadShares(useShallow((shares) => paths.flatMap((path) => shares[path] ?? [])))
   if (share === undefined) return null

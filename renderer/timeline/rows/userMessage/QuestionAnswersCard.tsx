@@ -5,7 +5,7 @@ import { LineIcon } from '../RowLine.tsx'
 import { InlineMarkdown } from '../../markdown/InlineMarkdown.tsx'
 import { UserText } from './UserText.tsx'
 
-/** What the user said stands on a surface of its own. */
+/** What the user has written has a background of its own. */
 export const USER_CARD = 'relative rounded-md bg-content-fill px-3 py-2'
 
 type Props = { questions: QuestionAnswerRecord['questions']; checkpointRevert: CheckpointRevertTarget | null }
@@ -66,7 +66,10 @@ export function QuestionAnswersCard({ questions, checkpointRevert }: Props) {
 const isAnswered = ({ selected, customAnswer }: Props['questions'][number]) =>
   selected.length > 0 || Boolean(customAnswer)
 
-/** The turn ended first. These are the agent's words alone, so they stand on no surface of the user's. */
+/**
+ * Questions that weren't answered before the turn ended. They only contain the agent's words, so they don't
+ * have the background of the user's messages.
+ */
 function UnansweredQuestions({ questions }: Pick<Props, 'questions'>) {
   return questions.map(({ header, question }, position) => (
     <div key={position} className="flex gap-2 py-0.5 wrap-anywhere">

@@ -7,7 +7,10 @@ import { sendAgain } from '../../../threads/actions/input/sendAgain.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { FailureMark } from '../tools/ToolRowFrame.tsx'
 
-/** Under a message that no agent got. What this window alone has is back in the composer; the rest can be sent again. */
+/**
+ * Shown below a message that no agent received. If only this window has it, its text is back in the composer.
+ * Otherwise, it can be sent again.
+ */
 export function UnsentNote({ threadId, item }: { threadId: string; item: RuntimeItem }) {
   const [isBusy, setBusy] = useState(false)
   const { isUnsent, unsentReason, clientInputDelivery } = item.payload

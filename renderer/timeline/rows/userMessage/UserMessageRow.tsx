@@ -23,9 +23,12 @@ import { UnsentNote } from './UnsentNote.tsx'
 import { UserText } from './UserText.tsx'
 import { attachElementSelectors, userMessageAttachments } from './userMessageAttachments.ts'
 
-/** More than the lines that a closed message shows. */
+/** More than the lines that a collapsed message shows. */
 const BEGINNING_LENGTH = 3000
-/** In a narrow pane the text takes that room, and the actions lie over it while the pointer is there. */
+/**
+ * Space for the actions. In a narrow pane the text uses it, and the actions cover the text while the pointer
+ * is there.
+ */
 const ROOM_FOR_ACTIONS = 'pe-33 pointer-fine:pe-[clamp(0.75rem,100%-22rem,8.25rem)]'
 
 type Props = { threadId: string; item: RuntimeItem; checkpointRevert: CheckpointRevertTarget | null }
@@ -40,7 +43,7 @@ export function UserMessageItemRow(props: Props) {
 }
 
 function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
-  // A narrow window with a pointer has no fingers to hold a message, and its keys couldn't reach the sheet.
+  // A narrow window with a pointer has no long press, and its keyboard couldn't reach the sheet.
   const [isCompact, isTouch] = [useCompactLayout(), useCoarseInput()]
   const isPhone = isCompact && isTouch
   const { text, segments, beginning, attachments } = useMemo(() => readMessage(item), [item])
@@ -87,8 +90,9 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
 }
 
 /**
- * The blocks that describe picked elements are for the agent; the user sees the elements' pictures. So is all that a
- * question about a pull request is wrapped in.
+ * Returns the visible parts of a message. The blocks that describe picked elements are only for the agent,
+ * and the user sees the elements' pictures. The text around a question about a pull request is also only for
+ * the agent.
  */
 function readMessage(item: RuntimeItem) {
   const sent = itemPayloadOfType(item, 'user_message')?.content ?? []
@@ -96,7 +100,7 @@ function readMessage(item: RuntimeItem) {
   const content = sent.map((part, index) => {
     if (part.kind !== 'text') return part
     const text = askedQuestion(part.text) ?? withoutHandoffIntro(stripSelectorBlocks(part.text))
-    // An attachment that set two passages apart is shown above them.
+    // An attachment between two passages is shown above them, so the empty lines after it are removed.
     const [attachment] = userMessageAttachments(sent.slice(index - 1, index))
     const before = sent[index - 2]
     const isSetApart = attachment && before?.kind === 'text' && before.text.endsWith('\n\n')

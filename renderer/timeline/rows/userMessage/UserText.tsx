@@ -10,11 +10,11 @@ import type { PromptChipSegment } from './promptChips.ts'
 
 type Props = {
   segments: readonly PromptChipSegment[]
-  /** It is the beginning of a longer text. */
+  /** Whether it is only the beginning of a longer text. */
   isCut?: boolean
 }
 
-/** What a user wrote, line for line. */
+/** The text of a user, line by line. */
 export function UserText({ segments, isCut }: Props) {
   const blocks = useMemo(() => layOutMessage(segments, isCut), [segments, isCut])
   const [first] = segments
@@ -56,7 +56,7 @@ function Piece({ piece }: { piece: MessagePiece }) {
     case 'link':
       return <LinkChip href={piece.href}>{piece.text}</LinkChip>
     case 'chip':
-      // On lines of its own: what follows is no part of the comment.
+      // On lines of its own, because the text after it isn't part of the comment.
       if (piece.chip.kind === 'diff_comment') {
         return (
           <span className="block">

@@ -7,19 +7,20 @@ export type MessagePiece =
   | { kind: 'link'; text: string; href: string }
   | { kind: 'chip'; chip: PromptChip }
 
-/** `hang`: how far a list's item goes in, in characters. */
+/** `hang` is how far the text of a list item is indented, in characters. */
 export type MessageBlock =
   | { kind: 'line'; pieces: MessagePiece[]; hang: number }
   | { kind: 'fence'; text: string; lang: string }
 
-/** Stands for a chip. No text has it: it is no character. */
+/** Represents a chip. Never occurs in a text, because it isn't a valid character. */
 const CHIP = '\u{fdd0}'
 const MARKED =
   /(?<!`)(`+)(?!`)([^\n]*?[^`\n])\1(?!`)|\*\*(?!\s)([^\n*]*[^\s*])\*\*|(?<![\p{L}\p{N}_\])!])\[([^\][\n]+)\]\((https?:\/\/[^\s()]*(?:\([^\s()]*\)[^\s()]*)*)\)/gu
 
 /**
- * A user's message is shown to the letter: it may be code that was pasted without a fence. Only fences, whole words in
- * bold, and links with a label lose their marks. `isCut`: it is the beginning of a longer text.
+ * Shows a user's message exactly as it was written, because it may be code that was pasted without a fence.
+ * Only fences, whole words in bold, and links with a label lose their marks. `isCut` means that this is the
+ * beginning of a longer text.
  */
 export function layOutMessage(segments: readonly PromptChipSegment[], isCut = false): MessageBlock[] {
   const chips = segments.flatMap(({ chip }) => chip ?? [])
@@ -49,7 +50,7 @@ function readLine(line: string, chips: PromptChip[]): MessagePiece[] {
   const add = (kind: 'text' | 'strong' | 'code', text: string) => {
     for (const [index, part] of text.split(CHIP).entries()) {
       if (index > 0) pieces.push({ kind: 'chip', chip: chips.shift()! })
-      // A comment has its lines to itself: the blank behind it would begin the next one.
+      // A comment has its own lines, so the space after it would begin the next one.
       const shown = isComment(pieces.at(-1)) ? part.trimStart() : part
       if (shown) pieces.push({ kind, text: shown })
     }

@@ -16,12 +16,12 @@ export type PromptChipSegment =
   | { key: string; text: string; chip?: undefined }
   | { key: string; chip: PromptChip }
 
-/** Not a path: those go on with another slash. */
+/** Doesn't match a path, which goes on with another slash. */
 const LEADING_COMMAND = /^\/([A-Za-z][\w:.-]*)(?:\s|$)/
-/** Not a price, and not a variable of a shell. */
+/** Matches neither a price nor a shell variable. */
 const SKILL_TOKEN = /(?<=^|\s)\$([a-z][\w:.-]*)/g
 
-/** What the agent was sent, as one text. */
+/** Returns what the agent was sent, as one text. */
 export function userMessagePlainText(content: readonly MessageContentPart[]): string {
   return content.map(partText).join('')
 }
@@ -30,7 +30,7 @@ export function hasPromptChips(segments: readonly PromptChipSegment[]): boolean 
   return segments.some(({ chip }) => chip)
 }
 
-/** A message as it was typed: runs of text, and chips. */
+/** Splits a message into runs of text and chips, as it was typed. */
 export function buildUserMessageSegments(content: readonly MessageContentPart[]): PromptChipSegment[] {
   const first = content.find((part) => partText(part) !== '')
   const command = first?.kind === 'text' ? LEADING_COMMAND.exec(userMessagePlainText(content)) : null

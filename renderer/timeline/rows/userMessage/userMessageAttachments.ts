@@ -10,7 +10,7 @@ export function userMessageAttachments(content: readonly MessageContentPart[]): 
     if ((part.kind !== 'image' && part.kind !== 'file') || part.source !== 'attachment' || !part.path)
       return []
     const { path, mimeType } = part
-    // The name of a file on its way is still a piece of its address.
+    // While a file is being sent, its name is still a part of its address.
     const name = (!isClientDraftAssetPath(path) && part.name) || attachmentName(path)
     const isImage = part.kind === 'image' || isImageFile(path, mimeType)
     return [
@@ -25,7 +25,10 @@ export function userMessageAttachments(content: readonly MessageContentPart[]): 
   })
 }
 
-/** Tells the pictures of elements picked in the browser which element they show: by name, else in order. */
+/**
+ * Adds the selector of each element that was picked in the browser to its picture. Matches them by name, or
+ * else in order.
+ */
 export function attachElementSelectors(
   attachments: DraftAttachment[],
   picks: readonly SelectorPayload[],

@@ -3,7 +3,7 @@ import { t } from '../../../frame/text/t.ts'
 import { layOutDiagram, LINE_HEIGHT, NODE_WIDTH, wrapText } from './diagramLayout.ts'
 import type { BlockOf } from './nativeVisualSpec.ts'
 
-/** Smaller, its texts could not be read: it scrolls instead. */
+/** In a smaller diagram, the text would be unreadable. It scrolls instead. */
 const SMALLEST_SCALE = 0.75
 
 const TONES = {

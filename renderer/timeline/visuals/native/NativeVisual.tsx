@@ -22,7 +22,7 @@ import { useNativeVisualState, type VisualPlace } from './useNativeVisualState.t
 
 const ZOOM = { min: 75, max: 200, step: 25 }
 
-/** A small interactive document that an agent describes in JSON. No code of the agent runs. */
+/** A small interactive document that an agent describes in JSON. Runs none of the agent's code. */
 export function NativeVisual(props: VisualProps & VisualPlace) {
   const { source, title, version, complete, isStreaming, limited } = props
   const label = title || t('View')

@@ -15,7 +15,7 @@ type Shared = {
   entry: VisualUiViewState
   onChange: (patch: Partial<VisualUiViewState>) => void
 }
-/** What the user did with a block is stored under its `path`. */
+/** The user's changes to a block are stored under its `path`. */
 type BlockProps<Block = NativeBlock> = Shared & { block: Block; path: string }
 
 export const AUTO_COLUMNS = 'grid-cols-[repeat(auto-fit,minmax(min(320px,100%),1fr))]'

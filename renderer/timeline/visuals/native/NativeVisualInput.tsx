@@ -25,7 +25,7 @@ export function NativeVisualInput({ input: { label, min, max, step }, value, onC
         />
       </NumberField>
       <Slider {...range} aria-label={label} className="px-2">
-        {/* A finger moves only the thumb, or scrolling past would change the value. */}
+        {/* Touch only moves the thumb. Otherwise, scrolling past would change the value. */}
         <SliderTrack className="flex h-control cursor-pointer items-center pointer-coarse:pointer-events-none">
           <div className="h-1 w-full rounded-full bg-foreground/10">
             <div

@@ -1,7 +1,7 @@
 export type PlottedSeries = { index: number; label: string; values: (number | null)[] }
 
 type PlotProps = {
-  /** In pixels: texts keep their size however narrow the plot is. */
+  /** In pixels, so that text keeps its size in a narrow plot. */
   width: number
   label: string
   labels: string[]
@@ -16,7 +16,7 @@ export const seriesColor = (index: number): string => `var(--visual-series-${ind
 
 const PLOT = 'block w-full fill-muted text-[12px] tabular-nums'
 
-/** Always holds zero, so that lengths can be compared. */
+/** Returns the range of the values. It always includes zero, so that lengths can be compared. */
 function rangeOf(series: PlottedSeries[]) {
   const values = series.flatMap((each) => each.values).filter((value) => value !== null)
   const low = Math.min(0, ...values)
@@ -91,7 +91,7 @@ export function LinePlot({ width, label, labels, series, point, format, formatTi
   const x = (at: number) => (last === 0 ? width / 2 : 65 + at * gap)
   const y = (value: number) => 195 - share(value) * 175
   const labelWidth = labels.length <= 8 ? Math.min(90, gap - 8) : 90
-  // A line ends before a missing value and begins anew after it.
+  // A line ends before a missing value, and starts again after it.
   const pathOf = (values: (number | null)[]) =>
     values
       .map((value, at) =>
@@ -157,7 +157,7 @@ export function LinePlot({ width, label, labels, series, point, format, formatTi
   )
 }
 
-/** In HTML, which can cut a text to a width. `y` is its middle. */
+/** Rendered as HTML, which can truncate text to a width. `y` is its middle. */
 function PlotLabel({
   text,
   x,

@@ -10,7 +10,10 @@ const MARGIN = 16
 const LAYER_GAP = 80
 const NODE_GAP = 24
 
-/** Each node's layer lies after those of all that lead to it. None when edges form a cycle or name no node. */
+/**
+ * Puts each node in a layer after all nodes that lead to it. Returns undefined if edges form a cycle or refer
+ * to no node.
+ */
 export function layerDiagramNodes({ nodes, edges }: Graph): Map<string, number> | undefined {
   const layers = new Map<string, number>()
   for (let layer = 0; layers.size < nodes.length; layer++) {
@@ -55,7 +58,7 @@ export function layOutDiagram(graph: Graph) {
     2 * MARGIN + widest * nodeStep - NODE_GAP,
   )
 
-  /** From the side that faces on to the side that faces back, two short for the arrow's tip. */
+  /** Connects the sides of two nodes that face each other. Ends two pixels early, for the arrow's tip. */
   function edgeBetween(from: string, to: string) {
     const [source, target] = [boxes.get(from)!, boxes.get(to)!]
     const [x1, y1, x2, y2] = isHorizontal
@@ -68,7 +71,7 @@ export function layOutDiagram(graph: Graph) {
   return { width: size.x, height: size.y, nodeHeight, boxes, edgeBetween }
 }
 
-/** Breaks between words where it can. The letters of East Asian scripts and emoji count as two. */
+/** Wraps text between words if it can. East Asian letters and emoji count as two. */
 export function wrapText(text: string, width: number): string[] {
   const widthOf = (piece: string) => piece.replace(/[\u{2e80}-\u{10ffff}]/gu, '--').length
   const lines: string[] = []

@@ -23,7 +23,10 @@ const OPERATE: Record<(typeof OPERATIONS)[number], (a: number, b: number) => num
   max: Math.max,
 }
 
-/** For formulas of a checked spec, which bounds their size. Null where any step has no sensible number. */
+/**
+ * Evaluates a formula of a validated spec, which limits its size. Returns null if any step has no valid
+ * result.
+ */
 export function evaluateNativeVisualFormula(formula: Formula, inputs: InputValues): number | null {
   function valueOf(node: Formula): number {
     if (typeof node === 'number') return node
@@ -47,11 +50,11 @@ export function snapToInputGrid({ min, max, step }: InputRange, value: number): 
     min: 0,
     max: Math.floor((max - min) / step + GRID_TOLERANCE),
   })
-  // Three steps of 0.1 are to read 0.3.
+  // Avoids rounding errors, so that three steps of 0.1 are 0.3.
   return clamp(Number((min + steps * step).toPrecision(15)), { min, max })
 }
 
-/** Make one for a whole column or chart: a formatter takes long to build. */
+/** Creating a formatter is slow, so use one for a whole column or chart. */
 export function nativeValueFormatter(
   format: NumberFormat | undefined,
   locale: string,

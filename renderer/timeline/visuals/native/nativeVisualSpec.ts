@@ -3,7 +3,10 @@ import { fitsBytes } from '../../../contracts/records/extensions/mcpAppResource.
 import { layerDiagramNodes } from './diagramLayout.ts'
 import { isOnInputGrid, MAX_FORMULA_DEPTH, OPERATIONS, type Formula } from './formulas.ts'
 
-/* A visual is JSON from an agent: all of it is checked, and all work bounded, before any of it is drawn. */
+/*
+ * A visual is untrusted JSON from an agent. Everything in it is validated, and all work is limited, before
+ * anything is rendered.
+ */
 
 const MAX_SOURCE_BYTES = 65_536
 
@@ -127,7 +130,7 @@ function parseBoundedJson(source: string, maxTextLength: number): unknown {
   }
 }
 
-/** The limits that hold for all blocks together. */
+/** Checks the limits that apply to all blocks together. */
 function keepsSharedLimits(spec: NativeVisualSpec): boolean {
   const blocks = spec.blocks.flatMap((top): NativeBlock[] => [
     top,

@@ -6,7 +6,7 @@ export type TableView = VisualUiViewState['tables'][number][1]
 type Cell = string | number | null
 type Row = { index: number; cells: Cell[]; texts: string[] }
 
-/** The rows as the user has filtered and sorted them. */
+/** Returns the rows as the user has filtered and sorted them. */
 export function tableRows(
   { columns, rows }: BlockOf<'table'>,
   inputs: InputValues,
@@ -39,7 +39,10 @@ export function tableRows(
   })
 }
 
-/** For pasting into a spreadsheet, which would run a text that begins like a formula. */
+/**
+ * Returns the table as text for spreadsheets. Those would run a text that starts like a formula, so it gets
+ * an apostrophe.
+ */
 export function tableAsText(lines: readonly (readonly Cell[])[]): string {
   function write(cell: Cell): string {
     if (typeof cell !== 'string') return String(cell ?? NO_VALUE)

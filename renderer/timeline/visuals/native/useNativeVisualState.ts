@@ -6,10 +6,13 @@ import { useThread } from '../../../state/selectors/records.ts'
 import { useVisualUiViewStateStore, visualViewStateKey } from '../useVisualUiViewStateStore.ts'
 import type { VisualUiViewState } from '../visualViewState.ts'
 
-/** `ordinal` counts the native visuals of a message. */
+/** `ordinal` is the number of the native visual in its message. */
 export type VisualPlace = { threadId: string; itemId: string; ordinal: number }
 
-/** What the user did with a visual. It is stored under the host's names, which are the same in every window. */
+/**
+ * What the user has changed in a visual. It is stored under the host's ids, which are the same in every
+ * window.
+ */
 export function useNativeVisualState(
   { threadId: viewThreadId, itemId, ordinal }: VisualPlace,
   source: string,

@@ -9,7 +9,7 @@ import {
   type DeclaredDomains,
 } from '../../../contracts/wire/sandboxPage.ts'
 
-/** How long a page has to show that it runs. */
+/** How long a page has to report that it runs. */
 export const FRAME_READY_TIMEOUT_MS = 15_000
 
 export type FrameMessage = {
@@ -20,7 +20,10 @@ export type FrameMessage = {
   result?: unknown
 }
 
-/** JSON-RPC with the HTML inside a sandbox page. Its shape is the one that the MCP library asks of a transport. */
+/**
+ * Exchanges JSON-RPC with the HTML inside a sandbox page. Implements the transport interface of the MCP
+ * library.
+ */
 export class McpAppFrameTransport<Message extends { jsonrpc: '2.0' } = FrameMessage> {
   onmessage?: (message: Message) => void
   onclose?: () => void
@@ -50,7 +53,7 @@ export class McpAppFrameTransport<Message extends { jsonrpc: '2.0' } = FrameMess
   }
 
   #receive({ source, origin, data }: MessageEvent<unknown>): void {
-    // A page with an origin would have storage and cookies: it is not the sandbox, and gets nothing.
+    // A page with an origin would have storage and cookies. It isn't the sandbox, and gets nothing.
     if (source !== this.#frame.contentWindow || origin !== 'null') return
     const message = readMessage(data)
     if (message?.method === SANDBOX_PROXY_READY && !this.#isReady) {
@@ -73,7 +76,7 @@ function readMessage(data: unknown): FrameMessage | undefined {
     const isRpc = isRecord(message) && message.jsonrpc === '2.0' && typeof (message.method ?? '') === 'string'
     return isRpc ? (message as FrameMessage) : undefined
   } catch {
-    return undefined // Cycles, big integers: no JSON.
+    return undefined // Cycles and big integers can't be converted to JSON.
   }
 }
 
@@ -90,7 +93,10 @@ export function loadMcpAppSandboxFrame(
   frame.src = url.href
 }
 
-/** A script can send what it likes at any time. Only this shows that a person has just pressed something in its frame. */
+/**
+ * Whether the user has just pressed something in the frame. A message alone doesn't prove that, because a
+ * script can send any message at any time.
+ */
 export function isUserActingIn(frame: HTMLIFrameElement): boolean {
   return navigator.userActivation?.isActive && document.hasFocus() && document.activeElement === frame
 }

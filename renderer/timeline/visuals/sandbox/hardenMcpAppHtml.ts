@@ -1,11 +1,11 @@
 import guard from './htmlVisualGuard.js?raw'
 
-/** Without an origin, reading cookies or databases throws, and many libraries do so as they start. */
+/** Without an origin, reading cookies or databases throws, and many libraries do so when they start. */
 const STORAGE_GUARD =
   `if(origin==="null"){Object.defineProperty(document,"cookie",{get:()=>"",set(){}});` +
   `Object.defineProperty(window,"indexedDB",{value:undefined})}`
 
-/** An app reaches the sites that it names, and no other: that also takes its frames, unless it names sites for those. */
+/** Limits an app to the sites that it declares. It can only use frames if it declares sites for them. */
 export function hardenMcpAppHtml(html: string, { showsSites }: { showsSites: boolean }): string {
   const [start] = /^(?:\s|<!--[\s\S]*?-->|<!doctype[^>]*>|<(?:html|head)(?:\s[^>]*)?>)*/i.exec(html)!
   const rest = html.slice(start.length)
@@ -14,5 +14,5 @@ export function hardenMcpAppHtml(html: string, { showsSites }: { showsSites: boo
     : `${start}<script>{${STORAGE_GUARD}\n${guard}}</script>${withoutHiddenShadows(rest)}`
 }
 
-/** The guard isn't told of frames in shadows that stand in the markup. */
+/** Disables shadow roots in the markup, because the guard isn't notified of frames in them. */
 export const withoutHiddenShadows = (html: string) => html.replace(/shadowroot(?=mode)/gi, 'shadowroot-')

@@ -1,4 +1,5 @@
-// Runs first inside an HTML visual. It is put into the page as text, with `initialContext` defined around it.
+// Runs first inside an HTML visual. It is inserted into the page as text, with `initialContext` defined
+// around it.
 /* global initialContext */
 const post = (message) => parent.postMessage({ jsonrpc: '2.0', ...message }, '*')
 const root = document.documentElement
@@ -51,7 +52,7 @@ function followLink(event) {
 }
 addEventListener('click', followLink, true)
 
-// The sandbox submits no form, and doesn't even tell the page that it was asked to.
+// The sandbox blocks forms, and doesn't even fire their submit event.
 const isSubmitter = (control) => control.type === 'submit' || control.type === 'image'
 const isLineField = (control) =>
   control instanceof HTMLInputElement &&

@@ -13,7 +13,7 @@ const THEME_VARIABLES =
     .split(' ')
     .map((name) => `--${name}`)
 
-/** In the form in which a page gets it. */
+/** In the format in which a page receives it. */
 export type HtmlVisualTheme = { theme: 'light' | 'dark'; styles: { variables: Record<string, string> } }
 
 export const fitsHtmlVisualSource = (html: string): boolean =>
@@ -24,11 +24,11 @@ export function buildHtmlVisualDocument(html: string, theme: HtmlVisualTheme): s
   return `<!doctype html><script>{\n${guard}}\n((initialContext) => {\n${bridge}})(${context})</script>${withoutHiddenShadows(html)}`
 }
 
-/** Values that could end their declaration are left out: themes come from files. */
+/** Skips values that could end their declaration, because themes come from files. */
 export function readHtmlVisualTheme(): HtmlVisualTheme {
   const style = getComputedStyle(document.documentElement)
   const variables = THEME_VARIABLES.map((name) => {
-    // A page's background is what it stands on.
+    // A page's background is the colour behind it.
     const value = style.getPropertyValue(name === '--background' ? '--content-background' : name)
     return [name, value.replace(/\s+/g, ' ').trim()] as const
   }).filter(([, value]) => /^[^;{}<>\\]{1,256}$/.test(value))

@@ -1,9 +1,9 @@
-// No policy covers calls between browsers, which reach any server. They are taken from the page, and frames with them: each
-// frame would bring its own.
+// No content security policy covers WebRTC, which can reach any server. So it is removed from the page, and
+// so are frames, because each frame would have its own copy.
 for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) {
   Object.defineProperty(window, name, { value: undefined })
 }
-// Held here, as a script of the page may put others in their place.
+// Stored here, because a script of the page may replace them.
 const { apply } = Reflect
 const { attachShadow, remove } = Element.prototype
 const Observer = MutationObserver
@@ -18,15 +18,16 @@ function watch(root, querySelectorAll) {
 watch(document, document.querySelectorAll)
 const { querySelectorAll } = DocumentFragment.prototype
 Element.prototype.attachShadow = function (options) {
-  // Nobody is told of a clone's shadow.
+  // The shadow root of a clone isn't reported.
   const root = apply(attachShadow, this, [{ ...options, clonable: false }])
   watch(root, querySelectorAll)
   return root
 }
-// These bring shadows that nobody is told of.
+// These create shadow roots that aren't reported.
 for (const owner of [Element.prototype, ShadowRoot.prototype]) owner.setHTMLUnsafe = undefined
 Document.parseHTMLUnsafe = undefined
-// So do these. What a script writes is put where it would stand, once the script has ended: tables are written in pieces.
+// So do these. What a script writes is inserted at its place once the script has ended, because tables are
+// written in pieces.
 Document.prototype.open = () => {
   if (!document.currentScript) document.body.replaceChildren()
   return document

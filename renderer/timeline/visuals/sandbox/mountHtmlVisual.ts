@@ -26,7 +26,7 @@ type Options = {
   theme: HtmlVisualTheme
   signal: AbortSignal
   openLink: (url: string) => void
-  /** The first call also says that the page runs. */
+  /** The first call also means that the page runs. */
   onHeight: (height: number) => void
   onUnavailable: () => void
 }
@@ -80,7 +80,7 @@ export function mountHtmlVisual({
   })
   if (fits) {
     ignoreFailure(transport.start())
-    // It can connect to nothing.
+    // The page can load libraries, but can't connect to any server.
     loadMcpAppSandboxFrame(frame, endpoint, { usesLibraries: true })
   }
   return {

@@ -29,7 +29,7 @@ const HEIGHTS = { min: 120, max: 1200 }
 type Control = ProcedurePayload<'controlMcpApp'>
 
 export type McpAppMountOptions = {
-  /** Sandboxed to scripts only. */
+  /** Must have a `sandbox` that only allows scripts. */
   frame: HTMLIFrameElement
   endpoint: string
   threadId: string
@@ -37,7 +37,7 @@ export type McpAppMountOptions = {
   input: Record<string, unknown>
   result: unknown
   context: McpUiHostContext
-  /** Unmounts the app. */
+  /** Aborting it unmounts the app. */
   signal: AbortSignal
   host: {
     appVersion: string
@@ -50,7 +50,10 @@ export type McpAppMountOptions = {
   onUnavailable: () => void
 }
 
-/** Runs an MCP server's app in a frame and answers its requests. Brings the MCP library: load it on first use. */
+/**
+ * Runs an MCP server's app in a frame, and answers its requests. Imports the MCP library, so load this module
+ * on first use.
+ */
 export async function mountMcpApp(options: McpAppMountOptions): Promise<AppBridge> {
   const { frame, app, signal, host, onUnavailable } = options
   const read = await askHost<unknown>(options, { type: 'readResource' })
@@ -117,7 +120,8 @@ function answerRequests(bridge: AppBridge, options: McpAppMountOptions): void {
     if (uri !== app.resourceUri) throw new Error('MCP App resource is unavailable.')
     return askHost<ReadResourceResult>(options, { type: 'readResource' }, mcpReq.signal)
   }
-  // An app is mounted anew whenever its row comes into view: by itself it may neither open pages nor give the agent orders.
+  // An app starts again whenever its row comes into view. So it may only open pages or send prompts to the
+  // agent if the user has just pressed something in it.
   bridge.onopenlink = async ({ url }) => {
     const link = openableLink(url)
     if (!link) throw new Error('MCP App link is unavailable.')

@@ -5,7 +5,7 @@ import {
 } from '../../../remote/browserClient/boundHost.ts'
 import { getManagedAuthority, subscribeManagedAuthorityStatus } from '../../../runtime/managed/authority.ts'
 
-/** The window's own host serves the sandbox page, whichever host a thread runs on. */
+/** Returns the address of the window's own host, which serves the sandbox page for threads on all hosts. */
 export function useSandboxEndpoint(): string | undefined {
   const bound = useSyncExternalStore(
     subscribeRemoteBridgeClient,
