@@ -31,7 +31,7 @@ export function createCatalogModule(host: HostContext): HostModule {
       get('/api/host/describe', 'session:read', ({ session }) => ({
         capabilities: {
           ...DEFAULT_HOST_CAPABILITIES,
-          // The user is signed in on the pages there: a viewer has no business with them.
+          // The panel shows pages on which the user is logged in, so viewers don't get it.
           browserPanel: findEngine() !== undefined && session.scopes.includes('session:operate'),
         },
       })),
@@ -67,7 +67,7 @@ function createCommandRoute(host: HostContext): Route {
       const result = call.commit(() => {
         const applied =
           command.kind === 'clone'
-            ? // Whoever joins a clone that is under way gets the project that its first caller made.
+            ? // A caller that joins a running clone gets the project that the first caller created.
               { ...addFolder(host, folder!, { ...command, ghAccount }), created: true }
             : applyProjectCommand(host, withStoredSecrets(host, command))
         const told = {
@@ -85,21 +85,25 @@ function createCommandRoute(host: HostContext): Route {
   return {
     ...route,
     operation({ kind }: ProjectCommand, session) {
-      // Every first prompt notes its choices with the project; all else changes what the host works on.
+      // Every first prompt saves its settings with the project. All other commands change what the host works
+      // on.
       if (kind !== 'set-draft-config') requireScope(session, 'projects:manage')
-      // The answer differs with this permission, so its receipt does.
+      // The answer depends on this permission, so a receipt must not be used for both kinds of callers.
       return session.scopes.includes('projects:manage') ? kind : `${kind} without secrets`
     },
   }
 }
 
-/** Later requests about the clone go to the forge as whoever it was cloned as. */
+/** Returns the account that clones the project. Later requests to the forge about the clone use it, too. */
 async function accountOf(host: HostContext, source: CloneSource): Promise<ForgeAccount | undefined> {
   const gh = findGh(host)
   return gh && source.kind === 'github' ? chosenAccount(gh, source.account) : undefined
 }
 
-/** Clients never see the secrets of a project's MCP servers, and send the list back without them. */
+/**
+ * Restores the secrets of a project's MCP servers. Clients never get them, and send the list back without
+ * them.
+ */
 function withStoredSecrets<Command extends ProjectCommand>(host: HostContext, command: Command): Command {
   if (command.kind !== 'update' || command.patch.mcpServers === undefined) return command
   const { projectId, patch } = command

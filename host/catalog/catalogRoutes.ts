@@ -20,8 +20,8 @@ import {
 import { visibleProject } from './visibleProject.ts'
 
 /**
- * The lists of projects and threads. A client that asks for bounded reads gets pages under its limits and the
- * echo that promises them; any other gets the plain form.
+ * The lists of projects and threads. Clients that ask for bounded reads get pages within their limits, and a
+ * confirmation of these. Other clients get the plain lists.
  */
 export function createCatalogRoutes(host: HostContext, modules: readonly HostModule[]): Route[] {
   const { store, catalog, events, settings } = host
@@ -29,7 +29,7 @@ export function createCatalogRoutes(host: HostContext, modules: readonly HostMod
     get('/api/snapshot', 'session:read', ({ query, session }) => {
       const reads = readsCapability(query)
       const maxBytes = numberOf(query, 'maxBytes')
-      // Projects are few and small; what they leave of the limit is the threads'.
+      // Projects are few and small. Threads get the rest of the limit.
       const projects = reads
         ? readProjectPage(store, {
             limit: pageLimit(numberOf(query, 'projectLimit'), LIST_PAGE_LIMIT),

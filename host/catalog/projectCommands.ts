@@ -28,7 +28,10 @@ import { forgetSecrets } from '../mcp/serverSecrets.ts'
 import { createMemories } from '../memory/memories.ts'
 import { moveBeside } from './reorder.ts'
 
-/** Applies a change to the project list. Everything here is quick, so that it and its receipt are one write. */
+/**
+ * Applies a change to the project list. All of this is fast and synchronous, so that the change and its
+ * receipt are written together.
+ */
 export function applyProjectCommand(
   host: HostContext,
   command: Exclude<ProjectCommand, { kind: 'clone' }>,
@@ -67,7 +70,10 @@ export function applyProjectCommand(
   }
 }
 
-/** The project for work outside any folder exists from the start. */
+/**
+ * Creates the project for work outside any folder, which always exists, and updates it if the user's home has
+ * moved.
+ */
 export function ensureHomeProject({ catalog }: HostContext): void {
   const known = catalog.project(HOME_PROJECT_ID)
   const location = nativeLocation(homedir())
@@ -76,14 +82,15 @@ export function ensureHomeProject({ catalog }: HostContext): void {
   catalog.saveProject({ id: HOME_PROJECT_ID, name: 'Home', disabled: true, createdAt, ...known, location })
 }
 
-/** Makes a project of a folder, unless it is one already. */
+/** Adds a folder as a project, unless it is one already. */
 export function addFolder(
   host: HostContext,
   folder: string,
   { name, workspaceId, ghAccount }: Partial<Pick<Project, 'name' | 'workspaceId' | 'ghAccount'>> = {},
 ): ProjectCommandResult {
   const path = requireFolder(folder)
-  // A link leads to the same project, and so does another case where the disk ignores it.
+  // Compare the real path as well: links lead to the same project, and so does another case if the disk
+  // ignores it.
   const names = [path, realpathSync.native(path)]
   const projects = host.catalog.projects()
   const known = projects.find(
@@ -105,8 +112,8 @@ export function addFolder(
 }
 
 /**
- * Work in the wrong one of two projects called "api" is easily done. So the second is also named after the nearest folder
- * around it that the first doesn't lie in.
+ * Returns the name of a folder's project. To tell two projects called "api" apart, the second also gets the
+ * name of its nearest parent folder that the first isn't in.
  */
 function folderProjectName(path: string, projects: readonly Project[]): string {
   const folderName = basename(path) || path
@@ -161,7 +168,10 @@ function requireProject({ catalog }: HostContext, id: string): Project {
   throw new HostError(404, 'project_not_found', 'This project no longer exists.')
 }
 
-/** Scripts that others have changed since keep that, unless the very same one was edited. */
+/**
+ * Applies a change. If other clients have changed the project's scripts meanwhile, their changes are kept,
+ * except to the same script.
+ */
 function updated(project: Project, { patch, scriptsBefore }: ProjectCommandOf<'update'>): Project {
   if (!scriptsBefore || !isRecord(patch.scripts)) return patched(project, patch)
   const [mine, before, theirs] = [patch.scripts, scriptsBefore, project.scripts].map((scripts) => ({
@@ -171,7 +181,7 @@ function updated(project: Project, { patch, scriptsBefore }: ProjectCommandOf<'u
   return patched(project, { ...patch, scripts: rebaseChange(mine, before, theirs) })
 }
 
-/** Null removes a member. What tells the project apart stays. */
+/** Merges a patch into the project. Null removes a property. The id and the creation date can't change. */
 function patched(project: Project, patch: Record<string, unknown>): Project {
   const merged = { ...project, ...patch, id: project.id, createdAt: project.createdAt }
   const kept = Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== null))

@@ -1,4 +1,4 @@
-/** The list with these ids moved before or after another one, or as it was when that one is missing. */
+/** Returns the ids with `moved` placed before or after `target`, or unchanged if `target` is missing. */
 export function moveBeside(
   ids: readonly string[],
   moved: readonly string[],

@@ -2,7 +2,10 @@ import type { Project } from '../../renderer/contracts/records/projects/project.
 import type { Session } from '../http/session.ts'
 import { maskedEntries } from '../mcp/serverLists.ts'
 
-/** The arguments of MCP servers may hold secrets as well, so only those see them who may change them. */
+/**
+ * Returns the project as a session may see it. Even the arguments of MCP servers may contain secrets, so only
+ * sessions that may change the servers get them.
+ */
 export function visibleProject(session: Session, project: Project): Project {
   if (!project.mcpServers) return project
   const { mcpServers, ...rest } = project

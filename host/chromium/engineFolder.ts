@@ -3,8 +3,9 @@ import { homedir } from 'node:os'
 import { join, relative } from 'node:path'
 
 /**
- * Where a browser finds and keeps what is ours: in the data folder. One from a Snap may not touch what is hidden in the
- * user's home, as that folder usually is, nor anything outside. It has a folder of its own there.
+ * Returns the folder for a browser's profile and extension, which is normally the data folder. A browser from
+ * a Snap can access neither hidden folders in the user's home, as the data folder usually is, nor anything
+ * outside the home. It gets a folder of its own.
  */
 export function engineFolder(program: string | undefined, dataDir: string, home = homedir()): string {
   const snap = /\/snap\/bin\/([^/]+)$/.exec(program ?? '')?.[1]

@@ -1,7 +1,10 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
 
-/** The browser that draws our windows and web pages: the first Chrome, Edge or Chromium of this machine. */
+/**
+ * Returns the browser that draws our windows and web pages: the first Chrome, Edge or Chromium on this
+ * machine.
+ */
 export function findEngine(): string | undefined {
   return process.env.CHROMIUM_PATH || enginePlaces(process.platform, process.env).find(isProgram)
 }
@@ -14,7 +17,10 @@ const WINDOWS_PROGRAMS = [
   'Chromium\\Application\\chrome.exe',
 ]
 
-/** Only whole paths: a relative one would run whatever lies in the folder where Quorvane was started. */
+/**
+ * Returns where browsers may be installed. Relative paths are left out: they would run any file in the folder
+ * in which Quorvane was started.
+ */
 export function enginePlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
   const { join, isAbsolute, delimiter } = platform === 'win32' ? win32 : posix
   const within = (folders: (string | undefined)[], programs: string[]) =>
@@ -22,7 +28,7 @@ export function enginePlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv):
   if (platform === 'win32') {
     return within([env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA], WINDOWS_PROGRAMS)
   }
-  // Ubuntu's `chromium-browser` only leads on to the Snap, and wouldn't show that it is one.
+  // On Ubuntu, `chromium-browser` only starts the Snap, which its path wouldn't show.
   const snaps = platform === 'linux' ? ['/snap/bin'] : []
   const onPath = within([...(env.PATH?.split(delimiter) ?? []), ...snaps], NAMES)
   if (platform !== 'darwin') return onPath

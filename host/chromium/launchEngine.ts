@@ -11,12 +11,12 @@ import { createPipeClient, type RelayingClient } from './pipeClient.ts'
 
 export type EngineOptions = {
   program: string
-  /** Ours alone, never the user's own: whoever holds the pipe reads all of a profile. */
+  /** A profile of our own, never the user's: with the pipe, a program can read the whole profile. */
   profileDir: string
-  /** What the first window shows. Without it there are no windows: pages are drawn for others to show. */
+  /** The page of the first window. Without it, the browser has no windows and only draws pages. */
   address?: string
   extraFlags?: readonly string[]
-  /** Beside our own. */
+  /** Added to the host's own environment. */
   env?: Record<string, string>
 }
 
@@ -24,12 +24,12 @@ export type Engine = RelayingClient & {
   version: string
   /** Resolves when the browser and all its processes are gone, for whatever reason. */
   ended: Promise<void>
-  /** Whether it has ended without anybody wanting that. */
+  /** Whether the browser has quit unexpectedly. */
   hasCrashed(): boolean
   close(): Promise<void>
 }
 
-/** Why the browser could not be started, as a sentence. */
+/** The browser could not be started. The message is a sentence for the user. */
 export class EngineError extends Error {
   override name = 'EngineError'
 }
@@ -37,7 +37,7 @@ export class EngineError extends Error {
 const ANSWER_LIMIT_MS = 30_000
 const CLOSE_LIMIT_MS = 5000
 
-/** The browser ends by itself when its pipe closes, so it doesn't outlive even a killed shell. */
+/** Starts a browser. It quits when its pipe closes, so that it doesn't survive even a killed shell. */
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
   freeProfile(options.profileDir)
   forbidLookingAhead(options.profileDir)
@@ -52,7 +52,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
   child.once('error', (error) => (fault = error))
   const ended = new Promise((resolve) => child.once('exit', resolve).once('error', resolve)).then(
     async () => {
-      // Its helpers write the last of the profile.
+      // The browser's helper processes still write to the profile.
       await groupEnds(child, 1000)
       endGroup(child)
     },
@@ -75,7 +75,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
     ...pipe,
     version: answer.product.split('/').at(-1)!,
     ended,
-    // One that was killed has no code. It has one of 0 also when its screen is gone.
+    // A killed browser has a signal instead of an exit code. One whose screen is gone exits with 0, too.
     hasCrashed: () => child.signalCode !== null || Boolean(child.exitCode),
     async close() {
       const patience = killAfter(CLOSE_LIMIT_MS)
@@ -87,24 +87,25 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
 }
 
 /**
- * A browser that was killed leaves its lock, which names this computer. Many get another name with another network, and
- * the next browser would wait for somebody to say that the profile is free. It is: the host holds the folder around it.
+ * Removes the lock of a killed browser if it names another computer. Many computers change their name with
+ * the network, and the next browser would wait for the user to confirm that the profile is free. It is,
+ * because the host has locked the folder around it.
  */
 export function freeProfile(profileDir: string): void {
   const lock = join(profileDir, 'SingletonLock')
   try {
     if (!readlinkSync(lock).startsWith(`${hostname()}-`)) unlinkSync(lock)
   } catch {
-    // There is none.
+    // There is no lock.
   }
 }
 
-/** As the browser's settings call it when no page is to be fetched ahead. */
+/** The browser's setting for never preloading pages. */
 const NEVER = 2
 
 /**
- * A browser connects to the sites that a page hints at, and no policy of that page forbids it: what an agent has read could leave
- * in a site's name, without a press.
+ * Disables preloading. The browser connects to sites that a page hints at, even if the page's policy forbids
+ * connections. Data that an agent has read could leak in a site's name, without a click.
  */
 function forbidLookingAhead(profileDir: string): void {
   const folder = join(profileDir, 'Default')
@@ -117,7 +118,9 @@ function forbidLookingAhead(profileDir: string): void {
   writeFileSync(path, JSON.stringify({ ...settings, net: { ...net, network_prediction_options: NEVER } }))
 }
 
-/** All but the first load hidden pages for an address bar that our windows don't have, which takes seconds. */
+/**
+ * All but the first preload hidden pages for an address bar that our windows don't have, which takes seconds.
+ */
 const UNWANTED_FEATURES = [
   'Translate',
   'WebUIOmniboxPopup',
@@ -140,7 +143,8 @@ export function engineFlags(
     '--hide-crash-restore-bubble',
     '--disable-background-networking',
     '--disable-sync',
-    // Else what a page stores locally, such as drafts, is on the disk a minute later, and lost with a killed program.
+    // Otherwise, what a page stores locally, such as drafts, reaches the disk only after a minute, and is
+    // lost if the browser is killed.
     '--enable-aggressive-domstorage-flushing',
     `--disable-features=${UNWANTED_FEATURES.join()}`,
     ...(platform === 'linux' ? ['--class=Quorvane'] : []),

@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { PipeClient } from './pipeClient.ts'
 
-/** Without this flag, the pipe takes none. */
+/** Without this flag, no extensions can be loaded through the pipe. */
 export const TAKES_EXTENSIONS = '--enable-unsafe-extension-debugging'
 
-/** A small one of ours, for what the browser lets extensions do and its protocol doesn't. */
+/** A small extension of ours, for what the browser allows its extensions but not its protocol. */
 export type Extension = PipeClient & { id: string; run<Result>(expression: string): Promise<Result> }
 
 type Attach = (targetId: string) => Promise<string>
@@ -14,7 +14,10 @@ type TargetInfo = { targetId: string; type: string; url: string }
 
 const TRIES = 100
 
-/** As long as we are attached, the browser lets its worker live. Only what `script` listens for reaches that. */
+/**
+ * Loads an extension, and stays attached to its worker, which keeps it alive. The worker gets only events for
+ * which `script` adds a listener.
+ */
 export async function loadExtension(
   engine: PipeClient,
   {
@@ -39,7 +42,7 @@ export async function loadExtension(
   const { id } = await engine.send<{ id: string }>('Extensions.loadUnpacked', { path: folder })
   const session = await attach(await findWorker(engine, id))
   const send: PipeClient['send'] = (method, params) => engine.send(method, params, session)
-  // Where new pages wait for us, workers do, too.
+  // If the browser pauses new pages until we continue them, it also pauses new workers.
   await send('Runtime.runIfWaitingForDebugger')
   await untilActive(send)
   return {
@@ -57,7 +60,7 @@ export async function loadExtension(
   }
 }
 
-/** What a worker asks of the browser before that is never answered. */
+/** Waits until the worker is active. The browser never answers what a worker asks before that. */
 async function untilActive(send: PipeClient['send']): Promise<void> {
   const expression = "self.registration?.active?.state === 'activated'"
   for (let tries = 0; tries < TRIES; tries += 1) {

@@ -1,15 +1,20 @@
 import type { Readable, Writable } from 'node:stream'
 
-/** The browser's debugging protocol. A `session` names one window; without it the browser itself is meant. */
+/**
+ * The browser's debugging protocol. `session` selects a page or worker. Without it, a command goes to the
+ * browser itself.
+ */
 export type PipeClient = {
   send<Result = unknown>(method: string, params?: object, session?: string): Promise<Result>
   on<Params>(event: string, listener: (params: Params) => void, session?: string): void
 }
 
-/** Somebody else's talk with a session and all that begin below it, in that one's own numbers. */
+/**
+ * Another client's connection to a session and its child sessions. That client numbers its messages itself.
+ */
 export type Relay = {
   deliver(message: string): void
-  /** The session is over. */
+  /** Called when the session has ended. */
   onEnd(): void
 }
 export type RelayingClient = PipeClient & { relay(session: string, relay: Relay): (message: string) => void }
@@ -51,7 +56,7 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Rela
     }
   }
 
-  /** A window that closes leaves its calls unanswered. */
+  /** The browser never answers the pending calls of a closed window, so they fail here. */
   function endSession(session: string) {
     sessions.delete(session)
     relays.get(session)?.end()
@@ -85,7 +90,7 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Rela
     for (const relay of relays.values()) relay.end()
     relays.clear()
   })
-  // A broken pipe closes as well.
+  // A broken pipe is also closed, which is handled above.
   for (const pipe of [toEngine, fromEngine]) pipe.on('error', () => undefined)
 
   return {
@@ -102,7 +107,7 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Rela
       sessions.set(session, [...(sessions.get(session) ?? []), [event, listener]])
     },
     relay(root, { deliver, onEnd }) {
-      /** Its owner knows the first session only as the page. */
+      /** Leaves out the id of the first session, which the other client knows only as the page. */
       const named = (session: string) => (session === root ? {} : { sessionId: session })
       function tell({ sessionId = '', method, params }: Message) {
         if (method === 'Target.attachedToTarget' && params?.sessionId)

@@ -9,8 +9,9 @@ const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
 const VERSION_LIMIT_MS = 5000
 
 /**
- * What the browser calls itself when it has windows. Without any it says "HeadlessChrome", and many sites refuse the user's
- * login. Given with its start, the name also holds for frames and workers. None if its version can't be told.
+ * Returns the user agent of the browser when it has windows. Without windows, it says "HeadlessChrome", and
+ * many sites refuse the user's login. When set at the browser's start, it also applies to frames and workers.
+ * Undefined if the browser's version can't be found.
  */
 export async function plainUserAgent(program: string): Promise<string | undefined> {
   const version = await majorVersion(program).catch(() => undefined)
@@ -21,7 +22,8 @@ export async function plainUserAgent(program: string): Promise<string | undefine
 }
 
 async function majorVersion(program: string): Promise<string | undefined> {
-  // On Windows it would open a window in place of an answer. The file beside it names the folder of its version.
+  // On Windows, `--version` opens a window instead of printing. There, a file next to the program contains
+  // the version.
   const told =
     process.platform === 'win32'
       ? await readFile(program.replace(/\.exe$/i, '.VisualElementsManifest.xml'), 'utf8')

@@ -10,11 +10,14 @@ type Options = {
   headers: OutgoingHttpHeaders
   signal: AbortSignal
   mayConnect?: ((address: string) => boolean) | undefined
-  /** This site may be in the user's own network: they were asked. Where it leads may not. */
+  /**
+   * Whether the site may be in the user's own network, because the user has agreed. Redirects must not lead
+   * there.
+   */
   isKnownSite?: boolean | undefined
 }
 
-/** Asks an address that somebody else has chosen, and wherever it leads. Gives an answer only once it is a success. */
+/** Requests an untrusted address, and follows its redirects. Throws unless the final answer is a success. */
 export async function askPublicSite(address: string, options: Options): Promise<IncomingMessage> {
   let url = new URL(address)
   const known = options.isKnownSite ? url.host : undefined
@@ -36,7 +39,7 @@ function open(
 ): Promise<IncomingMessage> {
   const host = url.hostname.replace(/^\[|\]$/g, '')
   if (!/^https?:$/.test(url.protocol) || url.username || url.password) throw new Error('Not a public page.')
-  // An address written as numbers is not looked up.
+  // Numeric addresses are never looked up, so check them here.
   if (ipaddr.isValid(host) && !mayConnect(host)) throw new NotPublicError('Not a public address.')
   return new Promise((resolve, reject) => {
     const client = url.protocol === 'https:' ? https : http

@@ -5,7 +5,10 @@ import { fetchImage } from './fetchImage.ts'
 import { resolveLinkMetadata } from './resolveLinkMetadata.ts'
 import { sandboxPageRoute } from './sandboxPage.ts'
 
-/** What a client needs of its host to show what agents write. */
+/**
+ * Loads what clients need to show an agent's text: titles of links, images, and the page for sandboxed
+ * content.
+ */
 export function createContentModule(): HostModule {
   return {
     routes: [sandboxPageRoute],

@@ -2,23 +2,23 @@ import { lookup } from 'node:dns'
 import type { LookupFunction } from 'node:net'
 import ipaddr from 'ipaddr.js'
 
-/* For requests whose address somebody else has chosen: they must never reach this machine or its networks. */
+/* For requests to untrusted addresses, which must never reach this machine or its networks. */
 
-/** The connection was not made, since it would lead into this machine or its networks. */
+/** Thrown instead of connecting to this machine or its networks. */
 export class NotPublicError extends Error {
   override name = 'NotPublicError'
 }
 
 export function isPublicAddress(address: string): boolean {
   const named = ipaddr.process(address)
-  // Networks that speak IPv6 alone reach an older address by one that ends with it.
+  // In networks with IPv6 only, an IPv4 address is reached through an IPv6 address that ends with it.
   const reached = named.range() === 'rfc6052' ? ipaddr.fromByteArray(named.toByteArray().slice(12)) : named
   return reached.range() === 'unicast'
 }
 
 /**
- * Checks as the connection is made: a name could answer a check beforehand with one address, and then with another. An
- * address written as numbers is not looked up, and has to be checked apart.
+ * Checks addresses at the time of the connection: a name could resolve to a harmless address for an earlier
+ * check, and then to another. Numeric addresses are never looked up, and have to be checked separately.
  */
 export const checkedLookup =
   (mayConnect = isPublicAddress): LookupFunction =>

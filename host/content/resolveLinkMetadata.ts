@@ -9,7 +9,10 @@ const UNKNOWN: LinkMetadata = { title: null, description: null }
 const MAX_BYTES = 256 * 1024
 const TIME_LIMIT_MS = 8000
 
-/** What a web page calls itself. Addresses come from agents' text, so this machine and its networks are never asked. */
+/**
+ * Returns a web page's metadata, such as its title. The addresses come from agents' text, so this machine and
+ * its networks are never asked.
+ */
 export async function resolveLinkMetadata(
   address: string,
   gone: AbortSignal,

@@ -12,7 +12,7 @@ import {
 import { HostError } from '../http/hostError.ts'
 import { get, RawAnswer } from '../http/route.ts'
 
-/** Gets HTML from the window around it, runs it in a frame of its own, and passes messages between the two. */
+/** Gets HTML from its parent window, runs it in an inner frame, and relays messages between the two. */
 const MCP_APP_SANDBOX_PROXY_HTML = `<!doctype html>
 <html><head><meta charset="utf-8"><meta name="viewport" content="width=device-width,initial-scale=1">
 <meta name="color-scheme" content="light dark">
@@ -38,13 +38,16 @@ if (parent !== window && parentOrigin) {
 }
 </script></body></html>`
 
-/** Open to all: it holds nothing, and its policy takes its origin away however it is opened. */
+/**
+ * Needs no login: the page contains no data, and its policy takes away its origin, however the page is
+ * opened.
+ */
 export const sandboxPageRoute = get(MCP_APP_SANDBOX_PATH, 'open', ({ query }) => {
   const domains = sanitizeMcpAppCsp(parseDeclared(query.get('csp') ?? '{}'))
   return new RawAnswer(MCP_APP_SANDBOX_PROXY_HTML, {
     'content-type': 'text/html; charset=utf-8',
     'content-security-policy': buildMcpAppCsp(domains),
-    // What shows whole sites can tell them anything.
+    // Pages that may embed whole sites can leak data to them in any case.
     ...(!domains.frameDomains?.length && { 'connection-allowlist': buildMcpAppAllowlist(domains) }),
     'referrer-policy': 'no-referrer',
     'cache-control': 'no-store',

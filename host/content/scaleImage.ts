@@ -2,11 +2,14 @@ import { RawAnswer } from '../http/route.ts'
 
 export type ScaledImage = { bytes: Buffer; type: string }
 
-/** An image in a conversation is at most as wide as its column, on a screen of twice the density. */
+/** Images in a conversation are at most as wide as its column, on a screen with twice the pixel density. */
 const CARD = { width: 1840, height: 1280, fit: 'inside' } as const
 const MAX_THUMBNAIL_PX = 1024
 
-/** The small rendition that a request asks for with `variant=card`. Nothing where the image itself should be sent. */
+/**
+ * Returns the smaller version of an image that a request asks for with `variant=card`, or undefined if the
+ * original should be sent.
+ */
 export async function cardAnswer(
   query: URLSearchParams,
   source: string | Buffer,
@@ -18,7 +21,7 @@ export async function cardAnswer(
   )
 }
 
-/** Large enough to cover a square of that edge. */
+/** Returns an image that is large enough to cover a square with this edge. */
 export async function thumbnailOf(
   path: string,
   type: string,
@@ -30,10 +33,10 @@ export async function thumbnailOf(
 
 type Box = { width: number; height: number; fit: 'inside' | 'outside' }
 
-/** Files that are being scaled, for all who ask meanwhile. */
+/** Files that are being scaled, so that simultaneous requests share the result. */
 const running = new Map<string, Promise<ScaledImage | undefined>>()
 
-/** Only photos and screenshots: an animation would stand still, and a drawing is small as it is. */
+/** Scales photos and screenshots only: animations would stop, and drawings are small anyway. */
 async function scaleImage(source: string | Buffer, type: string, box: Box): Promise<ScaledImage | undefined> {
   if (!/^image\/(?:png|jpeg|webp)$/.test(type)) return undefined
   if (typeof source !== 'string') return scale(source, box)
@@ -54,17 +57,21 @@ async function scale(source: string | Buffer, box: Box): Promise<ScaledImage | u
     const bytes = await withRoomFor(width * height, () => scaled.webp({ quality: 88, effort: 1 }).toBuffer())
     return { bytes, type: 'image/webp' }
   } catch {
-    // No build for this system, or a file that it can't read: the browser may still show the original.
+    // The library has no build for this system, or can't read the file. The browser may still show the
+    // original.
     return undefined
   }
 }
 
-/** Of all pictures that are scaled at once. One with more of them is scaled alone. */
+/** The limit for all images that are scaled at once. A larger image is scaled alone. */
 const MAX_PIXELS = 50_000_000
 const waiting: { pixels: number; start: () => void }[] = []
 let pixelsTaken = 0
 
-/** Each takes memory for its pixels, and any device may ask for dozens. */
+/**
+ * Delays `work` until there is memory for it: each image needs some for its pixels, and any device may
+ * request dozens.
+ */
 async function withRoomFor<Result>(pixels: number, work: () => Promise<Result>): Promise<Result> {
   await new Promise<void>((start) => {
     waiting.push({ pixels, start })
@@ -91,9 +98,10 @@ let library: ReturnType<typeof loadLibrary> | undefined
 
 async function loadLibrary() {
   const { default: sharp } = await import('sharp')
-  // Its cache keeps files open, and misses that one was written anew.
+  // The library's cache keeps files open, and doesn't notice that a file has changed.
   sharp.cache(false)
-  // It goes by a file's contents, not its name, and these files come from agents: no other reader may run.
+  // The library detects the format by a file's content, not by its name. These files come from agents, so
+  // enable only the expected formats.
   sharp.block({ operation: ['VipsForeignLoad'] })
   sharp.unblock({ operation: ['VipsForeignLoadPng', 'VipsForeignLoadJpeg', 'VipsForeignLoadWebp'] })
   return sharp

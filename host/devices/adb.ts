@@ -11,7 +11,7 @@ const MAX_OUTPUT_BYTES = 64 * 1024 * 1024
 
 export type Adb = (args: readonly string[], signal?: AbortSignal) => Promise<Buffer>
 
-/** The user's own `adb`, which knows their devices and emulators. */
+/** Returns the user's own `adb`, which is connected to their devices and emulators. */
 export function findAdb(path: string): Adb | undefined {
   const program = findExecutable('adb', [path, ...toolFolders()].join(delimiter))
   if (!program) return undefined
@@ -38,7 +38,7 @@ export function findAdb(path: string): Adb | undefined {
     })
 }
 
-/** Android Studio brings it along, and puts it on no PATH. */
+/** Returns the folders in which Android Studio installs `adb`. It doesn't add them to the PATH. */
 function toolFolders(): string[] {
   const { ANDROID_HOME, ANDROID_SDK_ROOT, LOCALAPPDATA } = process.env
   const usual = [
@@ -54,7 +54,7 @@ function toolFolders(): string[] {
   return places.flatMap((sdk) => (sdk ? join(sdk, 'platform-tools') : []))
 }
 
-/** Starts it for as long as it takes. Whoever does so ends it with `endGroup`. */
+/** Starts an `adb` process without a time limit. The caller has to end it with `endGroup`. */
 export function startAdb(path: string, args: readonly string[]): ChildProcess {
   const program = findExecutable('adb', [path, ...toolFolders()].join(delimiter))
   if (!program) throw noAdb()
@@ -72,5 +72,5 @@ export function startAdb(path: string, args: readonly string[]): ChildProcess {
 export const noAdb = () =>
   new HostError(501, 'no_adb', 'Install the Android platform tools (adb) to use devices.')
 
-/** `adb` joins its arguments into one line for the device's own shell, so each value has to be quoted for that. */
+/** Quotes a value for the device's shell, because `adb` joins its arguments into one command line. */
 export const quoteForDevice = (value: string): string => `'${value.replaceAll("'", String.raw`'\''`)}'`

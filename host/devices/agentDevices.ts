@@ -9,8 +9,8 @@ import { describeScreen } from './describeScreen.ts'
 import { type DeviceSessions, type HeldDevice, isShown } from './deviceSessions.ts'
 
 /**
- * The devices as one thread's agent may use them: those that the user shows to it, and those that it opens, which the
- * user then sees. What it throws is meant for the agent.
+ * The devices that one thread's agent may use: those that the user shares with it, and those that it opens
+ * itself, which the user then sees. The agent gets the messages of thrown errors.
  */
 export class AgentDevices {
   readonly #devices: DeviceSessions
@@ -57,7 +57,7 @@ export class AgentDevices {
 
   async outline(name: string | undefined, gone: AbortSignal): Promise<string> {
     const session = this.#use(name, 'view')
-    // With it comes the size of the screen, by which taps are counted.
+    // The picture also provides the screen's size, which later taps need.
     const [screen] = await Promise.all([
       this.#devices.readScreen(session, gone),
       this.#devices.takeFrame(session, gone),
@@ -71,7 +71,7 @@ export class AgentDevices {
     return this.#devices.act(session, action)
   }
 
-  /** The one of this name, else the one that was opened last. */
+  /** Returns the device with this name or id, or by default the one that was opened last. */
   #use(name: string | undefined, access: DeviceAccess): HeldDevice {
     this.closed.throwIfAborted()
     const session = this.#devices
@@ -83,7 +83,7 @@ export class AgentDevices {
     if (!session) throw new Error('No such device is open to you. Open it with device_open.')
     if (access === 'control' && session.agentAccess !== 'control')
       throw new Error('The user lets you only look at this device.')
-    // A window that was reloaded has forgotten it.
+    // A window that was reloaded no longer shows the device.
     session.isUnseen ||= !isShown(session)
     return session
   }

@@ -2,7 +2,7 @@ import type { DeviceControl, DeviceControlState } from '../../renderer/contracts
 import { HostError } from '../http/hostError.ts'
 import { quoteForDevice } from './adb.ts'
 
-/** Runs a line in the device's shell and answers what it printed. */
+/** Runs a command in the device's shell and returns its output. */
 export type DeviceShell = (line: string) => Promise<string>
 
 export const DEVICE_CONTROLS = [
@@ -40,7 +40,7 @@ export async function controlDevice(shell: DeviceShell, control: DeviceControl):
       await shell('reboot -p')
       return {}
     case 'openUrl': {
-      // It ends well even when no app takes the address.
+      // The command succeeds even if no app can open the address.
       const told = await shell(`am start -a android.intent.action.VIEW -d ${quoteForDevice(control.url)}`)
       const reason = /^Error: (.+)/m.exec(told)?.[1]
       if (reason) throw new HostError(422, 'address_refused', reason)
@@ -79,7 +79,8 @@ export async function controlDevice(shell: DeviceShell, control: DeviceControl):
     case 'permission': {
       const verb = control.decision === 'grant' ? 'grant' : 'revoke'
       const app = quoteForDevice(control.applicationId)
-      // Which of them there are depends on the device's age, and an app must ask for one to have it.
+      // Which of these permissions exist depends on the Android version, and an app can only have those that
+      // it requests.
       const lines = PERMISSIONS[control.permission].map(
         (name) => `pm ${verb} ${app} android.permission.${name} 2>&1 && echo changed`,
       )

@@ -1,8 +1,8 @@
 import { Parser } from 'htmlparser2'
 
 /**
- * Turns the device's own description of its screen into an outline that people and agents can read. With places, each
- * line ends with where its middle is, as shares of the screen's width and height.
+ * Converts the device's description of its screen into an outline for people and agents. With `withPlaces`,
+ * each line ends with the element's centre, as fractions of the screen's width and height.
  */
 export function describeScreen(xml: string, withPlaces = false): string {
   let screen: Box | undefined

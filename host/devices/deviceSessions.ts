@@ -18,20 +18,20 @@ import { typeText } from './typingLine.ts'
 
 export type HeldDevice = DeviceSession & {
   threadId: string
-  /** What the thread's agent may do to the same device. */
+  /** What the thread's agent may do with the device. */
   agentAccess: DeviceAccess | 'none'
-  /** The agent uses it, and no client shows it. */
+  /** Whether the agent uses the device while no client shows it. */
   isUnseen?: boolean
-  /** When a client last got it or a picture of it. */
+  /** When a client last received the session or a picture of it. */
   shownAt: number
-  /** How many follow its live picture. */
+  /** How many clients watch the live picture. */
   viewers: number
   frame?: { id: string; width: number; height: number }
 }
 
 const KEYS = { home: 3, back: 4, enter: 66, backspace: 67 }
 
-/** Clients that show still pictures ask for the next one sooner. */
+/** Clients that show still pictures request the next one sooner than this. */
 const SHOWN_MS = 5000
 
 export const isShown = ({ viewers, shownAt }: HeldDevice) => viewers > 0 || Date.now() - shownAt < SHOWN_MS
@@ -43,7 +43,7 @@ export function noteShown(session: HeldDevice): void {
 
 export type DeviceSessions = ReturnType<typeof createDeviceSessions>
 
-/** Android devices and emulators, which the host lends to threads: to their users, to their agents, or to both. */
+/** Lends Android devices and emulators to threads: to their users, their agents, or both. */
 export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, 'agentPath' | 'signals'>) {
   const sessions = new Map<string, HeldDevice>()
   let generation = 0
@@ -81,7 +81,7 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
     return async (line: string) => (await adb(['-s', id, 'shell', line])).toString('utf8')
   }
 
-  /** Without its device a session is over: nobody should go on asking for pictures. */
+  /** Ends the session if its device is no longer connected, so that clients stop asking for pictures. */
   async function onDevice<Result>(session: HeldDevice, work: () => Promise<Result>): Promise<Result> {
     try {
       return await work()
@@ -107,7 +107,7 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
 
   async function act(session: HeldDevice, action: DeviceActionRequest): Promise<DeviceActionResult> {
     const shell = shellOf(session.device)
-    /** Shares of the picture as pixels of the screen, which may have been turned since. */
+    /** Converts fractions of the picture to pixels of the screen, which may have been rotated since. */
     const pixels = (x: number, y: number) => {
       if (!session.frame) throw new HostError(409, 'no_frame', 'Wait for a picture of the screen first.')
       return `${Math.round(x * session.frame.width)} ${Math.round(y * session.frame.height)}`
@@ -184,7 +184,7 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
 
     takeFrame: (session: HeldDevice, signal?: AbortSignal) =>
       onDevice(session, () => takeFrame(session, signal)),
-    /** In the device's own words. */
+    /** Returns the device's own description of its screen. */
     async readScreen(session: HeldDevice, signal?: AbortSignal): Promise<string> {
       const args = ['-s', session.device.id, 'exec-out', 'uiautomator', 'dump', '/dev/tty']
       return (await onDevice(session, () => requireAdb()(args, signal))).toString('utf8')

@@ -28,7 +28,7 @@ const define = <Shape extends z.ZodRawShape>(
   ) => Promise<ContentBlock[] | void>,
 ): Step => ({ about, input: z.strictObject(shape), run })
 
-/** For what changes something on a device that the agent may control. */
+/** Defines a step that changes something on a device. The agent must be allowed to control that device. */
 const acting = <Shape extends z.ZodRawShape>(
   about: string,
   shape: Shape,
@@ -109,7 +109,10 @@ const describeSteps = (tool: string, steps: Readonly<Record<string, Step>>) =>
     })
     .join('\n')
 
-/** The tools with which an agent uses what Quorvane has. Each of the many things it can do costs words only when asked for. */
+/**
+ * The tools with which an agent uses devices. Their many steps are described only on request, which saves
+ * tokens.
+ */
 export function deviceTools(
   _host: unknown,
   devices: AgentDevices | undefined,

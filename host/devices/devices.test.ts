@@ -19,7 +19,7 @@ import { describeScreen } from './describeScreen.ts'
 
 const adb = findProgram('adb')
 
-/** As large as a phone's, and empty: only its header is read. */
+/** As large as a phone's screen but without content, because only the header is read. */
 const PICTURE = Buffer.alloc(64)
 PICTURE.writeUInt32BE(0x89504e47, 0)
 PICTURE.writeUInt32BE(1000, 16)
@@ -33,7 +33,7 @@ async function freePort(): Promise<number> {
   return port
 }
 
-/** A server of its own: the machine's may know real devices. */
+/** Starts a separate `adb` server, because the machine's own may know real devices. */
 async function startAdb(program: string): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'quorvane-adb-'))
   const port = String(await freePort())
@@ -208,7 +208,7 @@ it.skipIf(!adb)('shows a device live, and follows the finger of whoever may cont
     socket.send(JSON.stringify({ type: 'device-preview-credit', version: 1, bytes: 1e6, packets: 64 })),
   )
   const geometry = '{"type":"device-preview-geometry","epoch":1}'
-  // A screen that stands still sends no more than its first picture.
+  // A screen that doesn't change sends only its first picture.
   await expect.poll(() => got).toEqual(expect.arrayContaining(['record 1', 'record 2', 'record 3', geometry]))
 
   const touch = (epoch: number, points: object[]) => {
@@ -221,7 +221,7 @@ it.skipIf(!adb)('shows a device live, and follows the finger of whoever may cont
   await expect
     .poll(() => device.ran.filter((line) => line.startsWith('input motionevent')))
     .toEqual(['input motionevent DOWN 500 1000', 'input motionevent UP 500 1000'])
-  // Nobody gets in a second time.
+  // A ticket is valid only once.
   const [refused] = await once(new WebSocket(address), 'error')
   expect(refused).toBeInstanceOf(Error)
   const closed = once(socket, 'close')

@@ -14,7 +14,7 @@ import { describeScreen } from './describeScreen.ts'
 import { type HeldDevice, noteShown } from './deviceSessions.ts'
 import { createPreviews } from './previews.ts'
 
-/** These requests say all in their path. */
+/** These requests have all their data in the path. */
 const AnyBody = z.unknown()
 
 const toClient = ({ id, access, generation, device }: HeldDevice): DeviceSession => ({
@@ -24,7 +24,7 @@ const toClient = ({ id, access, generation, device }: HeldDevice): DeviceSession
   device,
 })
 
-/** What clients ask of the devices that the host lends. */
+/** The routes with which clients use the devices that the host lends. */
 export function createDevicesModule({ agentPath, devices }: HostContext): HostModule {
   const previews = createPreviews(devices.require, ({ id }) => ({
     start: (args) => startAdb(agentPath, ['-s', id, ...args]),
@@ -34,7 +34,7 @@ export function createDevicesModule({ agentPath, devices }: HostContext): HostMo
   const path = '/api/threads/:threadId/devices/:sessionId'
   return {
     capabilities: {
-      // Without them, nobody has to ask whether an agent has opened one.
+      // If the host has no devices, clients needn't ask whether an agent has opened one.
       deviceWorkspace: { versions: [1], agentSessions: devices.isOffered() },
       deviceLivePreview: { versions: [1] },
     },

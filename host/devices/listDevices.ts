@@ -1,11 +1,14 @@
 import type { DeviceEntry } from '../../renderer/contracts/records/hosts/device.ts'
 import { DEVICE_CONTROLS } from './controlDevice.ts'
 
-/** Only these can be told where they are. */
+/** Only emulators can be given a location. */
 const isEmulator = (id: string) => id.startsWith('emulator-')
 const EMULATOR_CONTROLS = [...DEVICE_CONTROLS, 'location' as const]
 
-/** Reads `adb devices -l`. A device that is offline or has not allowed this machine shows as not yet running. */
+/**
+ * Parses the output of `adb devices -l`. Devices that are offline or haven't authorized this machine are
+ * listed as not running.
+ */
 export function parseDevices(output: string): DeviceEntry[] {
   return output.split('\n').flatMap((line) => {
     const [, id, state, details = ''] =

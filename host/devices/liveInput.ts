@@ -21,12 +21,13 @@ const KEYS: Record<string, number> = {
   End: 123,
 }
 const SCROLL_MS = 120
-/** A wheel counts in pixels of the viewer, which shows a phone about as wide as that. */
+/** Wheel distances are in pixels of the viewer, which shows a phone at about this width. */
 const VIEWER_WIDTH = 400
 
 /**
- * What a device's shell is told for what the user does to its picture. Where its `input` knows single movements, a
- * finger is followed; older ones learn of a gesture once it has ended.
+ * Converts the user's input on a device's picture into commands for its shell. If the device's `input`
+ * program supports single movements, the device follows the finger. Older devices get a gesture only once it
+ * has ended.
  */
 export function createLiveInput(write: (line: string) => void, size: ScreenSize, followsFingers: boolean) {
   let down: { from: Point; at: Point; since: number } | undefined
@@ -49,7 +50,7 @@ export function createLiveInput(write: (line: string) => void, size: ScreenSize,
     write(from === to && held < 500 ? `input tap ${to}` : `input swipe ${from} ${to} ${held}`)
   }
 
-  /** A wheel turns many times in a moment, and each swipe takes one. */
+  /** Combines the events of a wheel, which arrive much faster than the device can swipe. */
   function scroll(at: Point, x: number, y: number): void {
     scrolled = { x: scrolled.x + x, y: scrolled.y + y }
     scrolling ??= setTimeout(() => {

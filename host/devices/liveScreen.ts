@@ -18,19 +18,22 @@ export type LiveDevice = {
 
 /** Android ends a recording after three minutes, or sooner where it can't record at all. */
 const RECORD = 'screenrecord --output-format=h264 --bit-rate 6000000 -'
-/** It records a device that was turned as its user sees it. */
+/** The recording already shows a rotated device the way its user sees it. */
 const UPRIGHT = Buffer.from('{"orientation":"portrait"}')
-/** The pieces of one picture come faster than that. */
+/** The parts of one picture arrive faster than this. */
 const QUIET_MS = 30
 const SIZE_EVERY_MS = 2000
-/** Less room than this, and the next pictures would be lost as well. */
+/** With less credit than this, the next pictures would be lost as well. */
 const ROOM_PACKETS = 32
 
-/** Shows a device's screen to one viewer, who grants how much may be on its way, and plays what they do to it. */
+/**
+ * Shows a device's screen to one viewer, and carries out the viewer's input. The viewer grants credit for
+ * what may be sent.
+ */
 export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput: boolean): void {
   const credit = { bytes: 0, packets: 0 }
   let recording: ChildProcess | undefined
-  /** Pictures build on those before them, so after a lost one only a fresh recording helps. */
+  /** Each picture depends on those before it, so after a lost one only a new recording helps. */
   let hasLost = false
   let epoch = 0
   let size: ScreenSize | undefined
@@ -47,7 +50,7 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
   }
 
   function record(): void {
-    // Whichever comes last starts it: the viewer's grant, or the size of the screen.
+    // Called for both the viewer's credit and the screen's size. Whichever comes last starts the recording.
     if (socket.readyState !== socket.OPEN || !size || credit.packets < 1) return
     send(previewRecord(PREVIEW_TAGS.screen, UPRIGHT))
     const last = recording
@@ -74,7 +77,10 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
     })
   }
 
-  /** A device that was turned has another screen, and what was meant for the old one no longer fits. */
+  /**
+   * Starts again if the device was rotated: its screen has another size, and input for the old one no longer
+   * fits.
+   */
   async function measure(): Promise<void> {
     const now = parseScreenSize(await device.run('dumpsys window displays'))
     if (!now || (now.width === size?.width && now.height === size.height)) return
@@ -123,7 +129,7 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
   begin().catch(() => socket.close(1011, 'The device does not answer.'))
 }
 
-/** Of the device's first display, as it is held now. */
+/** Returns the size of the device's first display in its current orientation. */
 export function parseScreenSize(displays: string): ScreenSize | undefined {
   const [, width, height] = /\bcur=(\d+)x(\d+)/.exec(displays) ?? []
   return width && height ? { width: Number(width), height: Number(height) } : undefined

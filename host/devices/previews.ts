@@ -14,14 +14,17 @@ import { type LiveDevice, showLiveScreen } from './liveScreen.ts'
 type Place = { threadId: string; sessionId: string }
 type Preview = { about: DevicePreview; sockets: Set<WebSocket>; expiry: NodeJS.Timeout }
 
-/** Viewers renew every twenty seconds. One that is gone, or shut out, must not go on seeing the screen. */
+/**
+ * Viewers renew their preview every twenty seconds. Those that have left or lost their access must not go on
+ * seeing the screen.
+ */
 const LIFETIME_MS = 60_000
 const TICKET_MS = 10_000
 const SOCKET_PATH = /^\/api\/threads\/[^/]+\/devices\/[^/]+\/preview\/vendor\/serve-emu\/ws$/
 
 const PreviewIdSchema = z.looseObject({ previewId: z.string() })
 
-/** The live pictures of the sessions' devices: who may look, and for how long. */
+/** Controls who may watch the live pictures of devices, and for how long. */
 export function createPreviews(
   sessionOf: (place: Place) => HeldDevice,
   deviceOf: (device: DeviceEntry) => LiveDevice,
@@ -64,7 +67,7 @@ export function createPreviews(
         preview.expiry.refresh()
         return preview.about
       }),
-      // Its session may have gone first.
+      // Doesn't look up the session, which may have ended first.
       post(`${path}/close`, 'session:operate', '64 KB', PreviewIdSchema, ({ body }) => end(body.previewId)),
       post(`${path}/websocket-ticket`, 'session:operate', '64 KB', PreviewIdSchema, ({ params, body }) => {
         const { preview, session } = previewOf(params, body.previewId)

@@ -1,14 +1,20 @@
 import { HostError } from '../http/hostError.ts'
 import { quoteForDevice } from './adb.ts'
 
-/** The program takes `%s` for a blank, and a blank for the end of the text. One that the user wrote comes in two parts. */
+/**
+ * Returns the command that types a text. `input text` reads `%s` as a space, and a space as the end of the
+ * text. If the user's text contains `%s`, it is typed in two parts.
+ */
 export const typingLine = (text: string): string =>
   text
     .split(/(?<=%)(?=s)/)
     .map((part) => `input text ${quoteForDevice(part.replaceAll(' ', '%s'))}`)
     .join(' && ')
 
-/** Android types what its built-in keyboard has, and breaks off over anything else; older ones call that a success. */
+/**
+ * Types a text. Android only types the characters of its built-in keyboard, and stops at any other. Older
+ * versions report that as a success.
+ */
 export async function typeText(shell: (line: string) => Promise<string>, text: string): Promise<void> {
   const line = typingLine(text)
   if (/^[ -~]*$/.test(text)) {

@@ -4,7 +4,10 @@ type Tag = (typeof PREVIEW_TAGS)[keyof typeof PREVIEW_TAGS]
 
 export type VideoRecords = {
   push(bytes: Buffer): void
-  /** Nothing has come for a moment, so what has come is whole: only the next unit would say so otherwise. */
+  /**
+   * Call when no data has arrived for a moment. The last unit is complete then, which otherwise only the next
+   * one would show.
+   */
   flush(): void
 }
 
@@ -12,8 +15,8 @@ const UNIT_START = Buffer.from([0, 0, 1])
 const UNIT = { picture: 1, keyPicture: 5, sequence: 7, pictures: 8 }
 
 /**
- * Turns the H.264 stream that Android prints, whose units begin with a mark, into the records that viewers read, whose
- * units are led by their length.
+ * Converts the H.264 stream that Android prints into the records that viewers read. In the stream, a mark
+ * begins each unit; in a record, each unit follows its length.
  */
 export function createVideoRecords(send: (tag: Tag, record: Buffer) => void): VideoRecords {
   let pending: Buffer = Buffer.alloc(0)
@@ -35,7 +38,7 @@ export function createVideoRecords(send: (tag: Tag, record: Buffer) => void): Vi
   function take(unit: Buffer): void {
     const kind = unit[0]! & 31
     if (kind === UNIT.picture || kind === UNIT.keyPicture) {
-      // Its first bit says that this is the picture's first piece.
+      // This bit is set in the first part of a picture.
       if (unit[1]! & 0x80) endPicture()
       picture.push(unit)
       isKey ||= kind === UNIT.keyPicture

@@ -8,7 +8,7 @@ import { createParentTickets } from './parentTickets.ts'
 import { listSshAliases } from './sshAliases.ts'
 import { createSshMachines } from './sshMachines.ts'
 
-/** Machines that this one reaches over SSH, each with a host of its own. */
+/** Manages machines that this one reaches over SSH. Each runs a host of its own. */
 export function createEnvironmentsModule(host: HostContext): HostModule {
   const { sessions } = host
   const machines = createSshMachines(host)

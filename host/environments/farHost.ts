@@ -13,17 +13,17 @@ import { farFailure, runSsh, type SshTarget } from './ssh.ts'
 export type FarHost = {
   port: number
   credential: string
-  /** It is one that was sent there before, of this version. */
+  /** The version of the running host, if an earlier version of this host has installed it there. */
   otherVersion?: string | undefined
 }
 
 type StartOptions = {
   signal?: AbortSignal
-  /** All that the credential gives there; everything unless told otherwise. */
+  /** The rights that the credential grants there. All by default. */
   scopes?: readonly Scope[]
 }
 
-/** Finds the host of a far machine, or starts it there, and sends it first where it is missing. */
+/** Finds or starts the host of a remote machine, and installs it first if it is missing. */
 export async function startFarHost(to: SshTarget, { signal, scopes }: StartOptions = {}): Promise<FarHost> {
   const start = { action: 'start', scopes } as const
   let answer = await askFarMachine(to, start, signal)
@@ -38,13 +38,13 @@ export async function startFarHost(to: SshTarget, { signal, scopes }: StartOptio
   return { port: Number(link.port), credential, otherVersion }
 }
 
-/** Puts our present build beside what runs there, which takes minutes and may fail. */
+/** Installs our current build next to the running one, which takes minutes and may fail. */
 export async function prepareFarHost(to: SshTarget, signal?: AbortSignal): Promise<void> {
   const answer = await askFarMachine(to, { action: 'prepare' }, signal)
   if (answer.kind === 'missing') await installBuild(to, answer.folder, signal)
 }
 
-/** Ends the host that we started there, and its agents with it. The next start runs our present build. */
+/** Stops the host that we started there, and with it its agents. The next start runs our current build. */
 export async function stopFarHost(to: SshTarget): Promise<void> {
   await askFarMachine(to, { action: 'stop' })
 }
@@ -71,10 +71,12 @@ type Build = { id: string; version: string; hostDir: string }
 
 let build: Promise<Build> | undefined
 
-/** What this very host runs. Its name changes with its code, so a new one never mixes with an old one. */
+/**
+ * Returns the build that this host runs. Its id changes with the code, so that files of two builds never mix.
+ */
 function ownBuild(): Promise<Build> {
   return (build ??= readBuild().catch((error: unknown) => {
-    // It may be built while we run.
+    // Try again next time: the build may be created while this host runs.
     build = undefined
     throw error
   }))
@@ -99,17 +101,18 @@ async function readBuild(): Promise<Build> {
 async function installBuild(to: SshTarget, folder: string, signal?: AbortSignal) {
   const { hostDir } = await ownBuild()
   const send = async (cwd: string, into: string) =>
-    // What fills the disk must not stay there.
+    // Remove a partial copy, which may be what fills the disk.
     runSsh(to, `sh -c 'mkdir -p "$0" && tar -xzf - -C "$0" || { rm -rf "$0"; exit 1; }' ${quote(into)}`, {
-      // The stream of that library is older than Node's types for it.
+      // The library's stream type is older than Node's.
       input: tar.create({ cwd, gzip: true, portable: true }, await readdir(cwd)) as never,
       signal,
     })
-  // Only the packages that a host needs: ours for the client and for building weigh seven times as much.
+  // Install only the packages that a host needs. Those for the client and for building are seven times as
+  // large.
   await send(join(hostDir, 'package'), folder)
   await send(hostDir, `${folder}/dist/host`)
   await askFarMachine(to, { action: 'install' }, signal)
 }
 
-/** For the far machine's shell, whichever that is. */
+/** Quotes a path for the remote machine's shell, whichever that is. */
 const quote = (path: string) => `'${path.replaceAll("'", `'\\''`)}'`

@@ -21,7 +21,10 @@ afterEach(() => {
   rmSync(home, { recursive: true })
 })
 
-/** A program of this build, which `process.json` names. Ours answers for the data until it ends. */
+/**
+ * Starts a program that stands for a host of this build, as named in `process.json`. The test answers in its
+ * place until it ends.
+ */
 function startBuild(build: string, version: string, program = join(root, build, 'main.js')) {
   mkdirSync(join(root, build))
   writeFileSync(join(root, build, 'package.json'), JSON.stringify({ version }))

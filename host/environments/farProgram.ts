@@ -1,14 +1,14 @@
 /*
- * What runs on the far machine to find, start and end its host. It comes there over the connection's input, so nothing
- * of it passes a shell. Only Node is expected there.
+ * The program that runs on the remote machine to find, start and stop its host. It is sent through the
+ * connection's input, so that no shell parses it. The machine only needs Node.
  */
 
-/** Marks our answer among what login scripts may print. */
+/** Marks our answer in the output, because login scripts may print other text. */
 export const ANSWER_MARK = '@quorvane-answer '
 
 /**
- * The first Node that is new enough. Shells without a terminal don't know those of version managers, so the user's own
- * shell is asked last.
+ * Runs the first Node that is new enough. Shells without a terminal don't load version managers, so the
+ * user's own shell is asked last.
  */
 const FIND_NODE = [
   `run() { [ -x "$1" ] && "$1" -e "const [a, b] = process.versions.node.split(/[.]/); process.exit(a > 20 || (a == 20 && b >= 19) ? 0 : 1)" && PATH="$(dirname "$1"):$PATH" exec "$1" --input-type=module -; };`,
@@ -20,24 +20,30 @@ const FIND_NODE = [
   `echo; echo "${ANSWER_MARK}{\\"kind\\":\\"no-node\\"}"`,
 ]
 
-/** It is read by the user's shell first, whichever that is. In quotes, csh takes no second line. */
+/**
+ * The user's shell parses this first, whichever that is. It is one line, because csh allows no line break in
+ * quotes.
+ */
 export const RUN_NODE = `sh -c '${FIND_NODE.join(' ')}'`
 
 export type FarRequest = {
-  /** `prepare` leaves what runs there alone. */
+  /** `prepare` doesn't touch the running host. */
   action: 'start' | 'prepare' | 'install' | 'stop'
-  /** Names the build that this host would run there. */
+  /** The id of the build that this host would run there. */
   build: string
   version: string
-  /** What the link gives to whoever opens it; everything unless told otherwise. */
+  /** The rights that the link grants. All by default. */
   scopes?: readonly string[] | undefined
 }
 
 export type FarAnswer =
   | { kind: 'no-node' }
-  /** A host runs. The link pairs one client with it. Its version is told where it is another build that we started. */
+  /**
+   * A host is running. The link pairs one client with it. `otherVersion` is set if we started it from another
+   * build.
+   */
   | { kind: 'running'; link: string; otherVersion?: string }
-  /** The build has to be sent first, into this folder. */
+  /** The build first has to be sent into this folder. */
   | { kind: 'missing'; folder: string }
   | { kind: 'done' }
   | { kind: 'failed'; reason: string }

@@ -17,7 +17,10 @@ import type { ParentTickets } from './parentTickets.ts'
 
 type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sessions: Sessions }
 
-/** Hands requests on to the hosts of environments, once this host's own token was checked. Each host checks its own. */
+/**
+ * Forwards requests to the hosts of environments, after checking this host's own token. Each host checks its
+ * own.
+ */
 export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
   const proxy = createProxyServer({ changeOrigin: true })
   proxy.on('proxyRes', ({ headers }) => disarm(headers))
@@ -30,10 +33,10 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     for (const [socket, owner] of sockets) if (owner === sessionId) socket.destroy()
   })
 
-  /** Answers where the request goes, and leaves nothing of ours in it. */
+  /** Returns where to send the request, and removes this host's own tokens and cookies from it. */
   function admit(request: IncomingMessage): { id: string; target: string; sessionId: string } {
     const url = requestUrl(request)
-    // As it came: a parsed address hides what was encoded twice.
+    // Use the raw path: a parsed address hides double encoding.
     const asked = parseEnvironmentProxyPath(request.url ?? '')
     if (asked?.kind !== 'match') {
       throw new HostError(400, 'invalid_path', 'The address of this request cannot be read.')
@@ -63,9 +66,11 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     url.searchParams.delete(socket)
     url.searchParams.delete(media)
     delete request.headers[HEADERS.parentAuthorization]
-    // Cookies know no ports: these belong to this host's forwarded ports, and to the user's other programs here.
+    // Cookies are shared by all ports: these belong to this host's forwarded ports, and to other programs of
+    // the user.
     delete request.headers.cookie
-    // That host knows neither the page's origin nor this host's names, and need not let in other devices for this.
+    // The other host knows neither the page's origin nor this host's names, and needn't have remote access
+    // enabled.
     delete request.headers.origin
     for (const header of PROXY_HEADERS) delete request.headers[header]
     request.headers[HEADERS.throughParent] = '1'
@@ -102,27 +107,30 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
 }
 
 /**
- * What that machine answers comes to browsers from this host's own address, where the client keeps its tokens. So no
- * page or script of its making may run there.
+ * Makes the answer of a remote machine harmless. Browsers get it from this host's own address, where the
+ * client keeps its tokens, so no page or script from that machine may run there.
  */
 function disarm(headers: IncomingHttpHeaders): void {
   keepHarmless(headers)
   const type = headers['content-type'] ?? 'text/html'
   if (/script/i.test(type)) headers['content-type'] = 'text/plain; charset=utf-8'
   headers['x-content-type-options'] = 'nosniff'
-  // Of several types in one header, browsers take the last.
+  // If a header lists several types, browsers use the last.
   if (!/^(?:image\/(?!svg)|audio\/|video\/|application\/(?:json|octet-stream|pdf)\b)[^,]*$/i.test(type)) {
     headers['content-security-policy'] = "default-src 'none'; style-src 'unsafe-inline'; sandbox"
   }
 }
 
-/** Others make a browser go elsewhere, with the tokens of its request, or set, clear or register something here. */
+/**
+ * Other headers can send a browser elsewhere, with the tokens of its request, or set, clear or register
+ * something for this address.
+ */
 const HARMLESS =
   /^(?:accept-ranges|cache-control|connection|content-(?:disposition|encoding|length|range|type)|date|etag|last-modified|retry-after|sec-websocket-(?:accept|extensions|protocol)|transfer-encoding|upgrade|x-quorvane-.*)$/
 
 function keepHarmless(headers: IncomingHttpHeaders): void {
   for (const name of Object.keys(headers)) if (!HARMLESS.test(name)) delete headers[name]
-  // Only this host knows whether it refused its own token.
+  // Only this host may report that it has refused its own token.
   delete headers[HEADERS.environmentAuthority]
 }
 

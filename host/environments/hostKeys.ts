@@ -10,8 +10,8 @@ import { runSsh, type SshTarget } from './ssh.ts'
 export type HostKey = { fingerprint: string; lines: string }
 
 /**
- * The key that a machine shows now. Asked through `ssh` itself, since only that follows the user's aliases and jump
- * hosts; it is not even tried to log in.
+ * Returns the machine's current host key. Uses `ssh`, because only that follows the user's aliases and jump
+ * hosts. Doesn't try to log in.
  */
 export async function probeHostKey(to: SshTarget): Promise<HostKey> {
   const knownHosts = join(tmpdir(), `quorvane-host-key-${randomUUID()}`)
@@ -32,7 +32,7 @@ export async function probeHostKey(to: SshTarget): Promise<HostKey> {
   }
 }
 
-/** Trusts this very key from now on, in place of any that the machine had before. */
+/** Trusts exactly this key from now on, and none that the machine had before. */
 export async function trustHostKey(to: SshTarget, fingerprint: string): Promise<void> {
   const key = await probeHostKey(to)
   if (key.fingerprint !== fingerprint) {
@@ -42,7 +42,7 @@ export async function trustHostKey(to: SshTarget, fingerprint: string): Promise<
   const names = new Set(key.lines.split('\n').flatMap((line) => line.split(' ')[0] || []))
   const known = await readFile(to.knownHosts, 'utf8').catch(() => '')
   const others = known.split('\n').filter((line) => line !== '' && !names.has(line.split(' ')[0]!))
-  // Half a file would lose the keys of other machines, and a forgotten one is taken for new.
+  // Write a draft first: half a file would lose the keys of other machines, which would then count as new.
   const draft = `${to.knownHosts}.${randomUUID()}`
   await writeFile(draft, [...others, key.lines.trimEnd(), ''].join('\n'), { mode: 0o600 })
   await rename(draft, to.knownHosts)

@@ -49,7 +49,7 @@ afterEach(() => {
   rmSync(dataDir, { recursive: true })
 })
 
-/** One whose host key is trusted. */
+/** Creates an environment whose host key is trusted. */
 function environment() {
   const environments = createManagedEnvironments({
     store,

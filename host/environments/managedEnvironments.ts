@@ -27,7 +27,7 @@ type Stored = Pick<ManagedEnvironment, 'environmentId' | 'label' | 'target' | 'd
   port?: number
   /** The path of a key file on this machine. */
   credentialRef?: string
-  /** The far host's id. Another one later is another machine. */
+  /** The id of the remote host. If it changes, another machine answers. */
   childDesktopId?: string
 }
 
@@ -36,11 +36,11 @@ type Live = {
   lastError?: { message: string }
   isObserved?: boolean
   tunnel?: Tunnel
-  /** Of the host there, when it is another build than ours. */
+  /** The version of the remote host, if it runs another build than this one. */
   otherVersion?: string | undefined
-  /** Ended by a disconnect: then nothing comes back by itself. */
+  /** Aborted when the user disconnects. There are no automatic retries after that. */
   attempt?: AbortController
-  /** Installing there takes minutes, so whoever wants the same meanwhile waits for it. */
+  /** The running attempt. Installing the host takes minutes, so simultaneous callers share it. */
   opening?: Promise<boolean>
 }
 
@@ -48,11 +48,12 @@ const STORED_AS = 'environments'
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 60_000
 /**
- * Each try at a host that doesn't start costs that machine an installation. A key may be locked only for a moment, but
- * who is refused too often is shut out by some machines.
+ * For errors that must not be retried often. If a host doesn't start, each attempt costs its machine an
+ * installation. If a login is refused, the key may be locked only briefly, but some machines block clients
+ * after too many attempts.
  */
 const SELDOM_RETRY_MS = 5 * 60_000
-/** It may take days until somebody mends that machine, and who has done so connects again by hand. */
+/** It may take days until the machine is repaired, and the user can then connect by hand. */
 const LONGEST_REPAIR_MS = 6 * 60 * 60_000
 
 const STATES: Partial<Record<string, string>> = {
@@ -62,7 +63,7 @@ const STATES: Partial<Record<string, string>> = {
   ssh_forwarding_refused: 'needs-repair',
   far_host_failed: 'needs-repair',
 }
-/** Nothing but the user can change these. */
+/** Only the user can resolve these. */
 const FINAL_STATES = new Set(['hostkey-mismatch', 'identity-changed'])
 
 /** The machines that this host connects to for its clients, and keeps connected. */
@@ -97,7 +98,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     return changed
   }
 
-  /** Each has its own, so that deleting one leaves nothing trusted. */
+  /** Each environment has its own file, so that deleting the environment also removes its trusted key. */
   const knownHosts = (id: string) => join(dataDir, 'ssh', 'environments', id, 'known_hosts')
 
   function sshTarget({ environmentId, target, port, credentialRef }: Stored): SshTarget {
@@ -114,7 +115,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     return { ...record, state, trust, ...(lastError && { lastError }), ...(versions && { versions }) }
   }
 
-  /** Answers whether it stands. If not, the environment says why. */
+  /** Returns whether the environment is connected. If not, its record contains the reason. */
   function open(id: string, signal: AbortSignal): Promise<boolean> {
     const opening = openTo(id, signal)
       .then(
@@ -180,8 +181,8 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
   }
 
   /**
-   * Answers the environment as it is then: why it isn't connected is a part of that. The first time takes minutes, so
-   * whoever asks meanwhile waits for the same attempt instead of breaking it off.
+   * Returns the environment after the attempt. If it isn't connected, the reason is a part of it. The first
+   * connection takes minutes, so simultaneous callers share one attempt instead of aborting it.
    */
   function connect(id: string): Promise<ManagedEnvironment> {
     const running = connecting.get(id)
@@ -198,7 +199,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     const wasConnected = liveOf(id).tunnel !== undefined
     await check(id)
     const { tunnel, opening, attempt: before } = liveOf(id)
-    // Another window may have disconnected it meanwhile.
+    // Another window may have disconnected the environment meanwhile.
     if (wasConnected && !before) return describe(find(id))
     if (tunnel?.isOpen) return describe(stored)
     if (!existsSync(knownHosts(id))) {
@@ -224,7 +225,10 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     return describe(find(id))
   }
 
-  /** The host there may have been started anew. It is then found again like a lost one. */
+  /**
+   * Closes the connection if the remote host has restarted on another port. It is then opened again, as after
+   * any loss.
+   */
   const check = async (id: string) => liveOf(id).tunnel?.check()
 
   function disconnect(id: string): ManagedEnvironment {
@@ -236,7 +240,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       state: 'disconnected',
       attempt: undefined,
       opening: undefined,
-      // It takes a moment to close, and must not pass for the next one.
+      // The old tunnel takes a moment to close, and must not be taken for the next one.
       tunnel: undefined,
       lastError: undefined,
     })
@@ -269,7 +273,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
         ...(port !== undefined && { port: port ?? undefined }),
         ...(credentialRef && { credentialRef }),
       })
-      // The key was that of another machine.
+      // The trusted key belongs to another machine.
       if (changed.target !== before.target || changed.port !== before.port) {
         disconnect(id)
         await rm(dirname(knownHosts(id)), { recursive: true, force: true })
@@ -290,10 +294,11 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     check,
     disconnect,
     async upgrade(id: string, expectedRevision: unknown): Promise<ManagedEnvironment> {
-      // What can't be upgraded stays connected.
+      // Prepare first: if that fails, the environment stays connected.
       const target = sshTarget(requireRevision(id, expectedRevision))
       await prepareFarHost(target)
-      // That took minutes. Whoever disabled or changed it meanwhile wants its agents to go on.
+      // The preparation took minutes. If the user has disabled or changed the environment meanwhile, its
+      // agents must go on.
       requireRevision(id, expectedRevision)
       await stopFarHost(target)
       disconnect(id)
@@ -312,10 +317,10 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       const { state } = liveOf(id)
       if (state !== 'hostkey-mismatch' && state !== 'identity-changed') return describe(change(id, {}))
       note(id, { state: 'disconnected', lastError: undefined })
-      // A machine that was set up anew has a new host, too.
+      // A machine that was set up anew also has a new host.
       return describe(change(id, { childDesktopId: undefined }))
     },
-    /** The client gets no more rights there than `scopes`. */
+    /** Creates a pairing for a client, which gets no more rights there than `scopes`. */
     async pair(id: string, endpoint: string, scopes: readonly Scope[]): Promise<EnvironmentPairing> {
       await connect(id)
       const { tunnel, lastError } = liveOf(id)
@@ -329,12 +334,14 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       const { credential } = await startFarHost(sshTarget(find(id)), { scopes })
       return { endpoint, childDesktopId: find(id).childDesktopId ?? '', pairingCredential: credential }
     },
-    /** Where the environment's host answers on this machine; nothing while it is out of reach. */
+    /**
+     * Returns the local port that leads to the environment's host, or undefined while that can't be reached.
+     */
     portOf(id: string): number | undefined {
       const { tunnel } = liveOf(id)
       return tunnel?.isOpen ? tunnel.localPort : undefined
     },
-    /** Brings back what was connected when the host ended. */
+    /** Reconnects what was connected when the host stopped. */
     resume(): void {
       for (const { environmentId: id, desired } of readAll()) {
         if (desired !== 'enabled' || !existsSync(knownHosts(id))) continue
@@ -359,6 +366,6 @@ async function readIdentity({ localPort }: Tunnel, signal: AbortSignal): Promise
   return z.looseObject({ desktopId: z.string().min(1) }).parse(await answer.json()).desktopId
 }
 
-/** Shorter when there is nothing to wait for any more. */
+/** Waits, but returns early when `signal` aborts. */
 const pause = (ms: number, signal: AbortSignal) =>
   wait(ms, undefined, { signal, ref: false }).catch(() => undefined)

@@ -9,12 +9,18 @@ const MAX_GRANTS = 10_000
 type Grant = { environmentId: string; session: Session; expiresAt: number }
 type Ticket = { ticket: string; expiresAt: string }
 
-/** For requests to an environment that can't carry the header of this host: sockets, pictures, sound and video. */
+/**
+ * Tickets for requests to an environment that can't carry this host's authorization header: sockets, images,
+ * audio and video.
+ */
 export type ParentTickets = {
   issue(environmentId: string, session: Session): Ticket
   renew(environmentId: string, ticket: string): Ticket
   release(ticket: string): void
-  /** The paired client that it was made for. It may come more than once: players ask for a file in pieces. */
+  /**
+   * Returns the session for which the ticket was issued. A ticket can be used repeatedly, because players
+   * request a file in pieces.
+   */
   ownerOf(environmentId: string, ticket: string | null): Session | undefined
 }
 
@@ -35,7 +41,7 @@ export function createParentTickets(sessions: Sessions): ParentTickets {
       if (old.expiresAt >= Date.now() && grants.size < MAX_GRANTS) break
       grants.delete(key)
     }
-    grants.delete(hashSecret(ticket)) // One that is renewed goes to the end, where the youngest are.
+    grants.delete(hashSecret(ticket)) // A renewed ticket moves to the end, behind the older ones.
     grants.set(hashSecret(ticket), { ...grant, expiresAt })
     return { ticket, expiresAt: new Date(expiresAt).toISOString() }
   }

@@ -14,22 +14,22 @@ export type SshTarget = {
   identityFile?: string | undefined
   /** Where we keep the host keys that the user trusts. */
   knownHosts: string
-  /** Others that also count, such as the user's own. */
+  /** More files with trusted keys, such as the user's own. */
   alsoKnown?: string
-  /** Takes the key of a machine that nobody has met yet. A changed key is refused in any case. */
+  /** Accepts the key of a machine that has no trusted key yet. A changed key is always refused. */
   acceptsNewKey?: boolean
 }
 
 const CONNECT_SECONDS = 15
 /**
- * Installing there takes minutes over a slow line. But a disk of that machine that is out of reach, or a program on the way
- * there, may keep a command for good, and nobody would try again.
+ * Installing the host takes minutes over a slow line. But an unreachable disk of that machine, or a proxy on
+ * the way, can block a command forever, and then there would be no retry.
  */
 const LONGEST_RUN_MS = 30 * 60_000
 const LONGEST_LOOK_MS = 60_000
-/** What is said to a far machine is short, but installing there is not. */
+/** Installing the host can print a lot, so only the end of the errors is kept. */
 const MAX_ERROR_LENGTH = 4000
-/** Any other exit code is that of the command there. */
+/** The exit code if `ssh` itself failed. Any other comes from the remote command. */
 const OWN_FAILURE = 255
 
 export function sshArguments(
@@ -43,21 +43,23 @@ export function sshArguments(
     ServerAliveInterval: '10',
     ServerAliveCountMax: '3',
     StrictHostKeyChecking: acceptsNewKey ? 'accept-new' : 'yes',
-    // The user's own settings may run commands or forward ports that are meant for their terminal.
+    // These override the user's own settings, which may run commands or forward ports that are meant for a
+    // terminal.
     UserKnownHostsFile: `"${knownHosts}" ${alsoKnown}`.trim(),
     UpdateHostKeys: 'no',
-    // What it says tells us why it failed. The machine's greeting and mere notices would only stand in the way.
+    // Prints the reason of a failure, but not the machine's greeting or mere notices.
     LogLevel: 'ERROR',
     ForwardAgent: 'no',
     ForwardX11: 'no',
     PermitLocalCommand: 'no',
     RemoteCommand: 'none',
     RequestTTY: 'no',
-    // A connection that the user's terminals share shows no host key, and its forwards and processes outlive ours.
+    // Don't share a connection with the user's terminals: it shows no host key, and its forwards and
+    // processes outlive ours.
     ControlMaster: 'no',
     ControlPath: 'none',
     ControlPersist: 'no',
-    // A hashed name can't be found again when its key is replaced: the old one would stay trusted.
+    // A hashed name can't be found when its key is replaced, so the old key would stay trusted.
     HashKnownHosts: 'no',
     ...options,
   }
@@ -72,7 +74,7 @@ export function sshArguments(
 }
 
 export function startSsh(args: readonly string[]): ChildProcess {
-  // Without a terminal of its own it can't stop to ask there.
+  // `ssh` must not wait for a password: it has no terminal of its own, and may open no dialog.
   const env = { ...userEnvironment(), SSH_ASKPASS_REQUIRE: 'never' }
   return spawn(programPath('ssh'), args, { ...OWN_GROUP, cwd: homedir(), env, windowsHide: true })
 }
@@ -80,22 +82,22 @@ export function startSsh(args: readonly string[]): ChildProcess {
 type RunOptions = {
   input?: string | Readable
   signal?: AbortSignal | undefined
-  /** Only to see what the machine answers before. */
+  /** Only reads what the machine sends before a login, such as its host key. */
   withoutLogin?: boolean
 }
 
-/** Runs a command on the far machine and answers what it printed. */
+/** Runs a command on the remote machine and returns its output. */
 export async function runSsh(
   to: SshTarget,
   command: string,
   { input, signal, withoutLogin }: RunOptions = {},
 ): Promise<string> {
-  // A key that this computer knows from elsewhere would not be told.
+  // Ignore the computer's other sources of keys: a key that is already known wouldn't be reported.
   const nobody: Record<string, string> = withoutLogin
     ? { PreferredAuthentications: 'none', GlobalKnownHostsFile: 'none', VerifyHostKeyDNS: 'no' }
     : {}
   const child = startSsh([...sshArguments(to, { ClearAllForwardings: 'yes', ...nobody }), command])
-  // With the program that leads there: it would keep the streams open.
+  // Also stops the user's proxy command, which would keep the streams open.
   const stop = () => signalGroup(child, 'SIGTERM')
   signal?.addEventListener('abort', stop, { once: true })
   const limit = setTimeout(stop, withoutLogin ? LONGEST_LOOK_MS : LONGEST_RUN_MS)
@@ -108,7 +110,7 @@ export async function runSsh(
   const ended = new Promise<number | null>((resolve, reject) => {
     child.once('error', reject).once('close', resolve)
   })
-  // It may end without reading everything; how it ended says why.
+  // `ssh` may exit before it has read all input. Its exit code then gives the reason.
   const { stdin } = child
   stdin?.on('error', () => undefined)
   if (typeof input === 'string' || input === undefined) stdin?.end(input)
@@ -126,7 +128,7 @@ export async function runSsh(
   return Buffer.concat(output).toString('utf8')
 }
 
-/** What went wrong on the far machine itself, in its own words. */
+/** An error on the remote machine itself, in its own words. */
 export function farFailure({ target }: SshTarget, said?: string): HostError {
   const reason = /ENOSPC|EDQUOT|no space left|insufficient space|quota exceeded/i.test(said ?? '')
     ? `The disk of ${target} is full. Free some space there, then connect again.`
@@ -139,7 +141,10 @@ export function explainMissing(error: unknown): unknown {
   return new HostError(501, 'ssh_not_installed', 'The program "ssh" is not installed on this machine.')
 }
 
-/** The only way on for somebody who has set up that machine anew. Environments have a button for it. */
+/**
+ * Returns advice for a machine that was installed anew, which can only be reached once its old key is
+ * removed. Environments have a button for that.
+ */
 function forgetOldKey(errors: string): string {
   const [, file, line] = /^Offending .*key in (.+):(\d+)\s*$/m.exec(errors) ?? []
   return file ? ` If you have installed it anew, remove line ${line} of ${file}, then reconnect.` : ''
@@ -154,7 +159,7 @@ export function explainSshFailure({ target, acceptsNewKey }: SshTarget, errors: 
     return refuseKey(acceptsNewKey ? news + forgetOldKey(errors) : news)
   }
   if (said(/Host key verification failed/i)) {
-    // Those on the way there are checked by the user's own settings.
+    // The keys of jump hosts are checked by the user's own settings.
     const isOnTheWay = said(/^kex_exchange_identification:|UNKNOWN port/m)
     return refuseKey(
       isOnTheWay

@@ -4,7 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { readForeignText } from '../files/readForeignFile.ts'
 import { expandHome } from '../files/hostPath.ts'
 
-/** The names under which the user's SSH settings know machines. Patterns name none. */
+/** Returns the machine names in the user's SSH settings, without patterns. */
 export async function listSshAliases(file = join(homedir(), '.ssh', 'config'), depth = 0): Promise<string[]> {
   const text = await readForeignText(file).catch(() => '')
   const aliases: string[] = []
@@ -13,7 +13,7 @@ export async function listSshAliases(file = join(homedir(), '.ssh', 'config'), d
     const words = value.match(/"[^"]*"|[^\s"]+/g) ?? []
     const comment = words.findIndex((word) => word.startsWith('#'))
     const names = words.slice(0, comment === -1 ? undefined : comment).map((word) => word.replaceAll('"', ''))
-    // Nobody can ask for one with blanks here.
+    // Names with spaces can't be entered here.
     if (keyword.toLowerCase() === 'host')
       aliases.push(...names.filter((name) => name && !/[*?!\s]/.test(name)))
     else if (keyword && depth < MAX_INCLUDES) {
@@ -25,10 +25,12 @@ export async function listSshAliases(file = join(homedir(), '.ssh', 'config'), d
   return [...new Set(aliases)]
 }
 
-/** As `ssh` counts them. */
+/** The same limit as that of `ssh`. */
 const MAX_INCLUDES = 16
 
-/** Only the last part of a path may be a pattern, as in `config.d/*`. */
+/**
+ * Returns the files of an `Include` line. Only the last part of a path may be a pattern, as in `config.d/*`.
+ */
 async function includedFiles(folder: string, patterns: readonly string[]): Promise<string[]> {
   const found = await Promise.all(
     patterns.map(async (pattern) => {

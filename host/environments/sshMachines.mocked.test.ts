@@ -38,7 +38,7 @@ vi.mock('./tunnel.ts', () => ({
 
 const farHost = { port: 7, credential: 'c' }
 
-/** One that is connected. */
+/** Creates a machine that is connected. */
 async function machine() {
   cuts.length = 0
   pauses.length = 0

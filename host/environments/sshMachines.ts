@@ -14,13 +14,13 @@ import { openTunnel, type Tunnel } from './tunnel.ts'
 
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
-/** The key may be locked only for a moment, but who is refused too often is shut out by some machines. */
+/** The key may be locked only briefly, but some machines block clients after too many refused logins. */
 const REFUSED_RETRY_MS = 5 * 60_000
-/** Some keys have their owner asked at each use, who may have said no on purpose. */
+/** Some keys ask their owner at each use, who may have refused on purpose. */
 export const MOST_REFUSALS = 6
 /**
- * What is no mere loss of the network, and how much each counts towards `MOST_REFUSALS`. A host that doesn't start may
- * do so tomorrow, but each try costs that machine an installation.
+ * Errors other than a lost network, and how much each counts towards `MOST_REFUSALS`. A host that doesn't
+ * start may do so tomorrow, but is retried rarely, because each attempt costs its machine an installation.
  */
 const REFUSALS: Partial<Record<string, number>> = {
   ssh_host_key_refused: Infinity,
@@ -37,20 +37,23 @@ type Refusal = { error: unknown; weight: number; at: number }
 type Machine = {
   id: string
   to: SshTarget
-  /** The newest, whose tunnel may be lost by now. */
+  /** The newest connection, whose tunnel may be lost by now. */
   last?: Opened
-  /** One attempt at a time: a second would install over the first there, and take its port here. */
+  /**
+   * The running attempt. A second one would overwrite the first one's installation there, and take its port
+   * here.
+   */
   opening?: Promise<Opened>
-  /** The host there goes on meanwhile. */
+  /** The running installation of a new build. The old host keeps running meanwhile. */
   preparing?: Promise<void>
 }
 
 /** The machines that this desktop reaches over SSH for its windows. */
 export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'dataDir' | 'appVersion'>) {
   const machines = new Map<string, Machine>()
-  /** Also of those that were never reached: their windows go on asking. */
+  /** Also contains machines that were never reached, because their windows keep asking. */
   const refusals = new Map<string, Refusal>()
-  /** Installing there takes minutes, for which the end of this host doesn't wait. */
+  /** Aborts installations when this host stops, because they can take minutes. */
   const ending = new AbortController()
   const isKept = (machine: Machine) => [...machines.values()].includes(machine)
 
@@ -65,7 +68,10 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     refusals.set(id, { error, weight: (refusals.get(id)?.weight ?? 0) + weight, at: Date.now() })
   }
 
-  /** What still works needs no new sign-in, for which the user may be asked for a touch or a PIN. */
+  /**
+   * Returns the existing connection if it still works. For a new one, the user might have to confirm the
+   * login with a touch or a PIN.
+   */
   async function findStanding({ opening, last }: Machine): Promise<Opened | undefined> {
     if (opening || !last?.tunnel.isOpen) return undefined
     return (await last.tunnel.answersSoon()) ? last : undefined
@@ -79,7 +85,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     machine.preparing ??= prepareFarHost(machine.to, ending.signal).finally(() => delete machine.preparing)
     await machine.preparing
     while (machine.opening) await machine.opening.catch(() => undefined)
-    // The agents there go on when the user has removed it meanwhile.
+    // If the user has removed the machine meanwhile, its agents must go on.
     requireKept(machine)
     machine.opening = stopFarHost(machine.to)
       .then(() => openAnew(machine))
@@ -103,21 +109,21 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     const before = machine.last?.tunnel
     const host = await startFarHost(to, { signal: ending.signal })
     const isSameHost = before?.isOpen && before.remotePort === host.port
-    // After a change of network it takes `ssh` half a minute to notice that its connection is dead.
+    // After a change of network, `ssh` takes half a minute to notice that its connection is dead.
     if (isSameHost && (await before.answersSoon())) return (machine.last = { tunnel: before, host })
     before?.close()
     const tunnel = await openTunnel(to, host.port, before?.localPort)
     if (!isKept(machine)) tunnel.close()
     requireKept(machine)
     machine.last = { tunnel, host }
-    // A host that ends alone, or is updated from elsewhere, comes back at another port.
+    // A host that restarts by itself, or is updated from elsewhere, gets another port.
     const checks = setInterval(() => void tunnel.check(), CHECK_MS).unref()
     void tunnel.ended.then(() => clearInterval(checks))
     ignoreFailure(revive(machine, tunnel))
     return machine.last
   }
 
-  /** Clients look for their host where it was, so a lost connection comes back there by itself. */
+  /** Reopens a lost connection at the same local port, where clients look for their host. */
   async function revive(machine: Machine, lost: Tunnel): Promise<void> {
     await lost.ended
     const isWanted = () => isKept(machine) && machine.last?.tunnel === lost
@@ -140,7 +146,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   ): Promise<Opened> {
     const refusal = refusals.get(machine.id)
     if (refusal && isAutomatic && !isDue(refusal)) throw refusal.error
-    // Somebody is there to unlock the key.
+    // The user is there to unlock the key, so forget earlier refusals.
     if (!isAutomatic) refusals.delete(machine.id)
     return replacesHost ? replaceHost(machine) : open(machine)
   }
@@ -172,7 +178,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
       const { tunnel, host } =
         standing ??
         (await attempt(machine, { replacesHost, isAutomatic }).catch((error: unknown) => {
-          // One that was never reached does not come back by itself.
+          // A machine that was never reached isn't retried.
           if (!machine.last && machines.get(connectionId) === machine) machines.delete(connectionId)
           throw error
         }))
@@ -185,7 +191,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
       }
     },
 
-    /** The host there goes on with its agents. */
+    /** Closes the connection. The remote host and its agents go on. */
     disconnect(connectionId: string): void {
       machines.get(connectionId)?.last?.tunnel.close()
       machines.delete(connectionId)

@@ -26,7 +26,7 @@ it.skipIf(!hasSshServer)(
       const wished = (free.address() as AddressInfo).port
       await new Promise((resolve) => free.close(resolve))
 
-      // Where the program looks for the user's settings can't be changed, but which one it reads.
+      // `ssh` always looks in the user's real home for settings, so a wrapper passes it another file.
       const bin = join(home, 'own-bin')
       mkdirSync(bin)
       const forwards = [taken, wished].map((local) => `LocalForward 127.0.0.1:${local} 127.0.0.1:1`)
@@ -46,7 +46,7 @@ it.skipIf(!hasSshServer)(
       await expect(fetch(`http://127.0.0.1:${wished}`)).rejects.toMatchObject({
         cause: { code: 'ECONNREFUSED' },
       })
-      // This machine has slept, and nobody has told `ssh` that its connection is dead.
+      // This machine has slept, and `ssh` hasn't noticed yet that its connection is dead.
       isReached = false
       vi.setSystemTime(Date.now() + 3_600_000)
       vi.advanceTimersByTime(5000)
@@ -56,7 +56,7 @@ it.skipIf(!hasSshServer)(
       vi.useRealTimers()
       await expect(fetch(`http://127.0.0.1:${tunnel.localPort}`)).rejects.toThrow()
 
-      // Clients know the machine by that port, so a new connection waits until it is free.
+      // Clients know the machine by this port, so a new connection waits until the port is free.
       const holder = createServer()
       await once(holder.listen(tunnel.localPort, '127.0.0.1'), 'listening')
       setTimeout(() => holder.close(), 500)

@@ -9,17 +9,17 @@ import { freePort } from '../ports/freePort.ts'
 import { endGroup, endWithHost } from '../processGroup.ts'
 import { explainMissing, explainSshFailure, sshArguments, type SshTarget, startSsh } from './ssh.ts'
 
-/** A port of this machine that leads to one of the far machine, for as long as the connection stands. */
+/** Forwards a port of this machine to one of the remote machine, for as long as the connection lasts. */
 export type Tunnel = {
   readonly localPort: number
   readonly remotePort: number
   readonly isOpen: boolean
-  /** Resolves with the reason once the connection is gone. */
+  /** Resolves with the reason when the connection has ended. */
   readonly ended: Promise<Error>
   close(): void
-  /** Ends it when nobody is at its end any more: a host that is started anew there has another port. */
+  /** Closes the tunnel if nothing listens at its other end: a restarted host has another port. */
   check(): Promise<void>
-  /** Whether the host, which is known to be up, can be reached through it. */
+  /** Whether the host, which is known to run, answers through the tunnel within a short time. */
   answersSoon(): Promise<boolean>
 }
 
@@ -27,17 +27,17 @@ const OPEN_LIMIT_MS = 30_000
 const PATIENCE_MS = 5000
 const SOON_MS = 2000
 const LOOK_MS = 5000
-/** More than a busy machine is late. */
+/** Even on a busy machine, a timer isn't this late. So the machine has slept. */
 const ASLEEP_MS = 15_000
-/** What Wi-Fi may need after that. */
+/** How long Wi-Fi may take to reconnect after that. */
 const NETWORK_MS = 10_000
 
-/** The same local port again keeps the address that clients know. */
+/** Opens a tunnel, if possible at `wantedPort`, so that clients can keep the address they know. */
 export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?: number): Promise<Tunnel> {
   let localPort = await freePort(wantedPort)
   const forward = () => `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`
   const control = canBeControlled ? controlPlace() : undefined
-  // Only as a notice does it say that the machine forwards no ports.
+  // Only at this level does `ssh` report that the machine forbids forwarding.
   const LogLevel = 'INFO'
   const options: Record<string, string> = control
     ? {
@@ -53,7 +53,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   child.stderr?.on('data', (chunk: Buffer) => {
     errors = (errors + chunk.toString('utf8')).slice(-4000)
   })
-  // A host that is killed removes nothing, so this doesn't wait for the connection's end.
+  // Called as early as possible, because a host that is killed removes nothing.
   const forgetControl = () => control && rmSync(dirname(control), { recursive: true, force: true })
   let isOpen = true
   const ended = new Promise<Error>((resolve) => {
@@ -96,7 +96,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
     if (control && !isForwarded && existsSync(control)) {
       isForwarded = await addForward(control, forward(), to.target)
       if (isForwarded) forgetControl()
-      // Another program may have taken it while the connection was made.
+      // Another program may have taken the port meanwhile.
       else localPort = await freePort(localPort, 1)
     }
     if (!isOpen) throw await ended
@@ -117,7 +117,10 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   return tunnel
 }
 
-/** While this machine sleeps, most connections die, which `ssh` notices half a minute later. Returns the end of that. */
+/**
+ * Calls `act` when this machine wakes up. Most connections die during sleep, which `ssh` notices only half a
+ * minute later. Returns a function that stops this.
+ */
 function onWaking(act: () => Promise<void>): () => void {
   let lookedAt = Date.now()
   const looks = setInterval(() => {
@@ -129,8 +132,9 @@ function onWaking(act: () => Promise<void>): () => void {
 }
 
 /**
- * The user's own settings for that machine may forward ports, which are meant for their terminal and perhaps taken by
- * it. Clearing them clears ours as well, unless it is added to the connection once that stands.
+ * Adds our forward to the open connection. The user's own settings for the machine may forward ports that are
+ * meant for a terminal, and perhaps in use there. The option that clears those would also clear ours, if ours
+ * were an option.
  */
 async function addForward(control: string, forward: string, target: string): Promise<boolean> {
   const child = startSsh(['-F', 'none', '-S', control, '-O', 'forward', '-L', forward, '--', target])
@@ -138,10 +142,10 @@ async function addForward(control: string, forward: string, target: string): Pro
   return exitCode === 0
 }
 
-/** On Windows, `ssh` takes no orders while it runs. There the user's own forwards stand beside ours. */
+/** On Windows, a running `ssh` takes no commands. There, the user's own forwards are opened as well. */
 const canBeControlled = process.platform !== 'win32'
 
-/** Only this account may enter it. The path of a socket must be short. */
+/** Returns a socket path in a folder that only this account may enter. Such a path must be short. */
 const controlPlace = () => join(mkdtempSync(join(tmpdir(), 'quorvane-')), 'ssh')
 
 const ask = (port: number, patienceMs = PATIENCE_MS) =>
@@ -153,7 +157,7 @@ const answers = (port: number, patienceMs?: number): Promise<boolean> =>
     () => false,
   )
 
-/** One that is only slow may have much to do. */
+/** Whether nothing listens on this port. A host that is only slow may be busy. */
 const isDeserted = (port: number): Promise<boolean> =>
   ask(port).then(
     () => false,

@@ -10,7 +10,10 @@ import { readExperiments, writeExperiment } from './experimentStore.ts'
 type CommandOf<Kind> = Extract<ExperimentCommand, { kind: Kind }>
 type Row = NonNullable<CommandOf<'replace'>['rows']>[number]
 
-/** Changes an experiment together with its candidates' threads, and answers the new revision. Run it as one write. */
+/**
+ * Changes an experiment together with its candidates' threads, and returns the new revision. Call this in a
+ * transaction.
+ */
 export function applyExperimentCommand(host: HostContext, command: ExperimentCommand): number {
   const { revision, experiments } = readExperiments(host.store)
   const { experimentId } = command
@@ -18,7 +21,7 @@ export function applyExperimentCommand(host: HostContext, command: ExperimentCom
   if (command.kind !== 'create' && command.revision !== revision)
     throw new HostError(409, 'experiment_revision_conflict', 'The experiments have changed meanwhile.')
   if (command.kind === 'remove') {
-    // Removing what is gone succeeds: its create may never have arrived.
+    // Removing an unknown experiment succeeds, because the command to create it may never have arrived.
     if (known) remove(host, known, command.candidateDisposition)
     return writeExperiment(host.store, experimentId, undefined)
   }
@@ -33,12 +36,12 @@ function create({ catalog }: HostContext, { record, threads }: CommandOf<'create
   const { id: groupId, title: groupName, projectId } = record
   if (!catalog.project(projectId)) refuse('This project no longer exists.')
   if (threadIdsOf(threads) !== threadIdsOf(record.candidates)) refuse('Each candidate needs one thread.')
-  // A new thread comes first in the list.
+  // Each new thread is put first in the list, so begin with the last.
   for (const { threadId: id, presentationMode = 'gui', ...entry } of threads.toReversed()) {
     if (catalog.thread(id)) refuse('A candidate needs a thread of its own.')
     catalog.saveThread({
       ...newThread({ ...entry, id, projectId }, entry),
-      // Until it has its worktree, opening it must start no agent.
+      // Opening the thread must not start an agent before there is a worktree.
       canResumeWithConfig: false,
       presentationMode,
       groupId,

@@ -10,7 +10,7 @@ import { HostError } from '../http/hostError.ts'
 export type Candidate = ProcedurePayload<'removeExperimentWorktrees'>['candidates'][number]
 type Origin = Omit<ProcedurePayload<'createExperimentWorktrees'>, 'projectLocation' | 'candidates'>
 
-/** Answers the path. Asked again, it finds the worktree that it made. */
+/** Creates a candidate's worktree and returns its path. Idempotent. */
 export async function createCandidateWorktree(
   folder: string,
   candidate: Candidate,
@@ -22,13 +22,16 @@ export async function createCandidateWorktree(
     if (made) return made.path
     throw new HostError(409, 'branch_exists', `The branch "${branch}" exists already.`)
   }
-  // Noted first: when a hook fails or the host is killed halfway, what is left must be known as ours to be removed.
+  // Note the owner first: if a hook fails or the host is killed halfway, the remains must be recognized as
+  // ours to be removed.
   await noteOnBranch(folder, branch, 'owner', candidate.ownerToken)
   await noteOnBranch(folder, branch, 'source', checkRef(sourceBranch))
   return (await addWorktree(folder, { ...place, branch, createBranch: true, startPoint: baseCommit })).path
 }
 
-/** None when it is gone. Refuses one that somebody else owns, or in which another branch is checked out. */
+/**
+ * Returns undefined if the worktree is gone. Throws if it has another owner, or another branch checked out.
+ */
 export async function findCandidateWorktree(
   folder: string,
   { branch, ownerToken, worktreePath }: Candidate,
@@ -41,7 +44,10 @@ export async function findCandidateWorktree(
   return worktree
 }
 
-/** With its branch and all work in it. One that is gone already counts as removed. Answers the folder if files are left of it. */
+/**
+ * Removes a candidate's worktree with its branch and all work in it. Idempotent. Returns the folder if files
+ * are left in it.
+ */
 export async function removeCandidateWorktree(
   folder: string,
   candidate: Candidate,

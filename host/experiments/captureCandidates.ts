@@ -9,13 +9,13 @@ export type CapturedCandidate = {
   threadId: string
   headCommit: string
   tree: string
-  /** The commit that its changes are counted from. */
+  /** The commit to which its changes are compared. */
   base: string
 }
 
 /**
- * The files of every candidate that still has a worktree. The hash is of what the candidates have written alone, so it stays the
- * same when pending work is committed or the base branch is merged into it.
+ * Captures the files of all candidates that still have a worktree. `hash` covers only what the candidates
+ * have written themselves, so it stays the same when pending work is committed or the base branch is merged.
  */
 export async function captureCandidates(
   folder: string,
@@ -26,7 +26,7 @@ export async function captureCandidates(
     candidates.map(async (candidate) => {
       const worktree = await findCandidateWorktree(folder, candidate)
       if (!worktree) return []
-      // All that the winner's commit will hold, or its hash would be another afterwards.
+      // Include everything that the winner's commit will contain, or the hash would change with that commit.
       const { tree } = await snapshotFolder(worktree.path, Infinity)
       const { base, last } = await readOwnWork(worktree.path, candidate.branch, baseCommit)
       const [present, own] = (await git(worktree.path, ['rev-parse', 'HEAD^{tree}', `${last}^{tree}`])).split(
@@ -50,7 +50,10 @@ export async function countChanges(folder: string, base: string, tree: string) {
   return { files: lines.length, insertions: sum(0), deletions: sum(1) }
 }
 
-/** Whole files only, as many as fit: half a change would look like a broken one. */
+/**
+ * Returns the changes of as many files as fit. Files are never cut: half a change would look like a broken
+ * one.
+ */
 export async function readPatch(folder: string, base: string, tree: string, maxLength: number) {
   let patch = ''
   let omittedFiles = 0
@@ -63,7 +66,7 @@ export async function readPatch(folder: string, base: string, tree: string, maxL
 
 function diff(folder: string, base: string, tree: string, form: string): Promise<string> {
   return git(folder, [
-    // Larger files count as binary: nobody reads them, and they would have to fit into memory.
+    // Treat larger files as binary: nobody reads their changes, and these would have to fit into memory.
     '-c',
     'core.bigFileThreshold=20m',
     'diff',

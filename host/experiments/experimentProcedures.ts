@@ -20,13 +20,19 @@ import { isCandidate } from './experimentStore.ts'
 import { judgeCandidates } from './judgeCandidates.ts'
 import { readOwnWork } from './ownWork.ts'
 
-/** The candidates' worktrees and their judge. None of these has a route: only desktop windows ask. */
+/**
+ * Procedures for the candidates' worktrees and their judge. They have no routes, because only desktop windows
+ * call them.
+ */
 export function createExperimentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const judgements = new Map<string, AbortController>()
   const checkpoints = new FileCheckpoints(host.store)
   host.signals.onTurnEnded(({ threadId, outcome }) => noteCandidateEnd(host, threadId, outcome.kind))
 
-  /** One after another, since all write the repository's settings. A failure is that candidate's alone. */
+  /**
+   * Runs one change after another, because all of them write to the repository's settings. If one fails, the
+   * others go on.
+   */
   async function changeEach<Result>(
     location: ProjectLocation,
     candidates: readonly Candidate[],
@@ -53,12 +59,14 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     procedure('removeExperimentWorktrees', ({ projectLocation, candidates }) =>
       changeEach(projectLocation, candidates, async (folder, candidate): Promise<{ error?: string }> => {
         const worktree = await findCandidateWorktree(folder, candidate)
-        // A thread may have been forked there, or another agent have taken it on.
+        // Threads that were forked from the candidate's, or continue it with another agent, may share its
+        // worktree.
         const isOwn = ({ id, parentThreadId }: Thread) => [id, parentThreadId].includes(candidate.threadId)
         if (worktree) await requireUnshared(host, { folder, path: worktree.path, goesAlong: isOwn })
         const left = await removeCandidateWorktree(folder, candidate)
         if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
-        // Its thread may go on in the project's own folder, where a revert would take back what the winner has brought.
+        // The candidate's thread may go on in the project's own folder. Reverting to its old checkpoints
+        // would undo the winner's changes there.
         await checkpoints.forget(candidate.threadId)
         return {}
       }),
@@ -78,7 +86,7 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     }),
     procedure('judgeExperimentSnapshot', async (request, call) => {
       const { experimentId, agentKind, model } = request
-      // The window that waited for an earlier one may have been reloaded.
+      // Abort an earlier judgement: the window that waited for it may have been reloaded.
       judgements.get(experimentId)?.abort()
       const judgement = new AbortController()
       judgements.set(experimentId, judgement)
@@ -86,7 +94,7 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
       try {
         return await judgeCandidates(host, agents.require(agentKind, { model }), request, signal)
       } catch (error) {
-        // Clients know a cancelled judgement by this word, and say nothing then.
+        // Clients recognize a cancelled judgement by this message, and show no error.
         if (signal.aborted) throw new HostError(409, 'judge_cancelled', 'The judgement was aborted.')
         if (!/\babort/i.test(String(error))) throw error
         throw new HostError(504, 'judge_stopped', "The judge didn't answer. Judge again.", { cause: error })
@@ -98,7 +106,10 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
   ]
 }
 
-/** Its thread looks at rest both when its agent has finished and when it was stopped. */
+/**
+ * Notes on a candidate's thread whether its agent was stopped before it had finished. The thread is idle in
+ * both cases.
+ */
 function noteCandidateEnd({ store, catalog, events }: HostContext, threadId: string, end: string): void {
   const thread = catalog.thread(threadId)
   const wasCutShort = end !== 'completed'

@@ -12,10 +12,10 @@ export function createExperimentRoutes({ host, feed }: ThreadParts): Route[] {
       const { body, params, commit } = call
       if (body.experimentId !== params.id)
         throw new HostError(400, 'invalid_request', 'The command is for another experiment.')
-      // What agents reported before must not be undone with a command that fails.
+      // Store pending events of agents first, so that a failing command doesn't roll them back.
       feed.flush()
       const answer = commit(() => ({ revision: applyExperimentCommand(host, body) }))
-      // Windows read the experiments again with the projects.
+      // This event also makes windows reload the experiments.
       host.events.publish({ type: 'remote-projects-changed' })
       host.events.publish({ type: 'remote-threads-changed' })
       return answer

@@ -5,7 +5,7 @@ import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 
-/** All experiments under one revision, which every command raises. */
+/** All experiments, with a common revision that every command increases. */
 export type ExperimentDocument = { revision: number; experiments: Record<string, Experiment> }
 
 const NAME = 'experiments'
@@ -14,7 +14,7 @@ export function readExperiments(store: Store): ExperimentDocument {
   return readHostValue<ExperimentDocument>(store, NAME) ?? { revision: 0, experiments: {} }
 }
 
-/** Stores one record, or removes it. Answers the new revision. */
+/** Stores or removes an experiment, and returns the new revision. */
 export function writeExperiment(store: Store, id: string, record: Experiment | undefined): number {
   const { revision, experiments } = readExperiments(store)
   if (record) experiments[id] = record
@@ -23,13 +23,19 @@ export function writeExperiment(store: Store, id: string, record: Experiment | u
   return revision + 1
 }
 
-/** Its agent would work in the project's own folder, and stay there once the worktree has come. */
+/**
+ * Throws if a candidate has no worktree yet: its agent would start in the project's own folder, and stay
+ * there.
+ */
 export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktreePath }: Thread): void {
   if (!groupId || worktreePath || readExperiments(store).experiments[groupId]?.status !== 'running') return
   throw new HostError(409, 'candidate_without_worktree', 'This candidate has no worktree to work in.')
 }
 
-/** Phones and browsers know nothing of experiments, and would remove a candidate with its work like any other thread. */
+/**
+ * Throws if candidates with worktrees are among the threads. Phones and browsers don't show experiments, and
+ * would remove a candidate with its work like any other thread.
+ */
 export function refuseCandidateWorktrees(
   { store, catalog }: HostContext,
   threadIds: readonly string[],
@@ -38,21 +44,27 @@ export function refuseCandidateWorktrees(
   refuseWithWorktrees(ownersOf(store, threads))
 }
 
-/** Desktop windows find an experiment by its candidates' group, which other clients take for one of the user's own. */
+/**
+ * Throws if the thread is a candidate. Desktop windows find an experiment by the group of its threads, which
+ * other clients take for a group that the user has made.
+ */
 export function refuseToLeaveExperiment(store: Store, thread: Thread): void {
   if (isCandidate(store, thread)) refuseAsOwned()
 }
 
 export const isCandidate = (store: Store, thread: Thread): boolean => ownersOf(store, [thread]).length > 0
 
-/** Other clients may have put threads into a candidates' group that the experiment knows nothing of. Those are free. */
+/**
+ * Returns the experiments in which the threads are candidates. Other clients may have moved further threads
+ * into a candidates' group; these don't count.
+ */
 function ownersOf(store: Store, threads: readonly Thread[]): Experiment[] {
   return Object.values(readExperiments(store).experiments).filter(({ id, candidates }) =>
     threads.some((thread) => thread.groupId === id && candidates.some((one) => one.threadId === thread.id)),
   )
 }
 
-/** For a project that goes. Refuses while one of its experiments has worktrees: nothing else names them. */
+/** Removes a project's experiments. Throws while one of them has worktrees, which nothing else refers to. */
 export function removeProjectExperiments(store: Store, projectId: string): void {
   const own = Object.values(readExperiments(store).experiments).filter((one) => one.projectId === projectId)
   refuseWithWorktrees(own)

@@ -12,11 +12,11 @@ import { type Solution, judgeQuestion, readVerdict } from './judgeQuestion.ts'
 type Request = ProcedurePayload<'judgeExperimentSnapshot'>
 type Report = (progress: JudgeProgress) => void
 
-/** Characters of all candidates together; each gets an equal share. */
+/** The length for all candidates together. Each gets an equal share. */
 const MAX_MATERIAL_LENGTH = 300_000
 const LIMIT_MS = 10 * 60_000
 
-/** Has an agent without tools choose among the candidates, and tells clients how far it is. */
+/** Lets an agent without tools choose among the candidates, and reports the progress to clients. */
 export async function judgeCandidates(
   { catalog, events, appVersion }: HostContext,
   definition: AgentDefinition,
@@ -31,7 +31,7 @@ export async function judgeCandidates(
     baseCommit,
     candidates,
   )
-  // Half of a solution can look simpler than a whole one.
+  // Leave out unfinished candidates: half a solution can look simpler than a whole one.
   const isWhole = ({ threadId }: { threadId: string }) => !isCutShort(catalog.thread(threadId))
   const whole = captured.filter(isWhole)
   if (whole.length < 2) throw tooFew()
@@ -77,12 +77,12 @@ function responsesOf(request: Request, report: Report): Solution[] {
   )
   return responses.map(({ threadId, response }) => {
     report({ kind: 'captured-response', threadId, characters: response.length })
-    // The end of a conversation holds its result.
+    // Keep the end of a conversation, which contains its result.
     const text = response.slice(-Math.floor(MAX_MATERIAL_LENGTH / responses.length))
     return { number: numberOf(request, threadId), threadId, text }
   })
 }
 
-/** The number that the user sees, also when a candidate before it has dropped out. */
+/** Returns the number that the user sees, which stays the same when an earlier candidate drops out. */
 const numberOf = ({ candidates }: Request, threadId: string) =>
   candidates.findIndex((candidate) => candidate.threadId === threadId) + 1

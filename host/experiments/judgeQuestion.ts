@@ -3,7 +3,7 @@ import * as z from 'zod'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { HostError } from '../http/hostError.ts'
 
-/** The judge knows a candidate by its number only, so that it can't favour its own kind. */
+/** A candidate's solution. The judge gets only its number, and can't favour agents of its own kind. */
 export type Solution = { number: number; threadId: string; text: string }
 
 export function judgeQuestion(
@@ -11,7 +11,7 @@ export function judgeQuestion(
   solutions: readonly Solution[],
   mode: 'changes' | 'responses',
 ): string {
-  // Unknown to the candidates, so none of them can end its own quotation.
+  // No candidate can guess this mark, and end its own quotation.
   const fence = randomUUID()
   const quote = (title: string, text: string) => `BEGIN ${title} ${fence}\n${text}\nEND ${title} ${fence}`
   const material = mode === 'changes' ? 'the changes that each made, as a diff' : 'what each answered'
@@ -31,7 +31,7 @@ const VerdictSchema = z.object({
 
 export function readVerdict(answer: string, solutions: readonly Solution[]) {
   if (answer === '') refuse("The judge didn't answer. Judge again.")
-  // Models put words or a code fence around it, whatever they are told.
+  // Models add text or a code fence around the JSON, whatever they are told.
   const json = parseJson(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
   if (json === undefined) refuse("The judge's answer can't be read. Judge again.")
   const verdict =

@@ -2,15 +2,15 @@ import { git, gitSucceeds } from '../git/git.ts'
 import { readBranchNote } from '../git/worktreeOwner.ts'
 
 type OwnWork = {
-  /** The commit that the candidate's changes are counted from. */
+  /** The commit to which the candidate's changes are compared. */
   base: string
   /** The candidate's last commit of its own. */
   last: string
 }
 
 /**
- * After a conflict, an agent merges the base branch into its own. What that brings is no work of the candidate, and a judge who has
- * seen the candidate before need not see it again.
+ * Finds the candidate's own commits. After a conflict, an agent merges the base branch into its own. Those
+ * changes aren't the candidate's work, and no reason to judge it again.
  */
 export async function readOwnWork(folder: string, branch: string, baseCommit: string): Promise<OwnWork> {
   const source = await readBranchNote(folder, branch, 'source')
