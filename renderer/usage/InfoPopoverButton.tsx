@@ -11,7 +11,7 @@ type Props = {
   children: ReactNode
 }
 
-/** Explains figures: on hover, or pressed where nothing hovers. */
+/** A button that explains figures. Opens on hover, or when pressed on a touch screen. */
 export function InfoPopoverButton({ label, size = 'sm', placement, className = '', children }: Props) {
   const [isOpen, setOpen] = useState(false)
   return (

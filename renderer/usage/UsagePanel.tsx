@@ -12,7 +12,7 @@ import { takeRefreshRequest, useUsagePanelStore } from './useUsagePanelStore.ts'
 
 type Props = { visible?: boolean; onOpenUsageSettings?: () => void }
 
-/** What the agents of one machine have used up, and what their accounts still allow. */
+/** Shows the agents' usage on one machine, and the remaining limits of their accounts. */
 export function UsagePanel({ visible = true, onOpenUsageSettings }: Props) {
   const now = useUsageClock(visible)
   const compact = useCompactLayout()
@@ -30,7 +30,7 @@ export function UsagePanel({ visible = true, onOpenUsageSettings }: Props) {
     let isGone = false
     const isWanted = () => !isGone
     const isAsked = takeRefreshRequest(refreshVersion)
-    // What was known stays when a read fails.
+    // After a failed read, the panel keeps showing the last known usage.
     ignoreFailure(readOwnUsage({ force: compact || isAsked, isWanted }))
     ignoreFailure(readUsageLogins(isWanted))
     return () => {

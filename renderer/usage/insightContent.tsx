@@ -47,7 +47,7 @@ export type InsightContent = {
   content: ReactNode
 }
 
-/** `iconClass` gives the icon its size and colour. */
+/** Returns the texts and icon of an insight's card. `iconClass` sets the icon's size and color. */
 export function renderInsightContent(
   insight: UsageInsight,
   { locale, iconClass }: { locale: string; iconClass: string },
@@ -67,7 +67,7 @@ const trendIcon = (direction: Trend['direction'] | undefined) =>
   direction === 'down' ? TrendingDown : TrendingUp
 const trendBadge = (direction: Trend['direction'], percent: number) =>
   `${direction === 'up' ? '+' : '-'}${percent}%`
-/** Less is no fault where it may mean thrift. */
+/** For figures whose decrease isn't bad, because the user may just be saving. */
 const quietTone = (direction: Trend['direction']) => (direction === 'up' ? 'positive' : 'neutral')
 const trendTone = (direction: Trend['direction']) => (direction === 'up' ? 'positive' : 'negative')
 
@@ -451,7 +451,7 @@ function subAgentWords(count: number, { direction, deltaPercent }: Delta): [stri
 
 const [SPARKLINE_WIDTH, SPARKLINE_HEIGHT] = [48, 10]
 
-/** The course of a few values, drawn within a line of text. */
+/** A small line chart within a line of text. */
 export function InsightSparkline({ values }: { values: readonly number[] }) {
   if (values.length < 2) return null
   const top = Math.max(1, ...values)
@@ -479,7 +479,7 @@ export function InsightSparkline({ values }: { values: readonly number[] }) {
   )
 }
 
-/** How much of something is used up, drawn within a line of text. */
+/** A small bar within a line of text that shows the used share of a limit. */
 export function InsightUsageBar({ usedPercent }: { usedPercent: number }) {
   const width = Math.min(100, Math.max(0, usedPercent))
   return (

@@ -8,8 +8,8 @@ import { formatDecimal } from '../frame/util/formatDecimal.ts'
 import { isClaudeUsageProvider } from './usageProviders.ts'
 
 /*
- * The words and numbers that all usage views share. Money and counts follow the system's locale, not the app's
- * language: they are compared with bills.
+ * Texts and numbers shared by all usage views. Money and counts use the system's locale instead of the app's
+ * language, because users compare them with bills.
  */
 
 const minute = 60_000
@@ -59,7 +59,7 @@ const windowLabels: Readonly<Record<string, ReturnType<typeof msg>>> = {
 
 export function usageWindowLabel({ id, label, unit, limit }: UsageWindow): string {
   if (id === 'daily') return t(msg('Daily', 'limit of a plan'))
-  // What the account calls its money or its monthly allowance says more than our words.
+  // The host's own label for money or a monthly allowance is more precise than ours.
   const isNamedByHost =
     (unit === 'usd' && limit !== undefined) ||
     (id === 'monthly' && (unit === 'requests' || label !== 'Monthly'))
@@ -67,7 +67,7 @@ export function usageWindowLabel({ id, label, unit, limit }: UsageWindow): strin
   return isNamedByHost || !known ? label : t(known)
 }
 
-/** What stands in place of figures, or beside them when they are old. */
+/** Returns the text to show instead of missing figures, or beside outdated ones. */
 export function usageStatusText(
   snapshot: ProviderUsageSnapshot | undefined,
   { appName, providerId = snapshot?.providerId ?? '' }: { appName?: string; providerId?: string } = {},
@@ -117,7 +117,7 @@ export function formatUsageMoney(amount: number | undefined, currency?: string):
       maximumFractionDigits: 2,
     })
   } catch {
-    // Hosts may name a currency that is none.
+    // The host may have sent an invalid currency.
     return `$${amount.toFixed(2)}`
   }
 }
@@ -148,7 +148,10 @@ export function formatUsageCredits({ balance, currency }: UsageCredits): string 
   return currency ? formatUsageMoney(balance, currency) : formatWholeNumber(Math.max(0, Math.floor(balance)))
 }
 
-/** Credits that matter only once a plan's limits are used up are not shown before that. */
+/**
+ * Whether to show the credits. Those that apply only after a plan's limits are used up stay hidden until
+ * then.
+ */
 export function hasMeaningfulCredits(
   credits: UsageCredits | undefined,
   windows: readonly UsageWindow[],
@@ -180,7 +183,7 @@ export function formatUsedOfLimit(
   return limit === undefined ? format(used) : `${format(used)} / ${format(limit)}`
 }
 
-/** Told once for the provider when all of its limits reset together. Nothing once that time has come. */
+/** Returns the time of the reset if all limits of the provider reset together. Undefined if it has passed. */
 export function sharedResetText(
   snapshot: ProviderUsageSnapshot | undefined,
   now: number,
@@ -190,7 +193,7 @@ export function sharedResetText(
   return others.length === 0 && time !== undefined && time > now ? formatTimeToReset(time, now) : undefined
 }
 
-/** Whether a place for a few meters should spend one on this provider. */
+/** Whether a provider is worth a meter in a view with little space. */
 export function usageSnapshotShowable(snapshot: ProviderUsageSnapshot | undefined): boolean {
   if (snapshot?.status === 'auth-missing') {
     return Boolean(snapshot.windows.length || snapshot.cost || snapshot.tokens || snapshot.credits)

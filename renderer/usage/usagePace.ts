@@ -3,11 +3,11 @@ import { clamp } from '../frame/util/clamp.ts'
 import { t } from '../frame/text/t.ts'
 import { formatTimeToReset, usageToneColor } from './usageFormat.ts'
 
-/** Where a limit is heading if it goes on being used as it was so far. */
+/** The projected usage of a limit if the user continues at the same pace. */
 export type UsagePace = {
-  /** The share of the window's time that has passed. */
+  /** The share of the window that has passed. */
   elapsedFraction: number
-  /** What will be used when the window resets; above 100 it runs out before. */
+  /** The projected usage at the time of the reset. Above 100, the limit runs out before. */
   projectedPercent: number
   paceDelta: number
   lastsToReset: boolean
@@ -29,7 +29,7 @@ const fixedLengths = new Map([
   ['weekly-fable', week],
 ])
 
-/** How long the window lasts, which only its id tells. */
+/** Returns the length of a usage window. It can only be derived from the window's id. */
 export function usageWindowLength(id: string, resetsAt: number): number | undefined {
   if (id.startsWith('gemini:')) return day
   const last = id.slice(id.lastIndexOf(':') + 1)
@@ -47,7 +47,10 @@ function calendarMonthBefore(resetsAt: number): number {
   return resetsAt - start.getTime()
 }
 
-/** Nothing while too little has passed or been used to tell, and for money, which has no even pace. */
+/**
+ * Projects a limit's usage. Returns undefined if too little time has passed or too little was used, and for
+ * money, which isn't spent evenly.
+ */
 export function computeUsagePace(window: UsageWindow, now: number): UsagePace | undefined {
   const { id, resetsAt, unit } = window
   if (resetsAt === undefined || !Number.isFinite(resetsAt) || unit === 'usd') return undefined

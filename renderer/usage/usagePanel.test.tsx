@@ -18,7 +18,7 @@ import { useUsagePanelStore } from './useUsagePanelStore.ts'
 
 const HOUR_MS = 3_600_000
 
-/** A desktop host whose accounts tell their limits, and which can be signed in to them. */
+/** Installs a desktop host whose accounts report these limits, and lets the user sign in. */
 function installHost(accounts: Record<string, Partial<ProviderUsageSnapshot>>) {
   const signedIn: Record<string, boolean> = {}
   const snapshots = ({ providerIds }: ProviderUsageRequest = {}) =>
@@ -61,7 +61,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-/** The panel of a host that reads these providers and no others. */
+/** Renders the panel for a host that reads only these providers. */
 async function showPanel(...ids: string[]) {
   const others = USAGE_PROVIDER_ROWS.filter((row) => !ids.includes(row.id)).map((row) => row.id)
   const usage = { ...DEFAULT_SHARED_SETTINGS.usage, disabledProviders: others }
@@ -119,7 +119,7 @@ it('leaves the buttons of a row usable that has no place of its own', async () =
       onToggleCollapse={() => {}}
     />,
   )
-  // The row gets its marks after it is drawn.
+  // The row gets its attributes after the first render.
   await new Promise(requestAnimationFrame)
   const usable = page.getByRole('button', { name: 'Refresh the usage of Claude', disabled: false })
   await expect.element(usable.first()).toBeVisible()

@@ -3,7 +3,7 @@ import type { ProviderUsageSnapshot } from '../contracts/records/usage/usageSnap
 
 type Account = Pick<NonNullable<AgentStatus['providerMetadata']>, 'authenticatedAs'>
 
-/** The plan as it is today, unless the usage belongs to another account than the agent. */
+/** Returns the current plan, unless the usage belongs to a different account than the agent. */
 export function usagePlanLabel(
   account: Account | undefined,
   snapshot: ProviderUsageSnapshot | undefined,

@@ -13,7 +13,7 @@ import {
 import type { ProviderUsageSnapshot } from '../contracts/records/usage/usageSnapshot.ts'
 import { t } from '../frame/text/t.ts'
 
-/** A usage provider is an agent's kind, or `kind:profile` for a profile that has an account of its own. */
+/** A usage provider. Its id is an agent's kind, or `kind:profile` for a profile with its own account. */
 export type UsageProviderEntry = {
   id: string
   label: string
@@ -41,7 +41,7 @@ export function supportsUsageApiKey(id: string): boolean {
   return Boolean(source?.needsLogin && (source.mechanism === 'api-key' || source.apiKeyFallback))
 }
 
-/** Its limits can be read without, but not what was spent. */
+/** Whether reading the costs requires a sign-in in the browser, while the limits don't. */
 export function usesBrowserSessionForDetails(id: string): boolean {
   return findUsageProvider(id)?.browserSessionForDetails === true
 }
@@ -65,7 +65,10 @@ export const USAGE_PROVIDER_ROWS: readonly UsageProviderEntry[] = listUsageProvi
   toEntry(id, label),
 )
 
-/** How the profiles of an agent get a row of their own; the other agents' manifests say it with a label. */
+/**
+ * The agents whose profiles get a row of their own if they have their own account. Other agents define the
+ * row's label in their manifest.
+ */
 const USAGE_PROFILE_DRIVERS: Readonly<
   Record<string, { labelPrefix: string; hasOwnAccount: (profile: AgentProfile) => boolean }>
 > = {
@@ -102,12 +105,15 @@ function profileLabel(profile: AgentProfile): string | undefined {
     }
     return getProviderManifest(profile.driver)?.profileUsageLabel?.(profile)
   } catch {
-    // A profile that can't be read has no usage of its own, and the others keep theirs.
+    // An invalid profile has no usage of its own. Don't let it break the others.
     return undefined
   }
 }
 
-/** Whose sign-in a Devin profile uses: the machine's, its own, or that of another profile. */
+/**
+ * Returns the usage provider of a Devin profile. It may use the machine's sign-in, its own, or that of
+ * another profile.
+ */
 export function devinProfileUsageId(profile: AgentProfile, profiles: AgentProfiles): string | undefined {
   if (profile.driver !== 'devin' || profile.enabled === false) return undefined
   const read = readDevinProfileConfig(profile.config)
@@ -128,7 +134,10 @@ export function usageProviderEntries(profiles?: AgentProfiles): UsageProviderEnt
   ])
 }
 
-/** The stored order first, then the catalog's. Turning an agent off leaves its profiles on. */
+/**
+ * Returns the enabled providers: first in the stored order, then in the catalog's. Disabling an agent doesn't
+ * disable its profiles.
+ */
 export function orderUsageProviders(
   order: readonly string[],
   disabled: readonly string[],
@@ -138,7 +147,10 @@ export function orderUsageProviders(
   return sortByStoredOrder(enabled, order)
 }
 
-/** What another host reports decides its rows; it may know agents that we don't. */
+/**
+ * Returns the rows for another host, based on the providers that it reports. These may include agents that
+ * this version doesn't support.
+ */
 export function usageRowsFromSnapshots(
   snapshots: readonly ProviderUsageSnapshot[],
   order: readonly string[],
@@ -173,7 +185,7 @@ export function splitPreferredUsageProvider<Row extends { id: string }>(
   return { current, rest: current ? rows.filter((row) => row !== current) : rows }
 }
 
-/** Where the usage of an agent, or of one of its profiles, is counted. */
+/** Returns the provider that counts the usage of an agent or profile. */
 export function resolveUsageProviderId(
   kindOrId: string,
   profileId?: string,

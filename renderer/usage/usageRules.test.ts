@@ -75,7 +75,7 @@ it.each([
   ['antigravity:nova:0h', new Date(2026, 2, 31), undefined],
 ])('knows how long %s lasts before %s', (id, resetsAt, hours) => {
   const length = usageWindowLength(id, resetsAt.getTime())
-  // A change to summer time moves the month's start by an hour.
+  // Round, because a change to daylight saving time shifts the start of the month by an hour.
   expect(length && Math.round(length / hour / 24) * 24).toBe(hours)
 })
 

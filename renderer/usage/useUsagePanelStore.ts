@@ -4,15 +4,17 @@ import { quiet } from '../state/app/quiet.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 
 interface UsagePanelStore {
-  /** The paired host that is shown, by its connection key; none for this one. The settings page follows. */
+  /**
+   * The connection key of the paired host to show, or null for this machine. The settings page uses it, too.
+   */
   desktopId: string | null
   setDesktopId: (connectionKey: string | null) => void
-  /** An agent's kind or a usage provider that stands first. */
+  /** An agent's kind or a usage provider to show first. */
   preferredProviderId: string | null
   setPreferredProviderId: (id: string | null) => void
-  /** Each new record makes the panel scroll to the provider. */
+  /** A request to scroll to a provider. Each new object triggers it again. */
   revealRequest: { providerId: string } | null
-  /** Rises with every wish to read all providers anew. */
+  /** Incremented to make every provider reload. */
   refreshVersion: number
   requestRefresh: () => void
 }
@@ -37,7 +39,7 @@ export function openUsagePanel(): void {
 
 export const openUsageSettings = (): void => usePanelStore.getState().openSettingsSection('usage')
 
-/** On the machine whose figures led there. Without one, the machine that is shown stays. */
+/** Opens the panel at a provider, on the given machine or on the one that is already shown. */
 export function revealUsageProvider(
   providerId: string,
   desktopId: string | null = useUsagePanelStore.getState().desktopId,
@@ -48,7 +50,10 @@ export function revealUsageProvider(
 
 let servedRefresh = 0
 
-/** Whether a wish is new. One that was served once must not make every later opening ask the providers again. */
+/**
+ * Whether a refresh request is new. A handled one must not make the host read all providers again each time
+ * the panel opens.
+ */
 export function takeRefreshRequest(version: number): boolean {
   const isNew = version > servedRefresh
   servedRefresh = Math.max(servedRefresh, version)

@@ -9,7 +9,7 @@ type Props = {
   /** The usage provider. */
   kind: string
   windows: readonly UsageWindow[]
-  /** In pixels. */
+  /** The diameter in pixels. */
   size?: number
   showProviderIcon?: boolean
   ringGroup?: string | undefined
@@ -17,14 +17,17 @@ type Props = {
 
 const TRACK = 'color-mix(in oklab, var(--foreground) 18%, transparent)'
 
-/** An account's two most telling limits as rings around its icon. The numbers belong beside it. */
+/**
+ * Shows the two most important limits of an account as rings around its icon. Hidden from screen readers, so
+ * the numbers must be shown beside it.
+ */
 export const ProviderUsageCircle = memo(function ProviderUsageCircle(props: Props) {
   const { kind, windows, size = 28, showProviderIcon = true, ringGroup } = props
   const { outer, inner } = pickUsageRings(kind, windows, ringGroup)
   return (
     <span
       aria-hidden
-      // Buttons give every icon in them a size of their own.
+      // Buttons set the size of all icons inside them, so override it.
       className="relative inline-grid shrink-0 place-items-center [&_svg]:size-full!"
       style={{ width: size, height: size }}
     >
@@ -44,7 +47,7 @@ function Ring({ radius, window }: { radius: number; window: UsageWindow | undefi
   return (
     <>
       <circle {...circle} stroke={TRACK} />
-      {/* A round end would show a dot where nothing is used. */}
+      {/* Skip an empty arc, because its round line cap would still show a dot. */}
       {used > 0 && (
         <circle
           {...circle}

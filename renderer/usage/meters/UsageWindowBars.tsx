@@ -23,7 +23,7 @@ type Props = {
   showPace?: boolean
 }
 
-/** Each limit of an account: how much of it is used, until when, and where it is heading. */
+/** Shows each limit of an account: the used share, the time of the reset and the projected usage. */
 export const UsageWindowBars = memo(function UsageWindowBars(props: Props) {
   const { windows, className = '', showReset = true, showPace = true } = props
   const now = useUsageClock()
@@ -108,7 +108,7 @@ type UsageBarProps = { label: string; usedPercent: number; projection?: UsagePac
 const soft = (color: string, percent: number) => `color-mix(in oklab, ${color} ${percent}%, transparent)`
 const percentBounds = { min: 0, max: 100 }
 
-/** The faint part says where the limit is heading, and the mark how full it will be when it resets. */
+/** A bar for one limit. The faint part and the mark show the projected usage at the time of the reset. */
 export function UsageBar({ label, usedPercent, projection }: UsageBarProps) {
   const used = clamp(usedPercent, percentBounds)
   const projected = Math.min(100, projection?.projectedPercent ?? 0)

@@ -10,7 +10,7 @@ import { usesBrowserSessionForDetails } from '../usageProviders.ts'
 import { UsageProviderRow, type UsageRowPlace } from './UsageProviderRow.tsx'
 import { rowButtonClass } from './UsageRowParts.tsx'
 
-/** A provider as this window's own host reads it, which the user can sign in to from here. */
+/** A provider whose usage this window's own host reads. The user can sign in to it here. */
 export function LocalUsageProviderRow(props: UsageRowPlace) {
   const { id, label, compact = false } = props
   const { refreshing, refresh } = useProviderUsageRefresh(id)

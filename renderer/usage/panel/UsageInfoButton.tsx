@@ -1,7 +1,7 @@
 import { t } from '../../frame/text/t.ts'
 import { InfoPopoverButton } from '../InfoPopoverButton.tsx'
 
-/** Tells what the meters mean. */
+/** Explains the meters. */
 export function UsageInfoButton({ className = 'size-7 min-w-7' }: { className?: string }) {
   return (
     <InfoPopoverButton label={t('About usage')} size="md" placement="bottom" className={className}>

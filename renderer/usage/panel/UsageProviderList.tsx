@@ -17,7 +17,7 @@ import type { UsageRow as Row } from './useUsageRows.ts'
 type Props = {
   rows: readonly Row[]
   compact: boolean
-  /** None: the rows are this host's own. */
+  /** Undefined if the rows belong to this window's own host. */
   pairedHost: { key: string; view: RemoteHostUsageView } | undefined
 }
 
@@ -68,7 +68,7 @@ export function UsageProviderList({ rows, compact, pairedHost }: Props) {
   )
 }
 
-/** Providers that are not shown now, such as another machine's, keep their places. */
+/** Stores the new order. Providers that aren't shown now, such as another machine's, keep their positions. */
 function storeOrder(rows: readonly Row[], rest: readonly Row[], from: number, to: number): void {
   const { usage, setUsageSetting } = useSharedSettingsStore.getState()
   const ids = (list: readonly Row[]) => list.map(({ id }) => id)
@@ -97,7 +97,7 @@ function PairedUsageProviderRow({
   )
 }
 
-/** Scrolls to the provider that somebody asked for, once its row is there. */
+/** Scrolls to the requested provider once its row is rendered. */
 function useReveal(list: React.RefObject<HTMLElement | null>, rows: readonly Row[]): void {
   const request = useUsagePanelStore((state) => state.revealRequest)
   const isListed = rows.some(({ id }) => id === request?.providerId)
@@ -106,7 +106,7 @@ function useReveal(list: React.RefObject<HTMLElement | null>, rows: readonly Row
     const frame = requestAnimationFrame(() => {
       const selector = `[data-usage-provider-id="${CSS.escape(request.providerId)}"]`
       list.current?.querySelector(selector)?.scrollIntoView({ block: 'nearest' })
-      // Else each later opening of the panel would go there again.
+      // Otherwise the panel would scroll there each time it opens.
       useUsagePanelStore.setState({ revealRequest: null })
     })
     return () => cancelAnimationFrame(frame)

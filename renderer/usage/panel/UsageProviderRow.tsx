@@ -40,22 +40,22 @@ type Props = UsageRowPlace & {
   refreshing: boolean
   onRefresh: () => void
   refreshDisabled?: boolean
-  /** Several accounts are shown beside each other, so each is named. */
+  /** Whether to show the account's name, because several accounts are listed. */
   showAccount?: boolean
   credentialActions?: ReactNode
-  /** Follows the text that stands where there is no usage. */
+  /** Rendered after the text that replaces missing usage. */
   credentialEmptyBody?: ReactNode
   credentialBody?: ReactNode
   footer?: ReactNode
 }
 
-/** One provider's limits, cost and credits, of any host. */
+/** Shows the limits, cost and credits of one provider, from any host. */
 export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
   const { id, label, index, snapshot, collapsed, refreshing } = props
   const { compact = false, draggable = true, showAccount = false } = props
   const showEstimatedCost = useSharedSettingsStore(({ usage }) => usage.showEstimatedCost)
   const summary = summarizeUsageSnapshot(snapshot, showEstimatedCost)
-  // Agents tell of limits while they work. Who was away may have used the account elsewhere since.
+  // Agents report limits only while they work, so the account may have been used elsewhere since.
   const isOld = useUsageClock() - (snapshot?.fetchedAt ?? 0) > OLD_AFTER_MS
   const footer =
     props.footer ??
@@ -147,7 +147,7 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
         <div className="border-t border-separator px-3 py-2.5">
           {snapshot && summary.hasUsage ? (
             <>
-              {/* An old figure measured by today's clock would promise too much. */}
+              {/* Hide the projection for old figures, because it would be wrong by now. */}
               {summary.hasWindows && <UsageWindowBars windows={snapshot.windows} showPace={!isOld} />}
               {summary.credits && (
                 <UsageCreditsRow credits={summary.credits} showSeparator={summary.hasWindows} />

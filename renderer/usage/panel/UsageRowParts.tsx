@@ -59,7 +59,7 @@ export function UsageRefreshWarning({ id, label, snapshot, hasUsage, compact = f
 
 type SummaryProps = { windows: readonly UsageWindow[]; credits?: UsageCredits | undefined }
 
-/** The limits of a folded row, each as a dot and a number. */
+/** Summarizes a collapsed row: a colored dot and a number for each limit. */
 export function UsageInlineSummary({ windows, credits }: SummaryProps) {
   return (
     <p className="flex min-w-0 flex-wrap items-center gap-x-3 gap-y-0.5 text-xs tabular-nums">
@@ -92,7 +92,7 @@ function UsageChip({ color, label, value }: { color: string; label: string; valu
   )
 }
 
-/** The plan; pointing at it tells whose it is. */
+/** Shows the plan, and its account as a tooltip. */
 export function UsagePlanAccount({ plan, account }: { plan: string; account?: string | undefined }) {
   return (
     <span className="min-w-0 truncate text-xs text-muted" title={account === plan ? undefined : account}>

@@ -9,7 +9,7 @@ import { UsageInfoButton } from './UsageInfoButton.tsx'
 import { useRefreshAllUsage } from './useRefreshAllUsage.ts'
 import { useUsageRows } from './useUsageRows.ts'
 
-/** Beside the title of the panel's usage tab. */
+/** The buttons beside the title of the panel's usage tab. */
 export function UsageTabHeaderActions() {
   const scope = useUsagePanelScope()
   const ids = useUsageRows(scope).map(({ id }) => id)

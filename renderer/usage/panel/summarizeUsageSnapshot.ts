@@ -9,7 +9,7 @@ export type UsageSummary = {
   refreshFailed: boolean
 }
 
-/** What a provider's row shows. Older figures stay when a new read fails, and then say so. */
+/** Returns what a provider's row shows. After a failed read the old figures stay, with a note. */
 export function summarizeUsageSnapshot(
   snapshot: ProviderUsageSnapshot | undefined,
   showEstimatedCost: boolean,

@@ -3,10 +3,10 @@ import type { UsagePanelScope } from '../reads/useUsagePanelScope.ts'
 import { useRemoteUsageHost } from '../snapshots/useRemoteUsageStore.ts'
 import { useUsagePanelStore } from '../useUsagePanelStore.ts'
 
-/** This host's answer comes too fast to be seen, so the icon turns for a moment. */
+/** This host answers too fast for the animation to be noticed, so the icon spins at least this long. */
 const BUSY_MS = 450
 
-/** Makes the chosen machine ask all its providers again. */
+/** Makes the selected machine read the usage of all providers again. */
 export function useRefreshAllUsage({ effectiveId, server }: UsagePanelScope) {
   const { refreshing } = useRemoteUsageHost(effectiveId ?? '')
   const [isBusy, setBusy] = useState(false)

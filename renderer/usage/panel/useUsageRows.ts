@@ -6,7 +6,7 @@ import { orderUsageProviders, usageRowsFromSnapshots } from '../usageProviders.t
 
 export type UsageRow = { id: string; label: string }
 
-/** The providers of the chosen machine, in the user's order. */
+/** Returns the providers of the selected machine, in the user's order. */
 export function useUsageRows({ effectiveId, server, isBoundHost }: UsagePanelScope): readonly UsageRow[] {
   const { providerOrder, disabledProviders } = useSharedSettingsStore((state) => state.usage)
   const profiles = useSharedSettingsStore((state) => state.agentInstances)
@@ -15,6 +15,6 @@ export function useUsageRows({ effectiveId, server, isBoundHost }: UsagePanelSco
   if (effectiveId === undefined) return orderUsageProviders(providerOrder, disabledProviders, profiles)
   const canRead = server?.scopes.includes('session:read')
   const rows = canRead ? usageRowsFromSnapshots(snapshots, providerOrder, agents) : []
-  // Its next report leaves them out, but that may be half a minute away.
+  // Hide disabled providers now. The host's next report leaves them out, but it may take half a minute.
   return isBoundHost ? rows.filter(({ id }) => !disabledProviders.includes(id)) : rows
 }

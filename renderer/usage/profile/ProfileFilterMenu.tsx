@@ -11,7 +11,7 @@ type Props = {
   onChange: (id: string) => void
 }
 
-/** A quiet button that names what is chosen. */
+/** A menu button that shows the selected option. */
 export function ProfileFilterMenu({ label, value, options, onChange }: Props) {
   const chosen = options.find(({ id }) => id === value) ?? options[0]
   return (

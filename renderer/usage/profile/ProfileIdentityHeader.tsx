@@ -36,7 +36,9 @@ export function ProfileIdentityHeader({ identity, actions }: Props) {
 }
 
 /**
- * White on these colours can be read only when it is large. The colour may come from another host: as a background, it could make this page load an address.
+ * The user's initials on a colored background. The text must be large, because white isn't readable on these
+ * colors otherwise. The color may come from another host, so never use it in `background`, which could load a
+ * URL.
  */
 export function ProfileAvatar({
   name,

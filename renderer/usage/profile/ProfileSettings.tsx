@@ -18,7 +18,7 @@ import { ProfileDeviceFilter } from './ProfileDeviceFilter.tsx'
 
 type View = 'activity' | 'costs'
 
-/** Who the user is, and what they did with agents on which of their devices. */
+/** The profile page: the user's identity, and their activity with agents on their devices. */
 export function ProfileSettings() {
   const stats = useProfileStats()
   const locale = useActiveLocale()

@@ -1,4 +1,4 @@
-/** Stands where a figure will be, in its size. */
+/** A placeholder with the size of a figure that is still loading. */
 export function Skeleton({ className }: { className: string }) {
   return <span aria-hidden className={`profile-skeleton ${className}`} />
 }

@@ -4,7 +4,7 @@ import type { RemoteServerStatus } from '../../remote/servers/types.ts'
 
 const DAY_MS = 86_400_000
 
-/** What there is to say of a device in the choice of devices. */
+/** Returns the hint for a device in the device menu. */
 export function deviceStatusHint(
   { isCurrent, lastActiveAt }: ProfileDevice,
   status: RemoteServerStatus | undefined,

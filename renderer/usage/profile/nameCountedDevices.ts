@@ -10,7 +10,10 @@ type Choice = {
   selection: ProfileStatsSelection
 }
 
-/** The devices whose figures are shown, unless those are all of them or just this one. A browser counts none of its own. */
+/**
+ * Returns the names of the devices whose figures are shown. Undefined if these are all devices, or only this
+ * one. A browser isn't a device itself.
+ */
 export function nameCountedDevices({
   devices,
   currentDeviceId,

@@ -18,10 +18,12 @@ import { openUsagePanel, useUsagePanelStore } from '../useUsagePanelStore.ts'
 import { UsageRail } from './UsageRail.tsx'
 
 const COLUMN_COUNT = 4
-/** A ring and the gap after it. */
+/** The width of a ring and the gap after it. */
 const SLOT_PX = 32
 
-/** One ring for each provider: under the projects, or as a column in the collapsed sidebar. */
+/**
+ * Shows a ring for each provider: in a row below the projects, or in a column when the sidebar is collapsed.
+ */
 export function SidebarUsageRail({ orientation = 'row' }: { orientation?: 'row' | 'column' }) {
   const isOn = useSharedSettingsStore(({ usage }) => usage.showInSidebar)
   const scope = useUsagePanelScope()
@@ -32,7 +34,7 @@ export function SidebarUsageRail({ orientation = 'row' }: { orientation?: 'row' 
   function reorder(from: number, to: number) {
     const { usage, setUsageSetting } = useSharedSettingsStore.getState()
     const ids = (rows: typeof shown) => rows.map(({ id }) => id)
-    // Whatever the rail doesn't show keeps its place.
+    // Providers that the rail doesn't show keep their positions.
     const order = reorderVisibleSubset(
       unique([...usage.providerOrder, ...ids(candidates)]),
       ids(shown),
@@ -75,7 +77,7 @@ export function SidebarUsageRail({ orientation = 'row' }: { orientation?: 'row' 
       {shown.length > 0 ? (
         <FittingRail count={shown.length}>{rail}</FittingRail>
       ) : (
-        // As high as the rings, which come once the host has told of them: the rows below jumped.
+        // As high as the rings, so that the rows below don't jump when the host has reported its usage.
         <p className="min-h-7 text-xs/7 text-muted">{!isAwaited && t('No usage data')}</p>
       )}
     </section>
@@ -100,7 +102,7 @@ function useRailProviders(scope: UsagePanelScope, isOn: boolean) {
   const shown = candidates.filter(({ id }) => {
     const snapshot = snapshotOf(id)
     if (scope.isBoundHost && disabledProviders.includes(id)) return false
-    // Rings of all the agents that nobody uses here would say nothing.
+    // Leave out agents without usage data, because their empty rings would mean nothing.
     return snapshot && !sidebarHiddenProviders.includes(id) && usageSnapshotShowable(snapshot)
   })
   return { candidates, shown, isAwaited: scope.remote && paired.canRead && !paired.usage.initialized }
@@ -134,7 +136,7 @@ function MachinePicker({ scope, isIconOnly }: { scope: UsagePanelScope; isIconOn
   )
 }
 
-/** As many rings as the sidebar is wide for. The number of those left out needs a place too. */
+/** Renders as many rings as fit into the sidebar, with space for the number of hidden ones. */
 function FittingRail(props: { count: number; children: (shownCount: number) => React.ReactNode }) {
   const row = useRef<HTMLDivElement>(null)
   const [slots, setSlots] = useState(1)

@@ -22,7 +22,7 @@ type Props = {
   shownCount: number
   orientation: 'row' | 'column'
   onReorder: (from: number, to: number) => void
-  /** None: this machine. */
+  /** Undefined for this machine. */
   connectionId: string | undefined
 }
 
@@ -123,7 +123,7 @@ type RingMenuProps = {
   children: React.ReactElement
 }
 
-/** Which of a provider's limits its ring shows, where there is a choice. */
+/** Lets the user select which of a provider's limits its ring shows, if there are several. */
 function RingMenu({ providerId, groups, selected, children }: RingMenuProps) {
   if (groups.length < 2) return children
   const items = groups.map(({ key, label }) => ({

@@ -21,7 +21,7 @@ type Props = {
   id: string
   label: string
   snapshot: ProviderUsageSnapshot | undefined
-  /** The ring can show other limits. */
+  /** Whether the ring can show other limits. */
   swappable: boolean
 }
 

@@ -1,7 +1,7 @@
 import type { UsageRingGroup } from '../../contracts/records/usage/usage.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 
-/** The choice among a provider's ring groups, as long as its account still has it. */
+/** Returns the selected ring group of a provider, or the first one if the account no longer has it. */
 export function useSelectedRingGroup(
   providerId: string,
   groups: readonly UsageRingGroup[],

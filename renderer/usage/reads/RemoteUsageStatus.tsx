@@ -1,7 +1,7 @@
 import { t } from '../../frame/text/t.ts'
 import type { RemoteHostUsageView } from './useRemoteHostUsage.ts'
 
-/** Says why a paired host's usage is missing or old. */
+/** Explains why a paired host's usage is missing or outdated. */
 export function RemoteUsageStatus({
   view,
   className = '',
@@ -35,7 +35,7 @@ function statusLine({ server, status, canRead, online, usage }: RemoteHostUsageV
   if (!server) return t('This machine is no longer paired.')
   if (!canRead) return t('This connection may not read usage.')
   if (status === 'connecting') return t('Connecting…')
-  // Whoever asks a machine that is away fails too, and that says less.
+  // Check this before the error: reading from an offline machine also fails, but "offline" is more helpful.
   if (!online && status !== 'error') {
     return hasSnapshots
       ? t('This machine is offline. This is what it last reported.')

@@ -4,7 +4,10 @@ import { remoteServers } from '../../remote/servers/state.ts'
 import type { RemoteServersState } from '../../remote/servers/types.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 
-/** The paired host that this window works with as its own; none in a desktop window with a back end. */
+/**
+ * Returns the key of the paired host that this window uses as its own. Undefined in the desktop app with its
+ * own host.
+ */
 export function boundHostKey(state: RemoteServersState = remoteServers.getState()): string | undefined {
   const server = isRemoteHttpWebsocketTransport()
     ? (selectBrowserBridgeClientServer(state) ?? state.servers[0])

@@ -11,7 +11,10 @@ import { useProviderUsageStore } from '../snapshots/useProviderUsageStore.ts'
 import { useRemoteUsageStore } from '../snapshots/useRemoteUsageStore.ts'
 import { boundHostKey } from './boundHost.ts'
 
-/** All providers of this window's own host. With `force` it asks them again. */
+/**
+ * Loads the usage of all providers from this window's own host. With `force`, the host requests it from the
+ * providers again.
+ */
 export async function readOwnUsage({
   force = false,
   isWanted,
@@ -20,13 +23,13 @@ export async function readOwnUsage({
   const { snapshots } = force
     ? await callHost('refreshProviderUsage', { force: true })
     : await callHost('getProviderUsage', {})
-  // A browser may have turned to another host meanwhile.
+  // A browser may have switched to another host meanwhile.
   if (isWanted?.() === false || boundHostKey() !== key) return
   useProviderUsageStore.getState().setSnapshots(snapshots)
   tellBoundHost(snapshots)
 }
 
-/** A failure leaves what is known. */
+/** Refreshes one provider. After a failure, the known usage stays. */
 export async function refreshProviderUsageSnapshot(providerId: string): Promise<void> {
   try {
     const key = boundHostKey()
@@ -37,11 +40,14 @@ export async function refreshProviderUsageSnapshot(providerId: string): Promise<
     for (const snapshot of asked) useProviderUsageStore.getState().mergeSnapshot(snapshot)
     tellBoundHost(asked)
   } catch {
-    // The row's own status says what is wrong with the provider.
+    // The row already shows the provider's own error.
   }
 }
 
-/** A browser knows its host also as a paired one: both views of it must agree. */
+/**
+ * Updates the paired host's usage, too. In a browser, its own host is also a paired one, and both views must
+ * match.
+ */
 function tellBoundHost(snapshots: readonly ProviderUsageSnapshot[]): void {
   const key = boundHostKey()
   if (key) useRemoteUsageStore.getState().push(key, snapshots)
@@ -58,7 +64,7 @@ export function useProviderUsageRefresh(providerId: string) {
   return { refreshing, refresh }
 }
 
-/** Reads this host's usage once for each connection to it, for places that only show what is known. */
+/** Loads this host's usage once per connection, for views that only show cached data. */
 export function useProviderUsageHydration(enabled = true): void {
   const loopback = useSyncExternalStore(subscribeManagedLoopbackHost, getManagedLoopbackHost)
   const isReachable = isRemoteHttpWebsocketTransport() || loopback !== null

@@ -12,7 +12,7 @@ import { useProviderUsageStore } from '../snapshots/useProviderUsageStore.ts'
 import { useRemoteUsageStore } from '../snapshots/useRemoteUsageStore.ts'
 import { boundHostKey } from './boundHost.ts'
 
-/** Reads a paired host's usage into `useRemoteUsageStore`, where the outcome stands too. It never rejects. */
+/** Loads a paired host's usage into `useRemoteUsageStore`, together with its status. Never rejects. */
 export async function fetchRemoteProviderUsage(
   key: string,
   isRefresh = false,
@@ -44,7 +44,7 @@ export async function fetchRemoteProviderUsage(
     const { snapshots } = await withClient(key, read)
     if (!isCurrent()) return
     complete(key, number, snapshots, Boolean(request.providerIds?.length))
-    // Some screens of a browser show its own host as this one.
+    // In a browser, some views read the window's own host from this other store.
     if (key === boundHostKey()) snapshots.forEach(useProviderUsageStore.getState().mergeSnapshot)
   } catch (error) {
     if (isCurrent()) fail(key, number, isRefresh && isProcedureUnknown(error))
@@ -53,7 +53,10 @@ export async function fetchRemoteProviderUsage(
 
 let isWatching = false
 
-/** An answer that was asked for over another connection, or of a host that is gone, must not count. */
+/**
+ * Invalidates requests when their connection is lost, and removes the usage of hosts that are no longer
+ * paired.
+ */
 function dropAnswersOfLostConnections(): void {
   if (isWatching) return
   isWatching = true

@@ -3,14 +3,14 @@ import { takeOwnUsage } from '../snapshots/takeOwnUsage.ts'
 import { useRemoteUsageStore } from '../snapshots/useRemoteUsageStore.ts'
 import { boundHostKey } from './boundHost.ts'
 
-/** Takes in what a paired host tells unasked. False for all that is no news of usage. */
+/** Stores the usage that a paired host sends by itself. Returns false for any other message. */
 export function takePairedHostUsage(connectionKey: string, message: { type: string }): boolean {
   if (!message.type.startsWith('provider-usage')) return false
   const event = hostEventSchema.safeParse(message).data
   if (event?.type !== 'provider-usage' && event?.type !== 'provider-usage-all') return true
   const snapshots = event.type === 'provider-usage' ? [event.snapshot] : event.snapshots
   useRemoteUsageStore.getState().push(connectionKey, snapshots)
-  // A browser's own host is a paired one too.
+  // In a browser, the window's own host is a paired one, too.
   if (connectionKey === boundHostKey()) takeOwnUsage(event)
   return true
 }

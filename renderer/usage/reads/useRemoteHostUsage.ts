@@ -11,7 +11,7 @@ import { takeRefreshRequest } from '../useUsagePanelStore.ts'
 import { fetchRemoteProviderUsage } from './remoteUsage.ts'
 
 export type RemoteHostUsageView = {
-  /** None: no host has this key any more. */
+  /** Undefined if the host is no longer paired. */
   server: RemoteServer | undefined
   status: RemoteServerStatus | undefined
   agents: RemoteAgentStatuses | undefined
@@ -22,16 +22,16 @@ export type RemoteHostUsageView = {
 }
 
 type ReadOptions = {
-  /** `refreshVersion` of the panel: a new one makes the host ask its providers again. */
+  /** The `refreshVersion` of the panel. A new value makes the host read its providers again. */
   refreshVersion?: number
   refreshOnShow?: boolean
-  /** Reads again every half minute. */
+  /** Whether to load the usage every 30 seconds. */
   autoRead?: boolean
 }
 
 const AUTO_READ_MS = 30_000
 
-/** A paired host's usage, read for as long as it is shown. An empty key shows none. */
+/** Returns a paired host's usage, and keeps it up to date while mounted. An empty key returns no usage. */
 export function useRemoteHostUsage(key: string, options: ReadOptions = {}): RemoteHostUsageView {
   const { refreshVersion = 0, refreshOnShow = false, autoRead = true } = options
   const server = remoteServers((state) => findRemoteServer(state, key))
@@ -59,7 +59,7 @@ export function useRemoteHostUsage(key: string, options: ReadOptions = {}): Remo
   }, [key, server, isReadable])
 
   useEffect(() => {
-    // A host that is too old to refresh still tells what it knows.
+    // A host that is too old to refresh can still return its cached usage.
     const isUnread = lastReadRequest <= readMark.current
     if (updateRequired && !pending && isUnread && isReadable) void fetchRemoteProviderUsage(key)
   }, [key, updateRequired, pending, lastReadRequest, isReadable])

@@ -2,7 +2,7 @@ import { useCallback, useSyncExternalStore } from 'react'
 
 const TICK_MS = 30_000
 
-/** The time for texts such as "resets in 2h 5m", which stay true while they are shown. */
+/** Returns the current time and updates regularly, for texts such as "resets in 2h 5m". */
 export function useUsageClock(enabled = true): number {
   const subscribe = useCallback(
     (onTick: () => void) => {
@@ -14,5 +14,7 @@ export function useUsageClock(enabled = true): number {
   return useSyncExternalStore(subscribe, readSecond)
 }
 
-/** Whole seconds: the value must hold while a render reads it twice. */
+/**
+ * Rounds to whole seconds, because React reads the value twice during a render and expects the same result.
+ */
 const readSecond = () => Math.floor(Date.now() / 1000) * 1000

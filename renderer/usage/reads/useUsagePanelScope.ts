@@ -6,13 +6,13 @@ import { useUsagePanelStore } from '../useUsagePanelStore.ts'
 import { boundHostKey } from './boundHost.ts'
 
 export type UsagePanelScope = {
-  /** The connection key of the paired host whose usage is shown; none for this machine. */
+  /** The connection key of the paired host whose usage is shown. Undefined for this machine. */
   effectiveId: string | undefined
   server: RemoteServer | undefined
   remote: boolean
-  /** The window has no back end of its own: even its own host is a paired one. */
+  /** Whether the window has no local host, so that even its own host is a paired one. */
   remoteSession: boolean
-  /** The paired host is the one that this window works with, so its settings are those of the window's store. */
+  /** Whether the shown host is the window's own. Its settings are in the window's store then. */
   isBoundHost: boolean
 }
 

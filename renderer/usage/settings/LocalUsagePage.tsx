@@ -22,7 +22,7 @@ import { orderUsageProviders, usageProviderEntries } from '../usageProviders.ts'
 import { changeUsageSetting, UsageDisplaySettings } from './UsageDisplaySettings.tsx'
 import { UsageProviderSettingsRow } from './UsageProviderSettingsRow.tsx'
 
-/** The usage of this window's own host. */
+/** The usage settings of this window's own host. */
 export function LocalUsagePage({ selector }: { selector?: ReactNode }) {
   const usage = useSharedSettingsStore((state) => state.usage)
   const profiles = useSharedSettingsStore((state) => state.agentInstances)
@@ -79,12 +79,12 @@ function CountedTitle({ title, count }: { title: string; count: number }) {
   )
 }
 
-/** The page may be the first place that shows usage. */
+/** Loads the usage, because no other view may have done so yet. */
 function useFirstRead(): void {
   useEffect(() => {
     let isGone = false
     const isWanted = () => !isGone
-    // The rows say "No usage data yet" until something could be read.
+    // After a failure, the rows show "No usage data yet".
     ignoreFailure(readOwnUsage({ isWanted }))
     ignoreFailure(readUsageLogins(isWanted))
     return () => {

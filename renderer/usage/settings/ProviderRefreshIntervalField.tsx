@@ -8,7 +8,10 @@ import { changeUsageSetting } from './UsageDisplaySettings.tsx'
 
 const bounds = { min: 2, max: 120 }
 
-/** Minutes of its own for a provider. Empty: those of all, or more where the provider wants to be asked less. */
+/**
+ * The refresh interval of one provider in minutes. If empty, the general interval applies, or the provider's
+ * minimum if that is longer.
+ */
 export function ProviderRefreshIntervalField({ id, label }: { id: string; label: string }) {
   const { autoRefresh, refreshIntervalMinutes, providerRefreshIntervals } = useSharedSettingsStore(
     (state) => state.usage,
@@ -40,7 +43,7 @@ export function ProviderRefreshIntervalField({ id, label }: { id: string; label:
         onKeyDown={(event) => {
           if (event.key === 'Enter') event.currentTarget.blur()
           if (event.key !== 'Escape' || typed === undefined) return
-          // The settings overlay would close.
+          // Otherwise Escape would also close the settings.
           event.preventDefault()
           event.stopPropagation()
           setTyped(undefined)

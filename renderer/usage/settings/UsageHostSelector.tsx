@@ -3,13 +3,13 @@ import { useSettingsMachines } from '../../settings/agents/machines/useSettingsM
 import { SettingsMachineSelect } from '../../settings/widgets/SettingsMachineSelect.tsx'
 import { useUsagePanelStore } from '../useUsagePanelStore.ts'
 
-/** Under the usage page: whose usage it shows. Nothing while there is only one machine. */
+/** Selects the machine whose usage the page shows. Renders nothing if there is only one. */
 export function UsageHostSelector() {
   const { desktopId, setDesktopId } = useUsagePanelStore()
   const machines = nativeMachines(useSettingsMachines())
   const chosen = machines.find((machine) => (machine.desktopId ?? null) === desktopId)
   const offered = selectableSettingsMachines(machines, chosen?.id)
-  // Whoever looks at a machine that was removed needs a way back.
+  // If the selected machine was removed, the user still needs a way to select another.
   if (chosen && offered.length < 2) return null
   return (
     <SettingsMachineSelect

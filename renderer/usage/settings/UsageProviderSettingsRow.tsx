@@ -29,7 +29,7 @@ import { changeUsageSetting } from './UsageDisplaySettings.tsx'
 
 const ICON_BUTTON = 'size-6 min-w-6 pointer-coarse:size-10 pointer-coarse:min-w-10 [&_svg]:size-3.5'
 
-/** A provider that this host reads, with all that can be done about it. */
+/** A provider whose usage this host reads, with all actions for it. */
 export function UsageProviderSettingsRow({ id, label }: { id: string; label: string }) {
   const snapshot = useProviderUsageSnapshot(id)
   const showEstimatedCost = useSharedSettingsStore(({ usage }) => usage.showEstimatedCost)

@@ -9,13 +9,13 @@ import { useUsagePanelStore } from '../useUsagePanelStore.ts'
 import { LocalUsagePage } from './LocalUsagePage.tsx'
 import { PairedHostUsagePage } from './PairedHostUsagePage.tsx'
 
-/** The usage panel shows the same machine: both follow one choice. */
+/** The usage settings. They share the selected machine with the usage panel. */
 export function UsageSettingsPage() {
   const desktopId = useUsagePanelStore((state) => state.desktopId)
   const isCompact = useCompactLayout()
-  // Such a window knows its own host as this machine.
+  // In a browser, the page's own host counts as this machine.
   if (isRemoteHttpWebsocketTransport()) return <LocalUsagePage />
-  // Wider windows have the choice under the page.
+  // On a wider window, the machine is selected below the page.
   const selector = isCompact && <MachineRow />
   return desktopId ? (
     <PairedHostUsagePage key={desktopId} connectionId={desktopId} selector={selector} />

@@ -6,14 +6,14 @@ import { Modal } from '../../frame/controls/Modal.tsx'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
-/** Asks whose usage is meant, when a sign-in finds an account signed in already. */
+/** Asks which account to use, if the user is already signed in to one. */
 export function UsageLoginConfirmationDialog() {
   const confirmation = useBrowserTabsStore((state) => state.usageLoginConfirmation)
   if (!confirmation) return null
   const { requestId, providerLabel } = confirmation
   function resolve(action: UsageLoginConfirmation['action']) {
     useBrowserTabsStore.getState().clearUsageLoginConfirmation(requestId)
-    // The host ends the sign-in by itself when it hears nothing.
+    // If this fails, the sign-in on the host times out.
     ignoreFailure(callHost('resolveUsageLoginConfirmation', { requestId, action }))
   }
   const footer = (

@@ -8,7 +8,7 @@ type Props = { label: string; login: UsageProviderLogin }
 
 const signInText = ({ signingIn }: UsageProviderLogin) => (signingIn ? t('Signing in…') : t('Sign in'))
 
-/** Small buttons for a row's header: signing in for more details, and signing out. */
+/** Small buttons in a row's header: to sign in for more details, and to sign out. */
 export function UsageSignInActions(props: Props & { hasOptionalSignIn: boolean; buttonClassName: string }) {
   const { label, login, hasOptionalSignIn, buttonClassName } = props
   return (

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { quiet } from '../../state/app/quiet.ts'
 
 interface UsageLoginStore {
-  /** The providers for which this host holds a sign-in of its own. */
+  /** The providers for which this host stores a sign-in. */
   stored: Readonly<Record<string, boolean>>
   setAll: (stored: Readonly<Record<string, boolean>>) => void
   setStored: (providerId: string, isStored: boolean) => void

@@ -16,7 +16,7 @@ import { useUsageLoginStore, useUsageLoginStored } from './useUsageLoginStore.ts
 
 export type UsageProviderLogin = ReturnType<typeof useUsageProviderLogin>
 
-/** Signs this host in to a provider's account, where its usage can't be read otherwise. */
+/** Lets the user sign this host in to a provider's account, for providers whose usage requires that. */
 export function useUsageProviderLogin(providerId: string) {
   const snapshot = useProviderUsageSnapshot(providerId)
   const isStored = useUsageLoginStored(providerId)
@@ -57,7 +57,7 @@ export function useUsageProviderLogin(providerId: string) {
       if (!key) return
       await run('signIn', async () => {
         const { ok } = await callHost('submitUsageApiKey', { providerId, apiKey: key })
-        // A refused key stays, to be mended.
+        // Keep a refused key, so that the user can correct it.
         if (ok) setApiKey('')
         return ok
       })
@@ -72,7 +72,7 @@ export function useUsageProviderLogin(providerId: string) {
 
 const hasBrowserLogin = supportsUsageBrowserLogin
 
-/** Not every desktop shell has a way to sign in, and none signs in for another machine. */
+/** Only some versions of the desktop app can sign in, and only for their own machine. */
 function canHostSignIn(): boolean {
   return !isRemoteHttpWebsocketTransport() && readBridge()?.startUsageLogin !== undefined
 }
@@ -87,7 +87,7 @@ function isSignInOffered(
   return !isStored || snapshot?.status === 'auth-missing'
 }
 
-/** The host shows the provider's pages in the embedded browser. Closing that gives the sign-in up. */
+/** Signs in on the provider's website, in the built-in browser. Closing the browser cancels the sign-in. */
 async function signInWithBrowser(providerId: string): Promise<boolean> {
   const { setBrowserOverlayMaximized, setBrowserOverlayOpen } = usePanelStore.getState()
   setBrowserOverlayMaximized(false)
@@ -106,7 +106,9 @@ async function signInWithBrowser(providerId: string): Promise<boolean> {
   }
 }
 
-/** Learns which providers this host is signed in to. Shells without a sign-in have none. */
+/**
+ * Loads the providers to which this host is signed in. Does nothing if the app can't sign in to providers.
+ */
 export async function readUsageLogins(isWanted: () => boolean): Promise<void> {
   if (!readBridge()?.getUsageLoginState) return
   const { stored } = await callHost('getUsageLoginState')

@@ -2,8 +2,8 @@ import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { ProviderUsageSnapshot } from '../../contracts/records/usage/usageSnapshot.ts'
 
 /**
- * What to keep of a provider. Hosts also push their figures, and an answer from their cache may come after those. An
- * equal snapshot stays the same object, so that nothing is drawn again; the account's name alone is no news.
+ * Returns the snapshot to keep. Hosts also push snapshots, so a response from their cache may be older than
+ * the stored one. If only the account's name differs, this keeps the stored object to avoid a render.
  */
 export function newerSnapshot(
   stored: ProviderUsageSnapshot | undefined,

@@ -7,12 +7,12 @@ import { useRemoteUsageStore } from './useRemoteUsageStore.ts'
 
 interface ProviderUsageStore {
   snapshots: Readonly<Record<string, ProviderUsageSnapshot>>
-  /** The whole list: providers that it leaves out are gone. */
+  /** Replaces the whole list, which removes providers that it doesn't contain. */
   setSnapshots: (snapshots: readonly ProviderUsageSnapshot[]) => void
   mergeSnapshot: (snapshot: ProviderUsageSnapshot) => void
 }
 
-/** What this window's own host last said of each provider. */
+/** The latest usage of each provider from this window's own host. */
 export const useProviderUsageStore = create<ProviderUsageStore>()(
   quiet((set) => ({
     snapshots: {},
@@ -36,7 +36,7 @@ export const useProviderUsageStore = create<ProviderUsageStore>()(
 
 onOtherHostBound(() => useProviderUsageStore.setState({ snapshots: {} }))
 
-/** The snapshot of this host, or with its connection key that of a paired one. */
+/** Returns the usage of a provider on this host, or on a paired one if `connectionId` is set. */
 export function useProviderUsageSnapshot(
   providerId: string,
   connectionId?: string | null,

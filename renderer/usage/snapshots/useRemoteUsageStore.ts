@@ -7,16 +7,16 @@ import { newerSnapshot } from './newerSnapshot.ts'
 export type RemoteUsageHostEntry = {
   snapshots: readonly ProviderUsageSnapshot[]
   pending: boolean
-  /** The request under way makes the host ask its providers again. */
+  /** Whether the running request makes the host read its providers again. */
   refreshing: boolean
-  /** The newest request or invalidation. Answers to others come too late. */
+  /** The number of the latest request or invalidation. Answers to earlier requests are ignored. */
   request: number
   initialized: boolean
   failed: boolean
   lastRequestedAt: number
-  /** The newest plain read that was answered. */
+  /** The number of the latest answered request that wasn't a refresh. */
   lastReadRequest: number
-  /** The host is too old to refresh. */
+  /** Whether the host is too old to refresh. */
   updateRequired: boolean
 }
 
@@ -31,9 +31,9 @@ interface RemoteUsageStore {
     isMerge?: boolean,
   ) => void
   fail: (key: string, request: number, updateRequired?: boolean) => void
-  /** Takes what the host tells unasked. */
+  /** Stores usage that the host sends by itself. */
   push: (key: string, snapshots: readonly ProviderUsageSnapshot[]) => void
-  /** Whatever is under way no longer counts; what is known stays. */
+  /** Ignores the running request, but keeps the known usage. */
   invalidate: (key: string) => void
   remove: (key: string) => void
 }
@@ -57,7 +57,7 @@ export const useRemoteUsageStore = create<RemoteUsageStore>()(
   quiet((set, get) => {
     const patch = (key: string, change: Partial<RemoteUsageHostEntry>) =>
       set(({ hosts }) => ({ hosts: { ...hosts, [key]: { ...(hosts[key] ?? noUsage), ...change } } }))
-    /** The entry, if this request is still its newest. */
+    /** Returns the entry if this request is still its latest. */
     const awaiting = (key: string, request: number) => {
       const entry = get().hosts[key]
       return entry?.request === request ? entry : undefined

@@ -2,7 +2,7 @@ import { formatUnit } from '../../frame/controls/unitFormats.ts'
 import { i18n } from '../../frame/text/i18n.ts'
 import { formatDecimal } from '../../frame/util/formatDecimal.ts'
 
-/* Numbers, money, times and days as the profile page writes them. */
+/* Formats for numbers, money, times and days on the profile page. */
 
 const SCALES = [
   [1e12, 'T'],
@@ -11,7 +11,7 @@ const SCALES = [
   [1e3, 'K'],
 ] as const
 
-/** "123K", "2.5B" */
+/** Formats a number such as "123K" or "2.5B". */
 export function formatTokenCount(tokens: number): string {
   if (!Number.isFinite(tokens) || tokens <= 0) return '0'
   const [size, unit] = SCALES.find(([least]) => tokens >= least) ?? []
@@ -25,13 +25,14 @@ const MAX_SMALL_DIGITS = 5
 export function formatStatsMoney(amount: number, currency: string, locale: string): string {
   const isSmall = amount > 0 && amount < 0.01
   const digits = isSmall ? { maximumSignificantDigits: MAX_SMALL_DIGITS } : {}
-  // Agents and paired hosts name it, and the formatter throws at anything but three letters.
+  // The currency comes from agents and paired hosts. `Intl.NumberFormat` throws for anything but three
+  // letters.
   if (!/^[a-z]{3}$/i.test(currency))
     return `${new Intl.NumberFormat(locale, digits).format(amount)} ${currency}`.trim()
   return new Intl.NumberFormat(locale, { style: 'currency', currency, ...digits }).format(amount)
 }
 
-/** "1h 5m", "3m 20s", "8s" */
+/** Formats a duration such as "1h 5m", "3m 20s" or "8s". */
 export function formatDurationMs(ms: number): string {
   if (!Number.isFinite(ms) || ms <= 0) return '-'
   const total = Math.round(ms / 1000)
@@ -41,7 +42,7 @@ export function formatDurationMs(ms: number): string {
   return minutes > 0 ? `${formatUnit(minutes, 'minute')} ${rest}` : rest
 }
 
-/** The calendar day that the text names, wherever the reader is. */
+/** Formats a calendar day without shifting it to the reader's time zone. */
 export function formatDayLabel(day: string): string {
   const date = readDay(day)
   return date
@@ -77,7 +78,7 @@ function formatAmount(value: number, unit: 'second' | 'minute' | 'hour', locale:
   return new Intl.NumberFormat(locale, format).format(value)
 }
 
-/** For an avatar without a picture. */
+/** Returns the initials for an avatar without a picture. */
 export function profileInitials(name: string): string {
   const words = name
     .split(/\s+/)

@@ -78,7 +78,7 @@ const joinTotals = <T extends { totals: CostTotals }>(sum: T, { totals }: T): T 
 
 type DayRow = { day: string; totals: CostTotals }
 
-/** A split by days is shown only when no device is missing in it that has something to show there. */
+/** Merges the usage per day. Returns undefined if a device has usage but no split by day. */
 function mergeDayRows<Row extends DayRow>(
   records: readonly { buckets: readonly CostBucket[]; rows: readonly Row[] | undefined }[],
   nameOf: (row: Row) => string,

@@ -59,10 +59,13 @@ export function mergePeriodStats(periods: readonly ActivityPeriodStats[]): Activ
   }
 }
 
-/** The newest days that a period leaves out, and how many it has. */
+/** For each period, the number of newest days to skip and the number of days in it. */
 const COUNTED_BY_HEATMAP = { last7d: [0, 7], prev7d: [7, 7], last30d: [0, 30], prev30d: [30, 30] } as const
 
-/** Two devices may have been in use on different days: only the merged days tell how many there were. */
+/**
+ * Merges the recent activity of several devices. They may have been used on different days, so the active
+ * days are counted in the merged heatmap.
+ */
 export function mergeRecentActivity(
   records: readonly ProfileCoreStats[],
   { cells }: StatsHeatmap,

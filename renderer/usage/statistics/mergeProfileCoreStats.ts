@@ -15,7 +15,7 @@ import { mergeAiActions, mergeByKey, mergeShareEntries, mergeToolRuns } from './
 import type { CoreStats, IncompleteDetails } from './records.ts'
 import { sumBy, sumMembers } from './sums.ts'
 
-/** The activity of several devices as that of one. The user's own device comes first. */
+/** Merges the activity of several devices. The user's own device must be first. */
 export function mergeProfileCoreStats(
   records: readonly [ProfileCoreStats, ...ProfileCoreStats[]],
   identity: ProfileIdentity = records[0].identity,
@@ -61,7 +61,10 @@ export function mergeProfileCoreStats(
   return { ...merged, insights: mergeInsights(records, merged) }
 }
 
-/** Hosts may cut their lists short. Such a list can't be merged, as what it lacks may be what others have. */
+/**
+ * Finds lists that a host has truncated. They can't be merged, because the missing entries may be in the
+ * other devices' lists.
+ */
 function findIncompleteDetails(records: readonly ProfileCoreStats[]): IncompleteDetails {
   return {
     skills: records.some(
@@ -117,7 +120,10 @@ function busiestHour(hours: readonly HourCount[] = []): ActiveHour | undefined {
   return hour && most > 0 ? { ...hour, label: hourLabel12(hour.hour) } : undefined
 }
 
-/** Efforts are known by period only, so a period has to cover what is shown. */
+/**
+ * Merges the most used effort level. Efforts are known only per period, so this needs a period that covers
+ * the shown days.
+ */
 function mergeTopReasoning(
   records: readonly ProfileCoreStats[],
   { promptHeatmap: { windowDays } }: Pick<CoreStats, 'promptHeatmap'>,

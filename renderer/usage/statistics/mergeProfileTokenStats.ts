@@ -11,7 +11,7 @@ import { mergeProviderTokenShares, mergeShareEntries } from './rankings.ts'
 import type { TokenStats } from './records.ts'
 import { sumBy } from './sums.ts'
 
-/** The tokens of several devices as those of one. The user's own device comes first. */
+/** Merges the tokens of several devices. The user's own device must be first. */
 export function mergeProfileTokenStats(
   records: readonly [ProfileTokenStats, ...ProfileTokenStats[]],
   device: ProfileDevice = records[0].device,

@@ -8,11 +8,11 @@ import type {
   ToolRunEntry,
 } from '../../contracts/records/usage/profile.ts'
 
-/* The same ranking of several devices as one. Equal entries keep the order in which they came. */
+/* Merges the rankings of several devices. Entries with the same count keep their order. */
 
 type Lists<T> = readonly (readonly T[])[]
 
-/** What has the same key becomes one, and keeps the place of the first. */
+/** Combines entries with the same key, at the position of the first one. */
 export function mergeByKey<T>(
   lists: Lists<T>,
   keyOf: (entry: T) => string,
@@ -51,7 +51,9 @@ export function mergeToolRuns(lists: Lists<ToolRunEntry>): ToolRunEntry[] {
 
 const ACTION_TYPES = ['commit', 'pr', 'conflict'] as const
 
-/** Which agent did most of them can't be told from several devices' answers. */
+/**
+ * Merges the counts of git actions. Leaves out the top agent, which can't be determined from merged counts.
+ */
 export function mergeAiActions(lists: Lists<AiActionEntry>): AiActionEntry[] {
   const merged = mergeByKey(
     lists,
@@ -87,7 +89,7 @@ export function mergeProviderTokenShares(
     .sort((a, b) => b.tokens - a.tokens)
 }
 
-/** One amount for each currency, in the order in which the currencies came. */
+/** Merges the amounts by currency, and keeps the order of the currencies. */
 export function mergeObserved(lists: Lists<ObservedAmount>): ObservedAmount[] {
   return mergeByKey(
     lists,

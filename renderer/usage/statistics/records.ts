@@ -1,12 +1,14 @@
 import type { ProfileCoreStats, ProfileTokenStats } from '../../contracts/records/usage/profile.ts'
 
-/** What the lists and days of some device left out, so that it can't be told for all devices together. */
+/**
+ * The details that can't be shown for all devices together, because a device returned only a part of them.
+ */
 export type IncompleteDetails = { skills: boolean; mcps: boolean; streaks: boolean }
 
-/** One device's record, or that of several merged into one. */
+/** The statistics of one device, or of several merged ones. */
 export type CoreStats = ProfileCoreStats & { incompleteDetails?: IncompleteDetails }
 
-/** `incompletePeak`: the days of some device don't cover all its tokens, so there is no busiest day. */
+/** `incompletePeak` means that a device's days don't cover all its tokens, so the busiest day is unknown. */
 export type TokenStats = ProfileTokenStats & { incompletePeak?: boolean }
 
 /** One device of a merged view. */

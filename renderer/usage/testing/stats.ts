@@ -9,7 +9,7 @@ import type {
   TokenPeriodStats,
 } from '../../contracts/records/usage/profile.ts'
 
-/* Statistics as hosts answer them, empty but for what a test is about. */
+/* Statistics as hosts return them. They are empty except for what a test sets. */
 
 export const share = (key: string, count: number, percent = 0): ShareEntry => ({
   key,

@@ -16,7 +16,7 @@ import {
 } from '../usageFormat.ts'
 import type { ThreadUsageDockData } from './useThreadUsage.ts'
 
-/** What the account of a thread's agent has used. */
+/** Shows the usage of the account behind a thread's agent. */
 export function ThreadUsageDock({ usage }: { usage: ThreadUsageDockData }) {
   const { providerId, label, reported, view, hasWindows, credits, showCost } = usage
   const tokens = reported.tokens?.total

@@ -11,7 +11,7 @@ import { usageStatusText } from '../usageFormat.ts'
 import { revealUsageProvider } from '../useUsagePanelStore.ts'
 import { useThreadUsage } from './useThreadUsage.ts'
 
-/** On a phone: the limits of a thread's agent, above the message. */
+/** Shows the limits of a thread's agent on a phone, above the composer. */
 export function UsageChipPanel({ thread, onClose }: { thread: Thread; onClose: () => void }) {
   const { providerId, label, snapshot } = useThreadUsage(thread)
   const openDetails = () => {

@@ -14,14 +14,14 @@ import { resolveUsageProviderId, usageProviderEntries } from '../usageProviders.
 
 type UsageThread = Pick<Thread, 'agentKind' | 'agentInstanceId' | 'remoteServerId'>
 
-/** What the provider of a thread's agent has used, as the thread's own host tells it. */
+/** Returns the usage of a thread's agent, as reported by the thread's own host. */
 export function useThreadUsage({ agentKind, agentInstanceId, remoteServerId }: UsageThread) {
   const ownProfiles = useSharedSettingsStore((state) => state.agentInstances)
   const profiles = remoteServerId ? undefined : ownProfiles
   const providerId = resolveUsageProviderId(agentKind, agentInstanceId, profiles)
   const hasRail = useSharedSettingsStore(({ usage }) => usage.showInSidebar)
   const isPhone = useCompactLayout()
-  // Otherwise the sidebar's rail has read it.
+  // If the sidebar shows usage, it has already loaded it.
   useProviderUsageHydration(!remoteServerId && (isPhone || !hasRail))
   const view = useRemoteHostUsage(remoteServerId ?? '')
   const agents = useHostAgentStatusLists(remoteServerId)
@@ -37,14 +37,14 @@ export function useThreadUsage({ agentKind, agentInstanceId, remoteServerId }: U
     label,
     ringGroup,
     snapshot: remoteServerId && !view.canRead ? undefined : snapshot,
-    /** Of a paired host's thread. */
+    /** Set only for a thread of a paired host. */
     view: remoteServerId ? view : undefined,
   }
 }
 
 export type ThreadUsage = ReturnType<typeof useThreadUsage>
 
-/** What the usage dock shows. Nothing while the thread's host tells nothing of its agent. */
+/** Returns the data of the usage dock, or undefined if the thread's host reports no usage for its agent. */
 export function useThreadUsageDockData(thread: UsageThread) {
   const usage = useThreadUsage(thread)
   const showEstimatedCost = useSharedSettingsStore((state) => state.usage.showEstimatedCost)

@@ -15,7 +15,7 @@ export function heatmapLevelColor(level: HeatmapCell['intensity']): string {
   return `color-mix(in oklab, var(--foreground) ${LEVEL_PERCENT[level]}%, transparent)`
 }
 
-/** A month or less is one row of days, all else a grid of weeks. */
+/** Up to this many days are shown in one row, more as a grid of weeks. */
 const LONGEST_ROW = 30
 
 export function ActivityHeatmap({ heatmap }: { heatmap: StatsHeatmap }) {
@@ -46,7 +46,8 @@ function WeekGrid({ heatmap: { cells, metric } }: { heatmap: StatsHeatmap }) {
     () => buildHeatmapColumns(cells, shortMonthNames(locale)),
     [cells, locale],
   )
-  // Years don't fit beside each other at a size that can be seen: the newest weeks show, the others are a scroll away.
+  // Several years don't fit at a readable size, so start at the newest weeks. The user can scroll to the
+  // others.
   useLayoutEffect(() => {
     const area = scroller.current
     if (area) area.scrollLeft = area.scrollWidth
@@ -56,7 +57,8 @@ function WeekGrid({ heatmap: { cells, metric } }: { heatmap: StatsHeatmap }) {
       ref={scroller}
       role="group"
       aria-label={t('Days')}
-      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- it scrolls
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keyboard users must be able to scroll
+      // it
       tabIndex={0}
       className="profile-heatmap overflow-x-auto overflow-y-hidden outline-focus focus-visible:outline-2"
     >

@@ -17,13 +17,13 @@ type Props = {
   tokensLoading: boolean
   window?: StatsWindow
   metric: StatsMetric
-  /** Until the user has chosen: tokens are what shows once they are there. */
+  /** Selects tokens while they are loading, unless the user has chosen another metric. */
   defaultToTokensWhileLoading?: boolean
   onMetricChange: (metric: StatsMetric) => void
   peakAvailable?: boolean
 }
 
-/** The figure that is read first, and the days behind it. */
+/** The most important figure, with a heatmap of the days behind it. */
 export function ProfileHeadlineCard(props: Props) {
   return (
     <ContentSurface className="grid grid-cols-1 @min-[640px]:grid-cols-[1fr_2fr]">

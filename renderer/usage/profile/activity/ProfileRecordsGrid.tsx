@@ -80,7 +80,10 @@ function ProfileRecordTile({
   )
 }
 
-/** Whoever counts no tokens has at least been prompted. Of others only the id is known. */
+/**
+ * Returns a provider's name. Providers without prompts are missing in the statistics, so their name is
+ * derived from the id.
+ */
 function providerLabel(id: string, core: CoreStats | undefined): string {
   const known = core?.providers.find(({ key }) => key === id)
   if (known) return known.label

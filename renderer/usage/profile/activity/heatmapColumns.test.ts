@@ -4,7 +4,7 @@ import { buildHeatmapColumns } from './heatmapColumns.ts'
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
-/** One character for each week: a dot, or the first letter of the month that stands over it. */
+/** Returns one character for each week: a dot, or the first letter of the month's name above it. */
 function labels(firstDay: string, days: number): string {
   const { cells } = heatmap(
     firstDay,

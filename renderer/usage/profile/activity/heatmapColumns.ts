@@ -2,12 +2,12 @@ import { dayNumber } from '../../../contracts/records/usage/activityDays.ts'
 import type { HeatmapCell } from '../../../contracts/records/usage/profile.ts'
 
 export type HeatmapColumns = {
-  /** Weeks from Sunday to Saturday. */
+  /** The weeks, each from Sunday to Saturday. */
   columns: (HeatmapCell | undefined)[][]
   monthLabels: (string | undefined)[]
 }
 
-/** Columns between two names of months, which would else run into each other. */
+/** The minimum number of columns between two names of months, so that they don't overlap. */
 const LABEL_DISTANCE = 3
 
 export function buildHeatmapColumns(
@@ -31,7 +31,7 @@ export function buildHeatmapColumns(
   const monthLabels = months.map((month, index) => {
     if (month === undefined || month === lastMonth) return undefined
     lastMonth = month
-    // A month that ends within its first two weeks is not worth a name.
+    // Skip the first month if it ends within two weeks, because its name would hide the next one.
     const endsSoon =
       index === 0 && months.slice(1, LABEL_DISTANCE).some((next) => next !== undefined && next !== month)
     if (index - lastLabelled < LABEL_DISTANCE || endsSoon) return undefined
@@ -41,5 +41,5 @@ export function buildHeatmapColumns(
   return { columns, monthLabels }
 }
 
-/** The first of January 1970 was a Thursday. */
+/** Returns the day of the week, with 0 for Sunday. Day 0, 1 January 1970, was a Thursday. */
 const weekday = (day: string): number => (((dayNumber(day) + 4) % 7) + 7) % 7

@@ -20,7 +20,7 @@ type Props = {
   providerLabels: ReadonlyMap<string, string>
 }
 
-/** What the accounts behind the agents are billed for, and until when, as their providers tell it. */
+/** Shows the billing cycles of the agents' accounts, as reported by their providers. */
 export function AccountBillingCycles({ snapshots, providerLabels }: Props) {
   const now = useUsageClock()
   const cycles = snapshots

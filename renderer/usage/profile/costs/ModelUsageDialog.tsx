@@ -22,7 +22,7 @@ import { UsageLineChart } from './UsageLineChart.tsx'
 type Props = {
   model: CostBucket | undefined
   stats: Pick<ProfileCostStats, 'days' | 'dayModels'>
-  /** Whether each of these days stands for its week. */
+  /** Whether each entry in `days` is the sum of a week. */
   byWeeks: boolean
   totalCostAmount: number
   basis: CostBasis

@@ -34,11 +34,11 @@ type Props = {
   loading: boolean
   locale: string
   allDevices: boolean
-  /** Whose figures these are, unless `allDevices` tells it. */
+  /** The devices behind the figures. Undefined if `allDevices` is set. */
   deviceNames?: string | undefined
 }
 
-/** What agents cost and used up, and who of them. */
+/** Shows the costs and tokens of the agents, by provider and model. */
 export function ProfileCostView({ stats, loading, locale, allDevices, deviceNames }: Props) {
   if (loading) return <ProfileCostSkeleton />
   if (!stats || stats.totals.tokens + stats.totals.estimatedSamples + stats.totals.observedSamples === 0) {
@@ -217,7 +217,8 @@ function chartPoints(
   const valueOf = (totals: CostTotals) => (measure === 'tokens' ? totals.tokens : basis.amountOf(totals))
   function splitOf({ day, totals }: CostDay): Record<string, number> {
     const told = dayProviders.filter((each) => each.day === day)
-    // Where they make up the whole day, the others had nothing; else one of them may be missing.
+    // If the listed providers add up to the whole day, the others have no usage. Otherwise their usage is
+    // unknown.
     const isWhole = sumBy(told, (each) => each.totals.tokens) === totals.tokens
     const others = isWhole
       ? providers.filter(({ key }) => !told.some(({ provider }) => provider === key))

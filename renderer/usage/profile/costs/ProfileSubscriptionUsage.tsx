@@ -10,7 +10,7 @@ import { AccountBillingCycles } from './AccountBillingCycles.tsx'
 
 type Props = { selection: ProfileStatsSelection; currentDeviceId: string | undefined }
 
-/** The billing cycles of the accounts on the device in view. */
+/** Shows the billing cycles of the accounts on the selected device. */
 export function ProfileSubscriptionUsage({ selection, currentDeviceId }: Props) {
   const { scope, deviceId, provider } = selection
   const pairedKey = scope === 'device' ? connectionKeyOfDevice(deviceId) : undefined

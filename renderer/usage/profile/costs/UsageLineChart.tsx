@@ -22,16 +22,16 @@ import { providerColor } from './providerColor.ts'
 
 type Props = {
   points: readonly ChartPoint[]
-  /** One coloured line for each; without any, one for the amounts. */
+  /** Draws one colored line for each series. Without any, draws one line for the total. */
   series?: readonly ChartSeries[]
   metric?: 'cost' | 'tokens'
-  /** For those who can't see it. */
+  /** Describes the chart for screen readers. */
   title?: string
   currency: string
   locale: string
 }
 
-/** Money or tokens of each day. */
+/** A line chart of the cost or tokens of each day. */
 export function UsageLineChart({
   points,
   series = [],
@@ -192,7 +192,7 @@ type SeriesProps = {
   max: number
 }
 
-/** The largest lies behind the others. */
+/** Draws the largest series first, so that it doesn't cover the others. */
 function SeriesLines({ series, valuesOf, max }: SeriesProps) {
   const lines = series
     .map((each) => {
@@ -227,7 +227,7 @@ function ChartLine({ path, width, color }: { path: string; width: number; color:
   )
 }
 
-/** The whole height of a day tells its value to those who rest on it. */
+/** Makes the whole height of each day a hover target for its value. */
 function DayAreas({ points }: { points: readonly ChartPoint[] }) {
   return points.map(({ day, label }, index) => {
     const border = (at: number) =>
@@ -253,7 +253,7 @@ type DotsProps = {
   hoveredIndex: number | undefined
 }
 
-/** Elements of their own: within the stretched drawing they would be ovals. */
+/** HTML elements, because circles inside the stretched SVG would become ellipses. */
 function Dots({ points, series, max, hoveredIndex }: DotsProps) {
   const dot = (key: string, index: number, value: number, radius: number, color: string) => (
     <span
@@ -292,7 +292,7 @@ function Dots({ points, series, max, hoveredIndex }: DotsProps) {
 
 const dayFormats = new Map<string, Intl.DateTimeFormat>()
 
-/** For the calendar day that a text names, wherever the reader is. */
+/** Formats a calendar day without shifting it to the reader's time zone. */
 function chartDayFormat(locale: string, withYear: boolean): Intl.DateTimeFormat {
   const key = `${locale} ${withYear}`
   let format = dayFormats.get(key)

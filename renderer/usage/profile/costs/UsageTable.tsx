@@ -16,7 +16,10 @@ type Props = {
   onOpenModel: (key: string) => void
 }
 
-/** Years have a thousand days; the dearest are what is looked for. */
+/**
+ * The number of rows shown at first. Several years have a thousand days, and users look for the most
+ * expensive ones.
+ */
 const FIRST_ROWS = 50
 
 export function UsageTable({ stats, basis, locale, onOpenModel }: Props) {

@@ -19,7 +19,7 @@ type Props = Pick<CostBasis, 'amountOf' | 'formatCost'> & {
 
 const LEAST_BAR_PERCENT = 4
 
-/** A row of four columns, or a card where they don't fit. */
+/** A table row with four columns, shown as a card if there isn't enough space. */
 export function UsageTableRow(props: Props) {
   const { row, grouping, largestAmount, totalAmount, formatCost, locale, onOpenModel } = props
   const { key, totals } = row
@@ -41,7 +41,7 @@ export function UsageTableRow(props: Props) {
   return (
     <tr
       className={`profile-usage-row ${opens ? 'hover:bg-default-soft' : ''}`}
-      // Whoever marks the figures to copy them wants no dialog.
+      // Don't open the dialog if the user is selecting text to copy it.
       onClick={() => opens && getSelection()?.isCollapsed !== false && onOpenModel(key)}
     >
       <th scope="row" className="min-w-0 font-normal">

@@ -5,7 +5,7 @@ import { sum } from '../../statistics/sums.ts'
 export type BreakdownSegment = { id: SegmentId; label: string; value: number; color: string }
 type SegmentId = keyof TokenCategories | 'other'
 
-/** From the reading of much that is known to the writing of what is new. */
+/** The categories of tokens in display order: first what agents read, then what they write. */
 export const CATEGORIES = ['input', 'cacheRead', 'cacheWrite', 'output'] as const
 
 const mixed = (percent: number) => `color-mix(in oklab, var(--foreground) ${percent}%, var(--background))`
@@ -33,10 +33,13 @@ const segment = (id: SegmentId, value: number): BreakdownSegment => ({
   color: CATEGORY_COLORS[id],
 })
 
-/** Less than this is what rounding has left over. */
+/** Smaller remainders come from rounding. */
 const LEAST_REST = 0.005
 
-/** What the money went to. Prices are known in dollars; a bill in another currency is split in the same proportions. */
+/**
+ * Splits a cost by category of tokens. Prices per category are in dollars, so a bill in another currency is
+ * split in the same proportions.
+ */
 export function buildCostSegments(
   { categoryCostUsd: costs }: CostTotals,
   amount: number | undefined,
@@ -57,7 +60,7 @@ export function buildTokenSegments({ categorizedTokens, categories }: CostTotals
   return categorizedTokens > 0 ? CATEGORIES.map((id) => segment(id, categories[id])) : []
 }
 
-/** How much of what agents read came from the cache. */
+/** Returns the share of the agents' input that came from the cache. */
 export function cacheHitRate({ categorizedTokens, categories }: CostTotals): number | undefined {
   const read = categories.input + categories.cacheRead + categories.cacheWrite
   return categorizedTokens > 0 && read > 0 ? categories.cacheRead / read : undefined

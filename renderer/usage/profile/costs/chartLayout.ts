@@ -1,7 +1,7 @@
 import { clamp } from '../../../frame/util/clamp.ts'
 import { type PlotPoint, smoothLinePath } from './linePath.ts'
 
-/* Where things stand in a chart. Its box is drawn in units of its own and stretched to the room there is. */
+/* The layout of a chart. It uses its own units, and the SVG is stretched to the available space. */
 
 export const CHART_WIDTH = 600
 export const CHART_HEIGHT = 200
@@ -25,7 +25,7 @@ export const pointY = (value: number, max: number): number => EDGE + (1 - value 
 
 export type Run = { line: string; area: string | undefined; points: readonly PlotPoint[] }
 
-/** A day without a value ends the line; it goes on where the values do. */
+/** Splits a line where days have no value. */
 export function buildRuns(values: readonly (number | undefined)[], max: number): Run[] {
   const runs: PlotPoint[][] = []
   values.forEach((value, index) => {
@@ -47,7 +47,7 @@ const TOOLTIP = { base: 56, line: 20, most: 200, distance: 12 }
 
 export type ChartHover = { index: number; left: number; top: number }
 
-/** The point nearest to the pointer, and a place for its tooltip that stays within the chart. */
+/** Returns the point nearest to the pointer, and a position that keeps its tooltip inside the chart. */
 export function findHover(
   pointer: { x: number; y: number },
   { width, height }: { width: number; height: number },

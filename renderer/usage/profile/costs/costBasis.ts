@@ -2,20 +2,20 @@ import type { CostTotals, ProfileCostStats } from '../../../contracts/records/us
 import { t } from '../../../frame/text/t.ts'
 import { formatStatsMoney } from '../../statistics/formatters.ts'
 
-/** One way to tell what things cost: as prices say, or as it was billed in one currency. */
+/** A way to measure costs: estimated from prices, or billed in one currency. */
 export type CostBasis = {
   id: string
   label: string
   isEstimate: boolean
   currency: string
-  /** Nothing when the record tells no price on this basis. */
+  /** Undefined if the record has no cost of this kind. */
   amountOf: (totals: CostTotals) => number | undefined
-  /** The tokens that the amount pays for. */
+  /** The number of tokens that the amount covers. */
   coveredTokensOf: (totals: CostTotals) => number
   formatCost: (totals: CostTotals) => string
 }
 
-/** What can be told of these totals. Bills come first. */
+/** Returns the available ways to measure these costs, with bills first. */
 export function listCostBases({ totals }: ProfileCostStats, locale: string): CostBasis[] {
   const basis = (parts: Omit<CostBasis, 'formatCost'>): CostBasis => ({
     ...parts,

@@ -51,7 +51,7 @@ it('draws a curve that never leaves the range of its points', () => {
   const path = smoothLinePath([0, 10, 10, 0, 100].map((y, x) => ({ x, y })))
   const heights = [...path.matchAll(/,(-?[\d.]+)/g)].map(([, y]) => Number(y))
   expect([Math.min(...heights), Math.max(...heights)]).toEqual([0, 100])
-  // Level between equal points.
+  // The curve stays flat between equal points.
   expect(path).toContain('C1.33,10.00 1.67,10.00 2.00,10.00')
 })
 

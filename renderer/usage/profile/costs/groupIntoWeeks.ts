@@ -5,13 +5,13 @@ import { mergeByKey } from '../../statistics/rankings.ts'
 
 export type DailyCosts = Pick<ProfileCostStats, 'days' | 'dayProviders' | 'dayModels'>
 
-/** More days than these are a thicket in a chart. */
+/** A chart with more days than this is unreadable, so it shows weeks. */
 const MOST_DAYS = 92
 
 export const isShownByWeeks = ({ days }: DailyCosts): boolean =>
   days.length > 0 && dayNumber(days.at(-1)!.day) - dayNumber(days[0]!.day) > MOST_DAYS
 
-/** Each week under its first day, a Monday. */
+/** Sums up each week. Its `day` is the Monday. */
 export function groupIntoWeeks({ days, dayProviders, dayModels }: DailyCosts): DailyCosts {
   return {
     days: sumWeeks(days, () => ''),
@@ -32,7 +32,7 @@ function sumWeeks<Row extends { day: string; totals: CostTotals }>(
   )
 }
 
-/** The first of January 1970 was a Thursday. */
+/** Returns the Monday of a day's week. Day 0, 1 January 1970, was a Thursday. */
 function mondayOf(day: string): string {
   const number = dayNumber(day)
   return dayOfNumber(number - ((number + 3) % 7))

@@ -1,7 +1,10 @@
 import type { ProviderUsageSnapshot } from '../../../contracts/records/usage/usageSnapshot.ts'
 import { hasMeaningfulCredits } from '../../usageFormat.ts'
 
-/** Whether an account tells of money, credits or tokens. Mere shares of a limit are the usage panel's matter. */
+/**
+ * Whether an account reports money, credits or tokens. The usage panel shows those that report only
+ * percentages of a limit.
+ */
 export function isBillingCycleSnapshot({
   status,
   windows,

@@ -2,7 +2,7 @@ export type PlotPoint = { x: number; y: number }
 
 const fixed = (...values: number[]) => values.map((value) => value.toFixed(2)).join()
 
-/** A curve through all points that never rises or falls between two of them more than they do (Fritsch and Carlson). */
+/** Returns a smooth curve through all points that never overshoots them (Fritsch–Carlson interpolation). */
 export function smoothLinePath(points: readonly PlotPoint[]): string {
   const [first, ...others] = points
   if (!first) return ''

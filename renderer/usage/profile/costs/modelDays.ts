@@ -6,7 +6,7 @@ import type { CostBasis } from './costBasis.ts'
 
 type Basis = Pick<CostBasis, 'amountOf' | 'formatCost' | 'currency'>
 
-/** What one model used up each day: in money, or in tokens where it has no price. */
+/** Returns one model's usage per day, as a cost, or in tokens if the model has no price. */
 export function buildModelPoints(
   modelKey: string,
   { days, dayModels = [] }: Pick<ProfileCostStats, 'days' | 'dayModels'>,
@@ -28,7 +28,7 @@ export function buildModelPoints(
     })
     if (totals && inTokens) return point(totals.tokens, formatTokenCount(totals.tokens))
     if (totals) return point(amountOf(totals), formatCost(totals))
-    // Where the models make up the whole day, this one had nothing; else it may be what is missing.
+    // If the listed models add up to the whole day, this one had no usage. Otherwise its usage is unknown.
     const isWhole = tokens === 0 || tokensTold.get(day) === tokens
     if (!isWhole) return point(undefined, t('Not available'))
     return point(0, inTokens ? '0' : formatStatsMoney(0, currency, locale))

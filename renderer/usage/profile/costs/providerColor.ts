@@ -22,7 +22,10 @@ const PROVIDER_COLORS = [
 
 let places: ReadonlyMap<string, number> | undefined
 
-/** The same in every chart and table, whatever else they show. All profiles of an agent share its colour. */
+/**
+ * Returns the color of a provider, which is the same in all charts and tables. All profiles of an agent share
+ * it.
+ */
 export function providerColor(provider: string): string {
   places ??= new Map(listProviderManifests().map(({ kind }, index) => [kind.toLowerCase(), index]))
   const kind = normalizeProviderKind(provider).toLowerCase()
@@ -37,7 +40,7 @@ function hash(text: string): number {
   return value
 }
 
-/** Of a model's key, as the statistics write it. */
+/** Returns the provider of a model's key in the statistics. */
 export function modelProviderKind(modelKey: string): string | undefined {
   const end = modelKey.indexOf(MODEL_KEY_SEPARATOR)
   return end > 0 ? normalizeProviderKind(modelKey.slice(0, end)) : undefined

@@ -15,7 +15,10 @@ const NOTHING: CostTotals = {
   categories: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
 }
 
-/** Hosts tell only of days with work. In a chart, a holiday between two of them would be no longer than a night. */
+/**
+ * Adds the days without usage, which hosts leave out. Otherwise a chart would show two active days side by
+ * side although weeks lie between them.
+ */
 export function withQuietDays(costs: DailyCosts, step: 1 | 7): DailyCosts {
   const { days } = costs
   const known = new Map(days.map((each) => [dayNumber(each.day), each]))

@@ -31,7 +31,8 @@ export function ProfileIdentityEditor({ open, identity, onClose, onSave }: Props
   const [seen, setSeen] = useState({ open, identity })
   const [fields, setFields] = useState<Fields>(identity)
   const [isSaving, setSaving] = useState(false)
-  // Every answer of a host brings a new record. Only another identity may take away what was typed.
+  // Each answer of the host contains a new object, so compare its content: only another identity may reset
+  // what the user has typed.
   if (seen.open !== open || !shallow(seen.identity, identity)) {
     setSeen({ open, identity })
     if (open) setFields(fieldsOf(identity))
@@ -44,7 +45,7 @@ export function ProfileIdentityEditor({ open, identity, onClose, onSave }: Props
       await onSave({ ...identity, ...fields, name: fields.name.trim() || identity.name })
       onClose()
     } catch (error) {
-      // The dialog stays open with all that was typed, so that it can be tried again.
+      // The dialog stays open with the user's input, for a retry.
       showFailure(error)
     } finally {
       setSaving(false)

@@ -19,7 +19,7 @@ export type ShareCardProps = {
 
 const DAYS_THAT_FIT = 365
 
-/** The profile as a picture: always of one size, and whole without scrolling. */
+/** The profile as an image. It has a fixed size and shows everything without scrolling. */
 export function ProfileShareCard({
   ref,
   core,

@@ -24,7 +24,7 @@ export function ProfileShareDialog({
       setCopied(true)
       setTimeout(() => setCopied(false), COPIED_MS)
     } catch {
-      // The button says that nothing was copied, by not saying otherwise.
+      // The button doesn't show "Copied" then, so no other message is needed.
       setCopied(false)
     }
   }

@@ -40,7 +40,7 @@ export function ProfileInsightsSection({
     )
   }
   const insights = buildUsageInsights({ core, tokens, envs }).sort((a, b) => b.priority - a.priority)
-  // Other figures than before: whoever turned the pages begins again.
+  // Identifies the figures. When they change, the list returns to its first page.
   const contentKey = [
     window,
     core.scope,

@@ -12,7 +12,7 @@ export type RecentCard = {
   sub: string
 }
 
-/** The periods that the page compares: a month under a window of a month, else a week. */
+/** The two periods to compare: months for the 30-day view, otherwise weeks. */
 export const periodNames = (window: StatsWindow) =>
   window === '30d' ? (['last30d', 'prev30d'] as const) : (['last7d', 'prev7d'] as const)
 

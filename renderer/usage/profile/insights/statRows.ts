@@ -9,7 +9,7 @@ import { periodNames } from './recentCards.ts'
 
 export type StatRow = { label: string; value: string }
 
-/** The figures that have no place of their own. */
+/** Returns the figures that aren't shown elsewhere on the page. */
 export function buildStatRows(
   { totals, insights, recent }: CoreStats,
   tokens: TokenStats | undefined,

@@ -13,7 +13,7 @@ type Props = {
 }
 
 export function AccountFilterMenu({ value = ALL_ACCOUNTS_ID, options, onChange }: Props) {
-  // A device that was chosen later may not know the account, and the figures are still those of it alone.
+  // The selected device may not have this account, but the filter still applies, so keep it in the list.
   const isKnown = value === ALL_ACCOUNTS_ID || options.some(({ key }) => key === value)
   const listed = isKnown ? options : [...options, { key: value, label: value }]
   const accounts = listed.map(({ key, label }) => ({

@@ -10,7 +10,7 @@ import { EMPTY_LIST, LIST_ROW, ProfileSection } from './ProfileSection.tsx'
 
 const ICONS = { commit: GitCommitHorizontal, pr: GitPullRequest, conflict: GitMerge }
 
-/** The git work that agents did for the user. */
+/** Lists the git actions that agents did for the user. */
 export function AiActionsList({
   actions,
   loading = false,

@@ -62,7 +62,7 @@ export function ShareBarList({
   )
 }
 
-/** A share too small to see keeps a sliver. */
+/** The limits of a bar's width. Even the smallest share stays visible. */
 const [LEAST_PERCENT, MOST_PERCENT] = [2, 100]
 
 function ShareBarRow({ entry: { label, percent }, value }: { entry: ShareEntry; value: string }) {

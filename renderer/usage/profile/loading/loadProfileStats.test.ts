@@ -13,7 +13,7 @@ function held<T>() {
   return { promise, resolve, reject }
 }
 
-/** A host that answers when the test says so. */
+/** A host whose answers the test releases. */
 function heldSource(deviceId: string, prompts: number) {
   const core = held<ProfileCoreStats>()
   const tokens = held<ProfileTokenStats>()

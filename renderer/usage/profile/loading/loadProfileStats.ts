@@ -10,20 +10,20 @@ import type { CoreStats, EnvironmentSummary } from '../../statistics/records.ts'
 import type { StatsSource } from './statsSources.ts'
 import { changeProfileCache, readProfileCache } from './useProfileStatsCache.ts'
 
-/** The answers themselves go into the cache. */
+/** The state of a request. Its answers are stored in the cache. */
 export type LoadProgress = { isCoreLoading?: boolean; areTokensLoading?: boolean; error?: unknown }
 
 type Load = {
-  /** Whose cache, and the place in it. */
+  /** The cache to use, and the key in it. */
   scope: string
   key: string
-  /** Where the same is for all time, when this is for less. */
+  /** The key of the same statistics without a time limit, if this request has one. */
   wholeKey?: string | undefined
   request: ProfileStatsRequest
   report: (progress: LoadProgress) => void
 }
 
-/** Reads the statistics of one device. The function it returns drops what has not been answered yet. */
+/** Loads the statistics of one device. Returns a function that makes it ignore outstanding answers. */
 export function loadDeviceStats(
   { scope, key, request, report }: Load,
   source: StatsSource,
@@ -62,8 +62,8 @@ export function loadDeviceStats(
 type Answer<Stats> = { source: StatsSource; stats: Stats }
 
 /**
- * Reads the statistics of all devices and merges them. Unless they were known before, they show with the first answer.
- * The device of the first source is the user's own.
+ * Loads the statistics of all devices and merges them. If nothing is cached, the first answer shows
+ * immediately. The first source must be the user's own device.
  */
 export function loadAllStats(
   { scope, key, wholeKey, request, report }: Load,
@@ -77,12 +77,12 @@ export function loadAllStats(
   let [openCores, openTokens] = [sources.length, sources.length]
   let isWanted = true
   let ownDeviceId = currentDeviceId
-  // Figures that were whole a moment ago must not shrink to what has been answered so far.
+  // If complete figures are already shown, don't replace them with a partial sum.
   const known = readProfileCache(scope)
   const [hadCore, hadTokens] = [known.coreByKey[key] !== undefined, known.tokensByKey[key] !== undefined]
   let failure: unknown
 
-  /** A paired host may be this very machine: it must not count twice. */
+  /** Stores an answer. Ignores a paired host that is this same machine, so that it doesn't count twice. */
   function keep<Stats extends ProfileCoreStats | ProfileTokenStats>(
     answers: Map<StatsSource, Stats>,
     source: StatsSource,
@@ -132,7 +132,8 @@ export function loadAllStats(
       if (source === own) failure = error
       if (answer) keep(cores, source, source === own ? adoptIdentity(scope, revision, answer) : answer)
       showCores()
-      // What was dropped is no answer: without another one the page would wait for ever.
+      // If all requests failed or their answers were ignored, end the loading state, or the page would wait
+      // forever.
       if (openCores > 0 || cores.size > 0) return
       const isKnown = readProfileCache(scope).coreByKey[key] !== undefined
       report({ isCoreLoading: false, error: isKnown ? undefined : (failure ?? new Error()) })
@@ -148,7 +149,10 @@ export function loadAllStats(
   return () => void (isWanted = false)
 }
 
-/** A streak on several devices is known only as far back as their days were asked for, and must not shrink with them. */
+/**
+ * Keeps the longer streak. Merged streaks reach back only as far as the requested days, so a shorter period
+ * would cut them off.
+ */
 function withStreaksOf({ totals: whole }: CoreStats, { totals, ...stats }: CoreStats): CoreStats {
   const currentStreakDays = Math.max(whole.currentStreakDays, totals.currentStreakDays)
   const longestStreakDays = Math.max(whole.longestStreakDays, totals.longestStreakDays)
@@ -167,7 +171,7 @@ function distinct<Stats extends ProfileCoreStats | ProfileTokenStats>(
   return [...byDevice.values()]
 }
 
-/** The user may have changed their identity since the question was asked. */
+/** Ignores the identity in an answer if the user has changed their identity since the request. */
 function adoptIdentity(scope: string, revision: number, answer: ProfileCoreStats): ProfileCoreStats {
   const { identityRevision, identity } = readProfileCache(scope)
   if (identityRevision !== revision && identity) return { ...answer, identity }
@@ -175,7 +179,7 @@ function adoptIdentity(scope: string, revision: number, answer: ProfileCoreStats
   return answer
 }
 
-/** Saves an identity with whoever keeps it, and shows it wherever that device's figures are. */
+/** Saves an identity on its host, and updates it in all cached statistics of that device. */
 export async function saveProfileIdentity(
   scope: string,
   identity: ProfileIdentity,
@@ -186,7 +190,7 @@ export async function saveProfileIdentity(
   changeProfileCache(scope, { identityRevision: revision })
   const saved = await send(identity)
   const entry = readProfileCache(scope)
-  // Of two changes on their way, the later one holds.
+  // Another change has started since, so ignore the result of this one.
   if (entry.identityRevision !== revision) return
   const coreByKey = Object.entries(entry.coreByKey).map(([key, stats]) => [
     key,

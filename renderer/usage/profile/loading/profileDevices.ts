@@ -6,7 +6,7 @@ import type { RemoteServerStatus } from '../../../remote/servers/types.ts'
 
 const PREFIX = 'remote:'
 
-/** A paired host as a device of the page, beside those that the window's own host knows. */
+/** A paired host, shown as a device beside those that the window's own host reports. */
 export type PairedDevice = {
   connectionKey: string
   device: ProfileDevice
@@ -14,7 +14,7 @@ export type PairedDevice = {
   canRead: boolean
 }
 
-/** The host that the window works with answers as its own device, not as a paired one. */
+/** Returns the paired hosts as devices. Leaves out the window's own host, which already reports itself. */
 export function buildRemoteProfileDevices(
   servers: RemoteServersStore['servers'],
   statuses: Readonly<Record<string, PairedDevice['status'] | undefined>>,
@@ -31,6 +31,6 @@ export function buildRemoteProfileDevices(
   })
 }
 
-/** The paired host that a device of the page stands for. */
+/** Returns the connection key of a device that is a paired host. */
 export const connectionKeyOfDevice = (deviceId: string | undefined): string | undefined =>
   deviceId?.startsWith(PREFIX) ? deviceId.slice(PREFIX.length) : undefined

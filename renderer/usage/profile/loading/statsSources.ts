@@ -8,11 +8,11 @@ import { findRemoteServer } from '../../../remote/servers/remoteServerConnection
 import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 
-/** A host that can be asked for statistics. */
+/** A host that provides statistics. */
 export type StatsSource = {
   core(request: ProfileStatsRequest): Promise<ProfileCoreStats>
   tokens(request: ProfileStatsRequest): Promise<ProfileTokenStats>
-  /** What the user calls the machine, where that is known. */
+  /** The user's name for the machine, if known. */
   label?(): string | undefined
 }
 

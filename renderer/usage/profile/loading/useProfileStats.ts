@@ -26,7 +26,7 @@ export type StatsWindow = '7d' | '30d' | 'all'
 export type ProfileStatsSelection = {
   scope: 'all' | 'device'
   deviceId?: string
-  /** An account of the shown statistics. */
+  /** The account by which the statistics are filtered. */
   provider?: string
   window: StatsWindow
 }
@@ -42,7 +42,7 @@ export type ProfileStats = {
   coreLoading: boolean
   tokens: TokenStats | undefined
   tokensLoading: boolean
-  /** One for each device of a merged view. */
+  /** One entry for each device in a merged view. */
   envSummaries: readonly EnvironmentSummary[]
   error: string | undefined
   saveIdentity: (identity: ProfileIdentity) => Promise<void>
@@ -51,7 +51,7 @@ export type ProfileStats = {
 
 const NO_ENVS: readonly EnvironmentSummary[] = []
 
-/** All that the profile page shows: what the user did with agents on one device, or on all of them together. */
+/** Loads the data of the profile page: the user's activity with agents, on one device or on all of them. */
 export function useProfileStats(): ProfileStats {
   const locale = useActiveLocale()
   const ownHostKey = useOwnHostKey()
@@ -67,13 +67,13 @@ export function useProfileStats(): ProfileStats {
     [scope, selection.scope, deviceId ?? '', provider ?? '', span, locale].join('\0')
   const key = keyFor(window)
   const wholeKey = window === 'all' ? undefined : keyFor('all')
-  // A page that was opened while its host was away asks once more when it is back.
+  // Part of the key, so that the statistics are loaded again when the host reconnects.
   const connection = useOnlineGeneration(ownHostKey)
   const displayKey = `${key}\0${retries}\0${connection ?? ''}`
   const currentDeviceId = entry.devices?.currentDeviceId
   const selectedHost = selection.scope === 'device' ? connectionKeyOfDevice(deviceId) : undefined
   const readable = paired.filter(({ status, canRead }) => status === 'online' && canRead)
-  // As a text, which stays equal while the hosts do.
+  // A string, because it stays equal between renders while the hosts are the same.
   const sourceList =
     selection.scope === 'all' ? readable.map(({ connectionKey }) => connectionKey).join() : ''
 
@@ -145,7 +145,7 @@ export function useProfileStats(): ProfileStats {
   }
 }
 
-/** The host that a page in a browser works with. None in a window of the desktop. */
+/** Returns the connection key of a browser's own host. Undefined in the desktop app. */
 function useOwnHostKey(): string | undefined {
   const server = useRemoteServersStore(selectBrowserBridgeClientServer)
   if (!isRemoteHttpWebsocketTransport()) return undefined
@@ -154,7 +154,7 @@ function useOwnHostKey(): string | undefined {
 
 function usePairedDevices() {
   const servers = useRemoteServersStore((state) => state.servers)
-  // What else a host tells changes all the time.
+  // Select only the status, because the other runtime data changes all the time.
   const statuses = useRemoteServersStore(
     useShallow(({ runtime }) =>
       Object.fromEntries(Object.entries(runtime).map(([key, host]) => [key, host?.status])),
@@ -165,7 +165,7 @@ function usePairedDevices() {
   return useMemo(() => buildRemoteProfileDevices(servers, statuses, own), [servers, statuses, own])
 }
 
-/** Neither answer is worth a message: the statistics bring both as well. */
+/** Loads the devices and the identity. Ignores failures, because the statistics contain both, too. */
 function useDevices(scope: string, connection: number | undefined): void {
   useEffect(() => {
     let isWanted = true

@@ -2,13 +2,16 @@ import { create } from 'zustand'
 import type { ProfileDevices, ProfileIdentity } from '../../../contracts/records/usage/profile.ts'
 import type { CoreStats, EnvironmentSummary, TokenStats } from '../../statistics/records.ts'
 
-/** All that one host, and the hosts beside it, have answered since the window opened. */
+/** The cached answers of one host, and of the hosts paired with it, since the window opened. */
 export type ProfileCacheEntry = {
-  /** Rises with each change by the user. Answers to earlier questions bring the old identity back. */
+  /**
+   * Incremented when the user changes their identity, because answers to earlier requests still contain the
+   * old one.
+   */
   identityRevision: number
   identity?: ProfileIdentity
   devices?: ProfileDevices
-  /** By what was asked for, like the following. */
+  /** The statistics by request key. The same applies to the next two members. */
   coreByKey: Readonly<Record<string, CoreStats>>
   envsByKey: Readonly<Record<string, readonly EnvironmentSummary[]>>
   tokensByKey: Readonly<Record<string, TokenStats>>
@@ -17,8 +20,8 @@ export type ProfileCacheEntry = {
 const EMPTY: ProfileCacheEntry = { identityRevision: 0, coreByKey: {}, envsByKey: {}, tokensByKey: {} }
 
 /**
- * What the profile page shows, so that a choice made before shows at once while it is read again. Kept by the host
- * that the window works with.
+ * The cached data of the profile page, by the window's host. An earlier selection shows immediately while it
+ * is loaded again.
  */
 export const useProfileStatsCache = create<Readonly<Record<string, ProfileCacheEntry>>>(() => ({}))
 

@@ -8,7 +8,7 @@ import { sumBy } from '../sums.ts'
 import { averageTurnMs, percentChange, trendOf } from './insightRules.ts'
 import type { Delta, UsageInsight } from './usageInsight.ts'
 
-/** When and how the user works. */
+/** Insights about when and how the user works. */
 export function* behaviorInsights(recent: RecentActivity): Iterable<UsageInsight> {
   const { last7d: week, prev7d: before } = recent
   if (week.activeDays >= 4) {
@@ -134,7 +134,7 @@ function* hourInsights({
   yield { id: 'insight:hour-shift', category: 'behavior', subject: 'time', priority: 77, fromHour, toHour }
 }
 
-/** The first that has its share. */
+/** The times of day. The first one with its minimum share in percent wins. */
 const SLOTS = [
   { slot: 'night', hours: [22, 23, 0, 1, 2, 3, 4], least: 35 },
   { slot: 'early', hours: [5, 6, 7, 8, 9], least: 35 },
@@ -173,7 +173,7 @@ function* weekendRhythm({ last7d: week, last30d: month }: RecentActivity): Itera
 
 const fastPercent = ({ fastTurns, prompts }: ActivityPeriodStats) => Math.round((fastTurns / prompts) * 100)
 
-/** The share before is told only when it was clearly another one. */
+/** Includes the previous share only if it was clearly different. */
 function shareWithShift(percent: number, before: number | undefined) {
   const hasShifted = before !== undefined && Math.abs(percent - before) >= 15
   return { percent, ...(hasShifted && { prevPercent: before }) }

@@ -14,7 +14,7 @@ export type InsightInput = {
   envs?: readonly EnvironmentSummary[]
 }
 
-/** Every observation that the figures bear out. Callers sort and choose. */
+/** Returns every insight that the figures support. Callers sort and select them. */
 export function buildUsageInsights({ core, tokens, envs = [] }: InsightInput): UsageInsight[] {
   if (!core) return []
   const { recent } = core

@@ -3,7 +3,7 @@ import { sumBy } from '../sums.ts'
 import { isNews, trendOf } from './insightRules.ts'
 import type { UsageInsight } from './usageInsight.ts'
 
-/** What the user does on which of their machines. */
+/** Insights about the user's activity on their different machines. */
 export function* environmentInsights(envs: readonly EnvironmentSummary[]): Iterable<UsageInsight> {
   if (envs.length < 2) return
   const isActiveYesterday = ({ core }: EnvironmentSummary) => (core.recent?.yesterday.prompts ?? 0) > 0

@@ -22,10 +22,10 @@ export const INSIGHT_THRESHOLDS = {
   cacheMinPercent: 30,
 } as const
 
-/** How much a value must have been, have changed, and have changed in percent, for the change to be news. */
+/** The minimum previous value, difference and change in percent that make a change worth showing. */
 export type News = { baseline: number; difference: number; percent: number }
 
-/** In percent, or nothing when there was nothing before. */
+/** Undefined if the previous value is 0. */
 export function percentChange(current: number, previous: number): number | undefined {
   return previous > 0 ? ((current - previous) / previous) * 100 : undefined
 }
@@ -47,13 +47,13 @@ export function trendOf(current: number, previous: number): Trend {
 
 export const toMinutes = (ms: number): number => Math.round(ms / 60_000)
 
-/** The same model has another key with each provider that offers it. */
+/** Returns a model's key without its provider, so that the same model from several providers matches. */
 export function modelBaseKey({ key, label }: ShareEntry): string {
   const place = key.indexOf(MODEL_KEY_SEPARATOR)
   return place < 0 ? label : key.slice(place + 1)
 }
 
-/** The bare name, unless several providers of the pool offer the model. */
+/** Returns the model's plain name, or its full label if several providers in the pool offer it. */
 export function modelDisplayLabel(model: ShareEntry, pool: readonly ShareEntry[]): string {
   const name = modelBaseKey(model)
   const keys = new Set(pool.filter((other) => modelBaseKey(other) === name).map(({ key }) => key))
@@ -62,7 +62,7 @@ export function modelDisplayLabel(model: ShareEntry, pool: readonly ShareEntry[]
 
 type Count = { label: string; current: number; previous: number; key: string }
 
-/** The counts of both periods side by side: first all of the earlier one, then what is new. */
+/** Pairs the counts of both periods: all entries of the earlier one first, then the new ones. */
 export function compareCounts(earlier: readonly ShareEntry[], later: readonly ShareEntry[]): Count[] {
   const keys = new Set([...earlier, ...later].map(({ key }) => key))
   return [...keys].map((key) => {

@@ -14,7 +14,7 @@ import { buildUsageInsights, type InsightInput } from './buildUsageInsights.ts'
 
 type Periods = NonNullable<Parameters<typeof recent>[0]>
 
-/** The cards of these kinds, without what never changes. */
+/** Returns the cards of these kinds, without the members that are constant. */
 function cards(input: InsightInput, ...kinds: string[]) {
   return buildUsageInsights(input)
     .filter(({ id }) => kinds.includes(id.split(':')[1]!))

@@ -15,7 +15,7 @@ import {
 } from './insightRules.ts'
 import type { UsageInsight } from './usageInsight.ts'
 
-/** What became of the user's choice of providers and models, and of the amount of work. */
+/** Insights about changes in the user's providers, models and amount of work. */
 export function* trendInsights(recent: RecentActivity): Iterable<UsageInsight> {
   const { last7d: week, prev7d: weekBefore, last30d: month, prev30d: monthBefore } = recent
   const models = [...week.models, ...weekBefore.models]
@@ -124,7 +124,7 @@ const WEEKLY: News = {
 const MONTHLY: News = { baseline: 10, difference: 5, percent: LEAST.deltaMinPercent }
 const SHOWN_PROVIDERS = 3
 
-/** Over a week, or when nothing moved in it, over a month. */
+/** Compares two weeks, or two months if nothing changed within the weeks. */
 function* providerDeltas({ last7d, prev7d, last30d, prev30d }: RecentActivity): Iterable<UsageInsight> {
   const weekly = changes(prev7d.providers, last7d.providers, WEEKLY)
   const period = weekly.length > 0 ? '7d' : '30d'
@@ -144,7 +144,7 @@ function* providerDeltas({ last7d, prev7d, last30d, prev30d }: RecentActivity): 
   }
 }
 
-/** The largest change first. */
+/** Returns the significant changes, with the largest one first. */
 function changes(before: readonly ShareEntry[], now: readonly ShareEntry[], least: News) {
   const size = ({ current, previous }: { current: number; previous: number }) =>
     Math.abs(percentChange(current, previous) ?? 0)

@@ -1,4 +1,4 @@
-/** What a card says, by its kind. Its id is `insight:` and the kind, and for some a key. */
+/** The data of each kind of card. The card's id is `insight:<kind>`, followed by a key for some kinds. */
 type Payloads = {
   streak: { current: number; longest: number }
   'week-prompts': { prompts: number; daily: number[]; busiestDay?: string }
@@ -55,7 +55,7 @@ type IdAndPayload<Kind extends InsightKind> = Kind extends keyof Payloads
 
 type Card = {
   category: 'milestone' | 'trend' | 'switch' | 'yesterday' | 'today' | 'behavior' | 'tokens' | 'tools' | 'env'
-  /** Cards about the same thing share it, so that a list may show only one of them. */
+  /** Cards about the same subject share this value, so that a list can show only one of them. */
   subject: string
   /** From 45 to 98; higher is more important. */
   priority: number
