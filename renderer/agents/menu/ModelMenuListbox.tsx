@@ -162,7 +162,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
       item.supportsFast === true &&
       props.modelFastEnabled(item.providerKind, item.modelId)
     return (
-      // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/interactive-supports-focus -- the list has the focus and the keys
+      // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/interactive-supports-focus -- the list has the focus and handles the keys
       <div
         key={item.id}
         id={`${domIdPrefix}-${item.id}`}

@@ -71,7 +71,7 @@ export function ModelMenuPanel({ onClose, ...props }: Props & { onClose: () => v
           autoComplete="off"
           autoCapitalize="off"
           spellCheck={false}
-          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the first letter may come before the next frame
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user may start to type before the next frame
           autoFocus={!mobile}
           className={`quorvane-borderless-field h-full min-w-0 flex-1 bg-transparent text-foreground outline-none placeholder:text-muted ${mobile ? 'text-lg' : ''}`}
           value={typed}

@@ -78,7 +78,7 @@ export function localLinkLabel(href: string, label?: string): string {
   return label?.trim() || pathBasename(path) || path
 }
 
-// oxlint-disable-next-line no-control-regex -- they are what it looks for
+// oxlint-disable-next-line no-control-regex -- matches control characters on purpose
 export const hasControlCharacter = (text: string): boolean => /[\u0000-\u001f\u007f]/.test(text)
 
 /** Also encodes the characters that have a meaning in Markdown links. */

@@ -85,7 +85,7 @@ export function BranchPickerList({
               {t(SECTIONS[item.section])}
             </div>
           ) : (
-            // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the search field takes the keys
+            // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the search field handles the keys
             <div
               key={item.id}
               data-active={item.id === active || undefined}

@@ -238,7 +238,7 @@ function BranchPickerFooter(
         </button>
       ) : (
         <input
-          // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that was pressed
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- replaces the button that was pressed
           autoFocus
           aria-label={t('Name of the new branch')}
           placeholder={t('Name of the new branch')}

@@ -79,7 +79,7 @@ function PlainPrompt({
 }: ThreadComposerProps) {
   const enterSends = useEnterSends()
   function handleKeyDown(event: KeyboardEvent): void {
-    // oxlint-disable-next-line typescript/no-deprecated -- the only sign of a composition that some browsers give
+    // oxlint-disable-next-line typescript/no-deprecated -- some browsers have no other sign of a composition
     if (event.key !== 'Enter' || event.shiftKey || !enterSends || isComposing(event)) return
     event.preventDefault()
     onSubmit()

@@ -4,8 +4,8 @@ import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 const hasOwnWindow = (threadId: string) => useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)
 
 /**
- * Returns a function that passes an item to the window of its thread. It returns false if the thread has no
- * window of its own. An item in this window's inbox would never reach a composer that is in another one.
+ * Returns a function that passes an item to the window that has its thread's composer. In this window's inbox,
+ * the item would never reach that composer. The function returns false if the item belongs in this window.
  */
 export function openWindowPost<Item>(
   name: string,
@@ -18,7 +18,7 @@ export function openWindowPost<Item>(
   })
   return (threadId, item) => {
     if (isSideChatOrThreadWindow() || !hasOwnWindow(threadId)) return false
-    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- channels have no target origin
     channel.postMessage({ threadId, item })
     return true
   }

@@ -119,7 +119,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
   function handleKeyDown(event: KeyboardEvent): void {
     if (!editor || disabled || event.target !== editor.root) return
     const isEnter = event.key === 'Enter'
-    // oxlint-disable-next-line typescript/no-deprecated -- the only sign of a composition that some browsers give
+    // oxlint-disable-next-line typescript/no-deprecated -- some browsers have no other sign of a composition
     if (isComposing(event)) {
       if (isEnter) composingEnterAt.current = event.timeStamp || undefined
       return

@@ -66,7 +66,7 @@ it('brings what is written to the agent to the letter, however it is written', a
       for (const part of text.split(/(\n)/)) {
         const lineBreak = new InputEvent('beforeinput', { inputType: 'insertLineBreak', cancelable: true })
         if (part === '\n') element.dispatchEvent(lineBreak)
-        // oxlint-disable-next-line typescript/no-deprecated -- edits as keys do
+        // oxlint-disable-next-line typescript/no-deprecated -- edits like a key press
         else if (part !== '') document.execCommand('insertText', false, part)
       }
     },

@@ -28,7 +28,7 @@ export async function startCapture(maxSeconds: number, onEnd: () => void): Promi
     if (context.state === 'suspended') await context.resume()
     const frames = createFrameCollector(context.sampleRate, maxSeconds)
     const source = context.createMediaStreamSource(stream)
-    /* oxlint-disable typescript/no-deprecated -- twelve frames a second are not worth a worklet's own script */
+    /* oxlint-disable typescript/no-deprecated -- twelve frames a second aren't worth a worklet */
     const processor = context.createScriptProcessor(FRAME_SAMPLES, 1, 1)
     function stopListening(): void {
       processor.onaudioprocess = context.onstatechange = null

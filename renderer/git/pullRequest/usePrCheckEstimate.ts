@@ -60,7 +60,7 @@ export function usePrCheckEstimate(
     return () => {
       isWanted = false
     }
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the checks as text tell when they have changed
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- `signature` changes with the checks
   }, [key, signature, projectId, hasRuns])
 
   const runs = listed?.key === key ? listed.runs : (freshRuns(key)?.runs ?? [])

@@ -90,7 +90,7 @@ export function usePullRequestListData(remoteDesktopId: string | undefined, stat
     return () => {
       isWanted = false
     }
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the load stands for what it is made of
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- `load` includes the other dependencies
   }, [load])
 
   const entries = useMemo(() => {

@@ -33,7 +33,7 @@ export function CommentComposerField(props: Props) {
         {...(props.placeholder && { placeholder: props.placeholder })}
         value={value}
         disabled={disabled}
-        // oxlint-disable-next-line jsx-a11y/no-autofocus -- whoever opens a form for it wants to write
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has opened the form to write
         autoFocus={props.focusOnMount}
         style={{ maxHeight: `${maxRows * 1.25}rem` }}
         className={`field-sizing-content min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-3 text-sm/5 outline-none placeholder:text-muted ${large ? 'py-3' : 'py-2'}`}

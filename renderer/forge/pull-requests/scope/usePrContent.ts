@@ -89,7 +89,7 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
       // The next load shows its own error.
       if (failure) toast.close(failure)
     }
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the load stands for what it is made of
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- `load` includes the other dependencies
   }, [load, prKey])
 
   // Poll while checks are running. The host doesn't report their progress, and the merge may be possible once

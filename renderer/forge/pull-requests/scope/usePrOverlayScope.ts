@@ -102,11 +102,11 @@ export function usePrOverlayScope(input: Input | undefined, onClose: () => void)
     if (!isPresent || !cacheMatchesSource || !files || !viewed.absorb) return
     const entries = buildChangedFileEntries(files, splitRawDiffByFile(diff ?? ''))
     viewed.absorb(entries.map(({ file: { path }, fingerprint }) => ({ path, fingerprint })))
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- only what is compared with the marks counts
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- only these are compared with the marks
   }, [isPresent, cacheMatchesSource, files, diff])
   useEffect(() => {
     if (isPresent) viewed.refresh()
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- reads the marks again when they may have changed
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- runs when the marks may have changed
   }, [isPresent, cacheKey, headSha, browserOnline, onForge === undefined])
 
   if (!input) return undefined

@@ -67,7 +67,7 @@ export function PrChangesTab() {
       commit
         ? undefined
         : new Map(entries.map((entry) => [entry.file.path, viewed.state(entry.file.path, entry)])),
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- as text, the states tell when one has changed
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- `states` changes with any of the states
     [commit, entries, states],
   )
   const navigation = useChangesNavigation({

@@ -62,7 +62,7 @@ export function usePrCheckout() {
 
   useEffect(() => {
     if (project && !unreachable) void refreshProjectGitStatus(project, 'initial')
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- once for each pull request
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- runs once per pull request
   }, [cacheKey, unreachable])
 
   const showWorktree = (path: string) => {
