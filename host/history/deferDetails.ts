@@ -4,7 +4,7 @@ import { findToolOutputImage, toolOutputHasImage } from '../../renderer/contract
 import { PLAN_PROPOSAL } from '../agents/toolPayload.ts'
 
 const LONG_TEXT = 16_000
-/** The row's title is made of what the call was asked for. */
+/** Short arguments are kept, because the row's title is made from them. */
 const SHORT_ARGUMENTS = 2000
 
 const DETAILED: ReadonlySet<string> = new Set([
@@ -15,7 +15,10 @@ const DETAILED: ReadonlySet<string> = new Set([
   'dynamic_tool_call',
 ])
 
-/** Leaves out long results and outputs, which stay closed in the timeline until someone opens them. */
+/**
+ * Leaves out long results and outputs. The timeline shows them collapsed, and loads them when the user opens
+ * the row.
+ */
 export function deferDetails(item: HostRuntimeItem): HostRuntimeItem {
   if (!DETAILED.has(item.type) || item.state !== 'completed') return item
   const { command_output, file_change_output, ...streams } = item.streams
@@ -27,7 +30,7 @@ export function deferDetails(item: HostRuntimeItem): HostRuntimeItem {
   return { ...item, payload: { ...payload, ...asked }, streams, detailsDeferred: true }
 }
 
-/** Images, apps and plans to agree on stand in the timeline without anyone opening them. */
+/** Whether the timeline shows the item's content without a click: images, apps, and plans to approve. */
 function isShownOpen(payload: HostRuntimeItem['payload']): boolean {
   if (payload.name === PLAN_PROPOSAL) return true
   const hasImage = findToolOutputImage(payload) !== undefined || toolOutputHasImage(payload)

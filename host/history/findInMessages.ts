@@ -11,7 +11,10 @@ import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/r
 import type { PlacedItem } from './itemStore.ts'
 import { messageText } from './messageText.ts'
 
-/** What a client's own search would find if it had these messages. Those within a sub-agent's run stand elsewhere. */
+/**
+ * Returns the messages that a search in the client would find if it had loaded them. Messages inside a
+ * sub-agent's run are shown elsewhere.
+ */
 export function findInMessages(
   messages: readonly PlacedItem[],
   query: string,

@@ -7,16 +7,16 @@ import { createItemStore, type ItemStore } from './itemStore.ts'
 import { createThreadStateStore, type ThreadStateStore } from './threadStateStore.ts'
 import { createTurnStore, type TurnStore } from './turnStore.ts'
 
-/** The conversations of all threads: the fold of everything their agents and users did. */
+/** The conversations of all threads, as the result of all events of their agents and users. */
 export type Histories = {
   items: ItemStore
   turns: TurnStore
   states: ThreadStateStore
-  /** Folds events into a thread's history, in the way clients fold them into their timelines. */
+  /** Applies events to a thread's history, in the same way as clients apply them to their timelines. */
   apply(threadId: string, events: readonly RuntimeEvent[]): void
-  /** Notes when the agent worked. The time is shown after the newest item. */
+  /** Records when the agent worked. The time is shown after the newest item. */
   addTurn(threadId: string, turn: Omit<HostCompletedTurn, 'anchorItemId'>): HostCompletedTurn
-  /** Copies a conversation up to a place in it. */
+  /** Copies a conversation up to a position. */
   copy(fromThreadId: string, toThreadId: string, throughPosition: number): void
   remove(threadId: string): void
 }
@@ -29,7 +29,7 @@ export function createHistories(store: Store): Histories {
   function applyEvent(threadId: string, event: RuntimeEvent): void {
     switch (event.type) {
       case 'item.started':
-        // How full its own context is, only the next agent can tell.
+        // The next agent has its own context, and reports itself how full that is.
         if (event.itemType === 'provider_handoff') states.write(threadId, { contextUsage: undefined })
         return items.start(threadId, {
           id: event.itemId,
@@ -65,7 +65,7 @@ export function createHistories(store: Store): Histories {
       case 'session.exited':
         return states.write(threadId, { backgroundTasks: undefined, hasBackgroundAgents: undefined })
       default:
-        // Requests live as long as the agent that asks; the rest leaves nothing behind.
+        // Requests last only as long as the agent that asks. Other events change nothing that is stored.
         return undefined
     }
   }

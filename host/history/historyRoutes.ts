@@ -33,11 +33,14 @@ import { findInMessages } from './findInMessages.ts'
 import { messageText } from './messageText.ts'
 import { searchConversations } from './searchConversations.ts'
 
-/** Reads of conversations: the newest page, older ones, and what happened since. */
+/** Routes that read conversations: the newest page, older pages, and changes since then. */
 export function createHistoryRoutes({ host, histories, feed, threads }: ThreadParts): Route[] {
   const { catalog, events } = host
 
-  /** It belongs to every number that was told so far. What the disk has no room for was told to nobody, and can wait. */
+  /**
+   * Stores pending events, because clients already know their numbers. If the disk is full, the events
+   * weren't sent to anybody, and can wait.
+   */
   const storeGathered = () => writeIfRoom(feed.flush)
 
   function requireThread(threadId: string) {
@@ -59,7 +62,9 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
     return { ...page, items: query.has('deferBodies') ? items.map(deferDetails) : items }
   }
 
-  /** What the agent still works on though it began before the page: its plan, and sub-agents whose steps the page has. */
+  /**
+   * Returns unfinished items from before the page: the agent's plan, and sub-agents with steps in the page.
+   */
   function openItemsBefore(threadId: string, { items, nextCursor }: ItemsPage): HostRuntimeItem[] {
     if (nextCursor === null) return []
     const inPage = new Set(items.map(({ id }) => id))
@@ -77,7 +82,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
   const newestTurns = (threadId: string, query: URLSearchParams) =>
     histories.turns.page(threadId, pageLimit(numberOf(query, 'completedTurnsLimit'), HISTORY_PAGE_LIMIT))
 
-  /** What a client that has the conversation still asks for. */
+  /** Returns what a client needs even if it already has the conversation's items. */
   function presentState(threadId: string) {
     const thread = { ...requireThread(threadId), ...threads.offers(threadId) }
     const { contextUsage, backgroundTasks, followUps, pendingSteer } = histories.states.read(threadId)
@@ -165,7 +170,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       const after = numberOf(query, 'afterSeq')
       const isSameRun = query.get('cursor') === events.epoch
       const missed = isSameRun && after !== undefined ? events.since(after) : undefined
-      // No change tells of a conversation that was taken back to its very beginning.
+      // If a conversation was reset to its very beginning, no later event would show that.
       const isReset = missed?.some(
         ({ event }) => event.type === 'thread-reset' && event.threadId === thread.id,
       )

@@ -10,7 +10,10 @@ import { cardAnswer } from '../content/scaleImage.ts'
 import { notFound } from '../http/hostError.ts'
 import { RawAnswer } from '../http/route.ts'
 
-/* One screenshot is longer than a whole page of history. Pages name large images, and clients fetch those they show. */
+/*
+ * One screenshot is longer than a whole page of history. Pages only refer to large images, and clients fetch
+ * those that they show.
+ */
 
 const LARGE_IMAGE_LENGTH = 4000
 
@@ -28,7 +31,7 @@ export function withImageReferences(threadId: string, item: HostRuntimeItem): Ho
   return payload === item.payload ? item : { ...item, payload }
 }
 
-/** The query's `path` is that of a reference, as JSON. */
+/** The query's `path` is the reference's path as JSON. */
 export async function referencedImageAnswer(
   item: HostRuntimeItem | undefined,
   query: URLSearchParams,
@@ -40,7 +43,10 @@ export async function referencedImageAnswer(
   return card ?? new RawAnswer(bytes, { 'content-type': image.mime, 'cache-control': 'private, no-cache' })
 }
 
-/** Drawings stay where they are: a client shows fetched images under its own origin, and they may hold scripts. */
+/**
+ * Returns an item's large images. SVG images aren't replaced: they may contain scripts, and a client shows
+ * fetched images under its own origin.
+ */
 function largeImagesOf({ type, payload }: HostRuntimeItem) {
   const places: Place[] =
     type === 'assistant_message' && Array.isArray(payload.content)

@@ -5,12 +5,12 @@ import type {
 import type { SqlValue, Store } from '../store/openStore.ts'
 import { shortenStream, STREAM_LIMIT } from './shortenStream.ts'
 
-/** An item with its place in its thread. */
+/** An item with its position in the thread. */
 export type PlacedItem = { item: HostRuntimeItem; position: number; size: number }
 
 /**
- * The items of all conversations. Text that still grows is kept in parts, one for each write, and joined when
- * the item is complete: writing the whole text again with every word would cost the square of its length.
+ * The items of all conversations. Text that is still growing is stored in parts, one for each write, and
+ * joined when the item is complete. Rewriting the whole text for every word would take quadratic time.
  */
 export type ItemStore = {
   start(threadId: string, item: NewItem): void
@@ -19,21 +19,21 @@ export type ItemStore = {
   append(threadId: string, itemId: string, stream: string, text: string, replace: boolean): void
   remove(threadId: string, itemIds: readonly string[]): void
   removeAll(threadId: string): void
-  /** Copies complete items up to a place. */
+  /** Copies complete items up to a position. */
   copy(fromThreadId: string, toThreadId: string, throughPosition: number): void
   get(threadId: string, itemId: string): PlacedItem | undefined
-  /** The newest first. */
+  /** Newest first. */
   backwards(threadId: string, before?: number): Iterable<PlacedItem>
   newest(threadId: string): string | undefined
-  /** The newest of this type. A sub-agent's count for none. */
+  /** Returns the newest item of this type, except those of sub-agents. */
   latestOf(threadId: string, type: string): PlacedItem | undefined
-  /** The user's first message. What an agent tells its helpers counts for none. */
+  /** Returns the user's first message. Messages from an agent to its sub-agents don't count. */
   firstRequest(threadId: string): HostRuntimeItem | undefined
-  /** Every item of this type, oldest first. */
+  /** Returns all items of this type, oldest first. */
   allOf(threadId: string, type: string): PlacedItem[]
-  /** Every call of the tool with this name, oldest first. */
+  /** Returns all calls of this tool, oldest first. */
   callsOf(threadId: string, tool: string): PlacedItem[]
-  /** Ids of items that are not complete. */
+  /** Returns the ids of items that aren't complete. */
   unfinished(threadId: string): string[]
 }
 
@@ -65,7 +65,7 @@ export function createItemStore(store: Store): ItemStore {
   const ofType = store.prepare(
     `SELECT ${columns} FROM items WHERE thread_id = ? AND type = ? ORDER BY position`,
   )
-  // There may be thousands of others, and long ones.
+  // Filter in the database: there may be thousands of other calls, and long ones.
   const ofTool = store.prepare(
     `SELECT ${columns} FROM items WHERE thread_id = ? AND type = 'tool_call' AND instr(payload, ?) ORDER BY position`,
   )
@@ -91,7 +91,10 @@ export function createItemStore(store: Store): ItemStore {
     SELECT ?, position, id, type, state, parent_item_id, payload, streams FROM items
     WHERE thread_id = ? AND position <= ? AND state = 'completed'`)
 
-  /** How long the texts are that grow at present. What a restart forgets is at most a few parts too many. */
+  /**
+   * The lengths of growing texts. After a restart these count from zero, which at worst keeps a few parts too
+   * many.
+   */
   const growing = new Map<string, number>()
 
   const find = (threadId: string, itemId: string) => byId.get<Row>(threadId, itemId)
@@ -141,7 +144,7 @@ export function createItemStore(store: Store): ItemStore {
       const row = find(threadId, itemId)
       if (!row) return
       const streams = readStreams(row)
-      // Agents open thoughts that they then leave empty.
+      // Agents start thoughts that they then leave empty.
       if (row.type === 'reasoning' && !streams.reasoning_text?.trim()) return void drop.run(threadId, itemId)
       write.run('completed', merged(row, payload), JSON.stringify(streams), row.key)
       dropParts.run(row.key)

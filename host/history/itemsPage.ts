@@ -4,19 +4,19 @@ import type { ItemStore } from './itemStore.ts'
 export type ItemsPage = {
   /** Oldest first. */
   items: HostRuntimeItem[]
-  /** The position before which older items lie, or null when there are none. */
+  /** The position before which there are older items, or null if there are none. */
   nextCursor: number | null
 }
 
 type Bounds = {
   before: number | undefined
   limit: number
-  /** Enough rows to fill a screen: calls in a row show as one. */
+  /** The number of timeline rows that fill a screen. Consecutive tool calls share one row. */
   entries: number | undefined
   maxBytes: number | undefined
 }
 
-/** The newest items before a place, as many as the bounds allow. */
+/** Returns the newest items before a position, as many as the bounds allow. */
 export function readItemsPage(items: ItemStore, threadId: string, bounds: Bounds): ItemsPage {
   const { before, limit, entries = Number.POSITIVE_INFINITY, maxBytes = Number.POSITIVE_INFINITY } = bounds
   const newestFirst: HostRuntimeItem[] = []
@@ -27,7 +27,7 @@ export function readItemsPage(items: ItemStore, threadId: string, bounds: Bounds
   for (const placed of items.backwards(threadId, before)) {
     size += placed.size
     const isFull = newestFirst.length === limit || shown >= entries || size > maxBytes * SAFE_SHARE
-    // An item that is too large by itself still travels alone, or nobody could read on.
+    // An item that exceeds the limit is sent alone. Otherwise, clients could never load what is before it.
     if (isFull && newestFirst.length > 0) return { items: newestFirst.reverse(), nextCursor }
     newestFirst.push(placed.item)
     nextCursor = placed.position
@@ -40,5 +40,5 @@ export function readItemsPage(items: ItemStore, threadId: string, bounds: Bounds
 
 const ROWS_OF_THEIR_OWN: ReadonlySet<string> = new Set(['user_message', 'assistant_message', 'plan', 'error'])
 
-/** Sizes are counted in characters; some take more than one byte, and JSON adds its own. */
+/** Sizes are in characters, some of which take several bytes, and JSON adds more. */
 const SAFE_SHARE = 0.4

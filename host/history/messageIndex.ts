@@ -5,19 +5,23 @@ import type { MessageContentPart } from '../../renderer/contracts/records/thread
 import type { Store } from '../store/openStore.ts'
 import { messageText } from './messageText.ts'
 
-/** A few milliseconds of work: whoever streams or types meanwhile must not notice. */
+/** Each slice takes only a few milliseconds, so that it doesn't delay streaming or typing. */
 const SLICE_LENGTH = 100_000
 const SLICE_ROWS = 200
 
-/** These write no blanks, so each sign counts as a word of its own. Long vowels belong to two scripts, and so to none. */
+/**
+ * These scripts don't separate words, so each character is indexed as a word. The long vowel mark is listed
+ * because it belongs to two scripts.
+ */
 const SIGNS_WITHOUT_BLANKS =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/gu
 
 const running = new WeakMap<Store, Promise<void>>()
 
 /**
- * Takes in what was said since the last time, the newest first. Nothing is indexed before somebody searches, and never
- * while an agent still writes it. Answers whether all is done within `patienceMs`; it goes on by itself.
+ * Indexes new messages, newest first. This starts only when the user searches, and skips messages that an
+ * agent is still writing. Returns whether it was done within `patienceMs`. If not, it continues in the
+ * background.
  */
 export async function indexMessages(store: Store, patienceMs: number): Promise<boolean> {
   let run = running.get(store)
@@ -35,7 +39,7 @@ export async function indexMessages(store: Store, patienceMs: number): Promise<b
 }
 
 async function indexAll(store: Store): Promise<void> {
-  // By itself, the database would go through all messages for each slice.
+  // Without this hint, the database would scan all messages for each slice.
   const waiting = store.prepare(
     `SELECT key, type, payload, streams FROM items INDEXED BY items_to_index
      WHERE NOT is_indexed AND state = 'completed'
@@ -73,18 +77,21 @@ export function textOfMessage({ type, payload, streams }: MessageRow): string {
   return messageText((JSON.parse(payload) as { content?: MessageContentPart[] }).content)
 }
 
-/** All words in any order, each perhaps only begun, its signs side by side. Nothing in it is an operator of the index. */
+/**
+ * Returns an index query for all words in any order. Each may be the beginning of a longer word, and
+ * characters without spaces between them must be adjacent. Quotes prevent operators.
+ */
 export function matchAllWords(query: string): string {
-  // The index would go through what it has of a word once for each time that it's asked for.
+  // Remove duplicates: the index would repeat its work for each.
   return [...new Set(query.toLowerCase().split(/[\s"\0]+/))]
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
     .map((word) => `"${separateSigns(word)}"${/[\p{L}\p{M}\p{N}]$/u.test(word) ? '*' : ''}`)
     .join(' ')
 }
 
-/** The index knows letters and digits only: to it, "C++" and "C#" are "c". */
+/** Returns names such as "C++" and "C#". The index ignores their signs, and treats both as "c". */
 export const namesEndingInSigns = (query: string): string[] =>
   query.split(/[\s"\\\0]+/).filter((word) => /[\p{L}\p{N}][+#]+$/u.test(word))
 
-/** Whoever has no ß on the keyboard, or writes as the Swiss do, means the same word. */
+/** Also treats ß as ss, which Swiss users write, and users without that key. */
 const separateSigns = (text: string) => text.replace(/[ßẞ]/g, 'ss').replace(SIGNS_WITHOUT_BLANKS, ' $& ')

@@ -1,6 +1,6 @@
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 
-/** What a user's message says, without its pictures. */
+/** Returns the text of a user's message, without its images. */
 export function messageText(content: readonly MessageContentPart[] = []): string {
   return content.map(partText).join('')
 }
@@ -10,7 +10,7 @@ function partText(part: MessageContentPart): string {
   if ('text' in part) return part.text
   if (part.kind === 'file' && part.source !== 'attachment') return `@${part.path}`
   const name = part.kind === 'thread' ? part.title : 'name' in part && part.name
-  // A picture stands apart from the text, whose first word is found only if nothing is joined to it.
+  // Images and files end with a line break: the next word is only found if nothing is joined to it.
   const end = part.kind === 'image' || part.kind === 'file' ? '\n' : ''
   return name ? `@${name}${end}` : ''
 }

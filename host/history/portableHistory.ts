@@ -6,8 +6,8 @@ import * as z from 'zod'
 import type { Store } from '../store/openStore.ts'
 
 /*
- * A conversation as a file: one row in each line, complete items first, then the turns. Items are written as they are
- * stored, since a long conversation with pictures would not fit into memory.
+ * A conversation as a file. Each line has one row: first the complete items, then the turns. Items are copied
+ * as they are stored, because a long conversation with images wouldn't fit into memory.
  */
 
 const ItemRowSchema = z.tuple([
@@ -23,8 +23,8 @@ const TurnRowSchema = z.tuple([z.literal('turn'), z.string(), z.string(), z.stri
 const RowSchema = z.union([ItemRowSchema, TurnRowSchema])
 
 /**
- * `rewrite` gets the contents of each item, which are JSON. Answers how long each turn had waited for the user: hosts of
- * earlier versions refuse a row that has more members than they know.
+ * `rewrite` gets the contents of each item as JSON. Returns separately how long each turn has waited for the
+ * user, because earlier versions refuse rows with additional values.
  */
 export async function writeHistoryFile(
   store: Store,
@@ -59,17 +59,17 @@ function* historyLines(
     SELECT started_at, ended_at, anchor_item_id, waited_ms FROM completed_turns WHERE thread_id = ? ORDER BY key`)
   type Turn = Record<'started_at' | 'ended_at' | 'anchor_item_id', string | null> & { waited_ms: number }
   for (const turn of turns.all<Turn>(threadId)) {
-    // Earlier versions counted less than none where the clock was set back.
+    // Earlier versions stored a negative time if the clock was set back.
     waitedMs.push(Math.max(0, turn.waited_ms))
     yield toLine(['turn', turn.started_at, turn.ended_at, turn.anchor_item_id])
   }
 }
 
-/** Some versions of Node end a line at these two separators, too, which JSON takes as they are. */
+/** Escapes two separators that are valid in JSON, but end a line in some versions of Node. */
 const toLine = (row: unknown) =>
   `${JSON.stringify(row).replace(/[\u2028\u2029]/g, (separator) => (separator === '\u2028' ? '\\u2028' : '\\u2029'))}\n`
 
-/** Reads everything before anything is written: the writing is one step that nothing interrupts. */
+/** Reads the whole file first, so that `insert` can write everything in one transaction. */
 export async function readHistoryFile(
   file: string,
   { rewrite, waitedMs }: { rewrite: (text: string) => string; waitedMs: readonly number[] },

@@ -12,14 +12,14 @@ import {
 
 const PAGE = 30
 const AROUND = 60
-/** Links and bold type may begin and end outside of what is shown. */
+/** Links and bold text may begin or end outside of the excerpt. */
 const SURROUNDINGS = 500
-/** Nobody looks for more. */
+/** No user searches for more. */
 const MAX_QUERY_LENGTH = 200
-/** After a long pause there is much to take in. Clients ask again while that goes on. */
+/** After a long pause, there are many new messages to index. Clients repeat the search while that goes on. */
 const INDEXING_PATIENCE_MS = 300
 
-/** Finds what users and agents said, newest first. */
+/** Searches the messages of users and agents, newest first. */
 export async function searchConversations(
   { store, catalog }: HostContext,
   { query, cursor }: { query: string; cursor: string | null },
@@ -66,7 +66,10 @@ export async function searchConversations(
 
 type FoundRow = MessageRow & { id: string; threadId: string }
 
-/** The words around the match, without the marks of Markdown unless they were looked for, as a link's address is. */
+/**
+ * Returns the text around the match. Markdown syntax is removed, unless the match is a part of it, such as a
+ * link's address.
+ */
 function excerptOf(text: string, wanted: string): string {
   const found = placeOf(text, wanted)
   const [from, to] = [Math.max(0, found.start - SURROUNDINGS), found.end + SURROUNDINGS]
@@ -80,7 +83,10 @@ function excerptOf(text: string, wanted: string): string {
   return `${from + start > 0 ? '…' : ''}${near.slice(start, end).replace(/\s+/g, ' ')}${isCut ? '…' : ''}`
 }
 
-/** Of the whole query, or else of the first of its words that stands there; signs and accents are not looked at. */
+/**
+ * Finds the whole query, or else the first of its words that occurs in the text. Ignores punctuation and
+ * accents if needed.
+ */
 function placeOf(text: string, wanted: string): { start: number; end: number } {
   const words = [wanted, ...wanted.split(/\s+/), ...wanted.split(/[^\p{L}\p{M}\p{N}]+/u)]
     .filter(Boolean)
@@ -95,6 +101,6 @@ function placeOf(text: string, wanted: string): { start: number; end: number } {
   return { start: 0, end: 0 }
 }
 
-/** As long as the text, so that places in it are the same. */
+/** Keeps the length of the text, so that positions stay valid. */
 const withoutAccents = (text: string) =>
   text.toLowerCase().replace(/[À-ɏͰ-ӿḀ-῿]/g, (letter) => letter.normalize('NFD').charAt(0))

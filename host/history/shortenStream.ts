@@ -1,13 +1,13 @@
 const KEPT_HEAD = 100_000
 const KEPT_TAIL = 900_000
-/** How far a text may grow before it is cut again, which copies all of it. */
+/** The length at which a growing text is shortened again, which copies all of it. */
 export const STREAM_LIMIT = 2 * (KEPT_HEAD + KEPT_TAIL)
 
 const MARK = /\n\[\.\.\. (\d+) characters left out \.\.\.\]\n/y
 
 /**
- * Text of which nobody reads the middle: a command that floods its output would fill the disk otherwise. A text that was
- * cut before goes on with the count.
+ * Removes the middle of a very long text, because a command that floods its output would fill the disk. If
+ * the text was shortened before, the count of removed characters continues.
  */
 export function shortenStream(text: string): string {
   if (text.length <= KEPT_HEAD + KEPT_TAIL + 1000) return text

@@ -8,44 +8,49 @@ import type { NewPlace } from '../threads/placeOfThread.ts'
 import type { UnheardMessage } from '../threads/launchInput.ts'
 import type { Store } from '../store/openStore.ts'
 
-/** What a conversation has beside its items. */
+/** The state of a conversation besides its items. */
 export type ThreadState = {
   openTurnStartedAt?: string
   contextUsage?: ContextUsage
   backgroundTasks?: BackgroundTask[]
-  /** A sub-agent went on when its turn had ended. */
+  /** Whether a sub-agent has continued after the end of its turn. */
   hasBackgroundAgents?: true
   followUps?: FollowUpQueue
   pendingSteer?: FollowUp
-  /** Messages of the history that no agent has got. */
+  /** Messages in the history that no agent has received. */
   unheard?: UnheardMessage[]
-  /** What the agent has yet to be told of all that it was to know from the start. */
+  /** Instructions that the agent should have had from the start, and still has to be given. */
   withheld?: string[]
-  /** What an agent in a terminal was told to read. Such a conversation has no messages that name it. */
+  /**
+   * Files that an agent in a terminal was told to read. Such a conversation has no messages that name them.
+   */
   typedFiles?: string[]
-  /** What is still to be made before an agent can work. */
+  /** The worktree that still has to be created before an agent can work. */
   newPlace?: NewPlace
 }
 
 export type ThreadStateStore = {
   read(threadId: string): ThreadState
-  /** An absent value removes the member. */
+  /** An undefined value removes the property. */
   write(threadId: string, patch: { [Key in keyof ThreadState]: ThreadState[Key] | undefined }): void
-  /** Another number after each change of the conversation, so that a client can ask whether its copy still holds. */
+  /**
+   * Returns a number that changes with the conversation, so that a client can check whether its copy is
+   * stale.
+   */
   revision(threadId: string): number
   touch(threadId: string): void
   remove(threadId: string): void
-  /** The threads whose turn was open when the host ended. */
+  /** Returns the threads whose turn was open when the host stopped. */
   withOpenTurn(): string[]
-  /** The threads whose agents have left something running, at least once since they started. */
+  /** Returns the threads whose agents have left something running since they started. */
   withBackgroundWork(): string[]
-  /** The threads in which a message waits. */
+  /** Returns the threads with a message that waits to be sent. */
   withWaitingInput(): string[]
-  /** The threads with a message that no agent has got. */
+  /** Returns the threads with a message that no agent has received. */
   withUnheard(): string[]
 }
 
-/** Not a count, which would come to the same numbers again after a backup was restored. As large as a number can be here. */
+/** A random number. A counter would reach the same numbers again after a backup was restored. */
 const NEW_REVISION = `random() & ${Number.MAX_SAFE_INTEGER}`
 
 export function createThreadStateStore(store: Store): ThreadStateStore {

@@ -1,10 +1,10 @@
 import type { HostCompletedTurn } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Store } from '../store/openStore.ts'
 
-/** When agents worked, and the item after which that is shown. */
+/** When agents worked, and after which item this is shown. */
 export type TurnStore = {
   add(threadId: string, turn: HostCompletedTurn): void
-  /** Oldest first. The cursor is where the next older page ends, or nothing at the start. */
+  /** Oldest first. `nextCursor` is the end of the next older page, or null at the start. */
   page(
     threadId: string,
     limit: number,

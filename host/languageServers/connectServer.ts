@@ -9,7 +9,10 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 import type { ServerProgram } from './serverPrograms.ts'
 
 const MAX_ANSWER_MS = 60_000
-/** A change in one file may be what is wrong in others, but nobody looks at those meanwhile. */
+/**
+ * A change may cause errors in other files, but the user doesn't look at those while typing, so their check
+ * can wait.
+ */
 const ASK_ALL_AFTER_MS = 500
 const PUBLISH_DIAGNOSTICS = 'textDocument/publishDiagnostics'
 
@@ -27,7 +30,7 @@ const CLIENT_CAPABILITIES = {
 export type ServerConnection = {
   request(method: string, params: object): Promise<unknown>
   notify(method: string, params: object): Promise<void>
-  /** Resolves when the program is gone, for whatever reason. */
+  /** Resolves when the program has exited, for whatever reason. */
   ended: Promise<void>
   end(): void
 }
@@ -39,7 +42,7 @@ type Options = {
   signal: AbortSignal
 }
 
-/** One run of a language server, from its start through the protocol's greeting. */
+/** Starts a language server, and completes the protocol's handshake. */
 export async function connectServer({
   program,
   root,
@@ -56,7 +59,7 @@ export async function connectServer({
     windowsHide: true,
   })
   endWithHost(child)
-  // A server that has left says so by its exit.
+  // A server that has exited is handled by its exit event.
   child.stdin.on('error', () => undefined)
   const connection = createMessageConnection(
     new StreamMessageReader(child.stdout),
@@ -81,13 +84,13 @@ export async function connectServer({
     return Promise.race([tooLate, answer]).finally(() => answered.abort())
   }
   const publish = (params: unknown) => onMessage({ jsonrpc: '2.0', method: PUBLISH_DIAGNOSTICS, params })
-  /** The files of whose problems the server has told by itself. */
+  /** Files for which the server has reported diagnostics by itself. */
   const toldOf = new Set<string>()
   connection.onNotification(PUBLISH_DIAGNOSTICS, (params: { uri: string }) => {
     toldOf.add(sameFor(params.uri))
     publish(params)
   })
-  // The editor has no settings for servers and does nothing at their request.
+  // The editor has no settings for servers, and carries out no requests of theirs.
   connection.onRequest((method, params) =>
     method === 'workspace/configuration' ? (params as { items: unknown[] }).items.map(() => null) : null,
   )
@@ -115,8 +118,9 @@ export async function connectServer({
   }
 
   /**
-   * Some servers tell problems only when asked, and the editor only listens. The newest question counts. Others do both, and have
-   * fewer to answer than to tell: rust-analyzer leaves out what the compiler says.
+   * Some servers report diagnostics only when asked, while the editor only listens. Only the answer to the
+   * latest request counts. Servers that do both are not asked, because they answer less than they report:
+   * rust-analyzer leaves out the compiler's messages.
    */
   const questions = new Map<string, Promise<unknown>>()
   function askForDiagnostics(uri: string): void {
@@ -150,5 +154,5 @@ export async function connectServer({
   return { request, notify, ended, end }
 }
 
-/** Servers write addresses in their own way. */
+/** Normalizes a URI, because servers encode them differently. */
 const sameFor = (uri: string) => decodeURIComponent(uri).toLowerCase()

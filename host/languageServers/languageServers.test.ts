@@ -13,7 +13,7 @@ it('tells the problems of a file, answers questions, and starts a server again t
   const path = await mkdtemp(join(tmpdir(), 'quorvane-languages-'))
   const script = `#!/bin/sh\necho $$ > '${path}/pid'\nexec '${process.execPath}' '${COMPILER}' "$@"`
   await writeFile(join(path, 'tsc'), script, { mode: 0o755 })
-  // It needs an older compiler, and would be taken first.
+  // This server comes first in the list, but needs an older compiler.
   await writeFile(join(path, 'typescript-language-server'), '#!/bin/sh\nexit 1', { mode: 0o755 })
   const host = await startHost({
     dataDir: join(path, 'data'),
@@ -111,6 +111,6 @@ it('runs no program that comes with a project before the user has allowed it', a
   expect(await findServers('rust', own, clone)).toEqual({ programs: [], held: ['cargo check'] })
   await allow('cargo check')
   expect(await findServers('rust', own, clone)).toMatchObject({ programs: [{}], held: [] })
-  // A folder of the PATH that is named from wherever one stands would be one of the clone's.
+  // A relative folder in the PATH would be one inside the clone.
   expect(await findServers('go', 'node_modules/.bin', clone)).toEqual({ programs: [], held: [] })
 })

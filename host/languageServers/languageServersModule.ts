@@ -17,26 +17,30 @@ const MAX_RESTARTS = 3
 
 const MessageSchema = z.object({ id: z.unknown().optional(), method: z.string(), params: z.looseObject({}) })
 
-/** A checkout writes many files at once. */
+/** Collects changes for this long, because a checkout writes many files at once. */
 const GATHER_MS = 200
-/** In the protocol's numbers. */
+/** The protocol's numbers. */
 const CHANGES = { created: 1, changed: 2, deleted: 3 } as const
 
 type Session = { root: string; stop: AbortController; server?: ServerConnection | undefined }
 
-/** The language servers of the file editor: one program for each session id, started again when it fails. */
+/**
+ * The language servers of the file editor. Each session has one program, which is restarted when it fails.
+ */
 export function createLanguageServersModule(host: HostContext): HostModule {
   const sessions = new Map<string, Session>()
-  // Not among the numbered events: those are kept, and go to every paired client.
+  // Not sent as a numbered event: those are stored, and every paired client gets them.
   const tell = (value: LanguageServerEvent) =>
     host.signals.tellWindows({ name: 'onLanguageServerEvent', value })
 
-  /** The servers hear from the editor only of what is open there. The rest is written by agents, git and others. */
+  /**
+   * Files changed by agents, git and other programs. The editor tells the servers only about its open files.
+   */
   const written = new Map<string, FileChange>()
   let gathering: NodeJS.Timeout | undefined
   const stopListening = host.signals.onFileWritten(({ path, how }) => {
     if (sessions.size === 0) return
-    // A new file is told twice, the second time with its text.
+    // A new file is reported twice, the second time as changed.
     if (how !== 'changed' || written.get(path) !== 'created') written.set(path, how)
     gathering ??= setTimeout(tellWritten, GATHER_MS).unref()
   })
@@ -59,7 +63,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
   }
 
   async function start(sessionId: string, programs: ServerProgram[], root: string): Promise<void> {
-    // A window that was reloaded never stopped its server.
+    // A window that was reloaded hasn't stopped its server.
     stop(sessionId)
     const session: Session = { root, stop: new AbortController() }
     sessions.set(sessionId, session)
@@ -69,7 +73,10 @@ export function createLanguageServersModule(host: HostContext): HostModule {
     const report = (status: 'starting' | 'ready' | 'error') =>
       signal.aborted || tell({ type: 'lsp-status', sessionId, status })
 
-    /** One may be there and not work, such as a server that needs an older compiler. */
+    /**
+     * Tries the next program if one is installed but doesn't work, such as a server that needs an older
+     * compiler.
+     */
     async function connect(): Promise<ServerConnection> {
       const [program] = programs as [ServerProgram]
       try {
@@ -114,7 +121,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
               'language_server_missing',
               `No language server for ${languageId} is installed.`,
             )
-          // Without an allowed one, the rest may still fail to start, and the user can change that.
+          // If the user still has to allow a program, the others may fail to start without an error.
           const isRunning =
             programs.length > 0 &&
             (await start(sessionId, programs, root).then(

@@ -6,20 +6,20 @@ import { isProgramAllowed } from '../git/repositoryPrograms.ts'
 export type ServerProgram = {
   command: string
   args: string[]
-  /** What the server is told with the greeting. */
+  /** Options for the server, sent with the handshake. */
   options?: object
 }
 
 export type FoundServers = {
-  /** Those that may start, the best first. */
+  /** Programs that may start, best first. */
   programs: ServerProgram[]
-  /** Programs of the project that wait until the user has allowed them. */
+  /** Programs of the project that the user has to allow first. */
   held: string[]
 }
 
-/** The user's own programs, the best first. */
+/** The programs to look for, best first. */
 const PROGRAMS = new Map([
-  // The compiler is a server itself from version 7 on.
+  // From version 7 on, the compiler is also a language server.
   ['typescript', ['typescript-language-server --stdio', 'tsc --lsp --stdio']],
   ['python', ['pyright-langserver --stdio']],
   ['json', ['vscode-json-language-server --stdio']],
@@ -30,8 +30,8 @@ const PROGRAMS = new Map([
 ])
 
 /**
- * The language servers that are installed. Some run code that comes with the project, which may be a clone that the user has
- * only just begun to read.
+ * Finds the installed language servers. Some run code from the project, which may be a clone that the user
+ * hasn't reviewed yet.
  */
 export async function findServers(languageId: string, path: string, root: string): Promise<FoundServers> {
   const programs = (PROGRAMS.get(languageId) ?? []).flatMap((line): ServerProgram[] => {
@@ -43,13 +43,16 @@ export async function findServers(languageId: string, path: string, root: string
   return languageId === 'typescript' ? chooseTypeScript(programs, path, root) : { programs, held: [] }
 }
 
-/** It builds the project: build scripts and macros run, and whatever `.cargo/config.toml` and `rust-toolchain.toml` name. */
+/**
+ * rust-analyzer builds the project. That runs build scripts, macros, and the programs named in
+ * `.cargo/config.toml` and `rust-toolchain.toml`.
+ */
 async function askForCargo(programs: ServerProgram[], root: string): Promise<FoundServers> {
   const command = 'cargo check'
   return (await isProgramAllowed(root, command)) ? { programs, held: [] } : { programs: [], held: [command] }
 }
 
-/** `typescript-language-server` has no compiler of its own, and would take the project's before the user's. */
+/** `typescript-language-server` has no compiler of its own, and prefers the project's to the user's. */
 async function chooseTypeScript(
   programs: ServerProgram[],
   path: string,
@@ -73,7 +76,7 @@ async function chooseTypeScript(
 
 const COMPILER = 'typescript/lib/tsserver.js'
 
-/** Where the server looks, too. */
+/** Finds the project's compiler in the same places as the server does. */
 function findAbove(root: string): string | undefined {
   for (const folder of ['node_modules', '.vscode/pnpify', '.yarn/sdks'])
     for (let place = root; ; place = dirname(place)) {
@@ -84,12 +87,15 @@ function findAbove(root: string): string | undefined {
   return undefined
 }
 
-/** One that lacks its package's description would be passed over for the project's. */
+/**
+ * Finds a compiler outside the project. If its package.json were missing, the server would use the project's
+ * instead.
+ */
 function findOwnCompiler(server: string, path: string): string | undefined {
   const places = [server, findExecutable('tsserver', path), findExecutable('tsc', path)].flatMap((program) =>
     program
       ? [
-          // Beside the server, in the package that the command belongs to, and below the commands on Windows.
+          // Next to the server, in the package that contains the command, and below the commands on Windows.
           join(dirname(realpathSync(program)), '../..', COMPILER),
           join(dirname(realpathSync(program)), '../lib/tsserver.js'),
           join(dirname(program), 'node_modules', COMPILER),

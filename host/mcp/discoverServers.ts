@@ -20,20 +20,20 @@ type Entry = Record<string, unknown>
 type Source = {
   providerId: string
   providerLabel: string
-  /** Below the home folder, or below a project. */
+  /** The path below the user's home folder (`user`) or a project (`project`). */
   user?: string
   project?: string
-  /** The variable with which users put another folder in place of this one in their home folder. */
+  /** The environment variable with which users move this folder out of their home. */
   movable?: { by: string; folder: string }
-  /** Where the servers stand in the file. */
+  /** The key of the servers in the file. */
   key: string
-  /** What else the user's own file holds for a project. */
+  /** Returns the settings for a project that are stored in the user's own file. */
   ofProject?(settings: unknown, project: string): unknown
-  /** Puts an entry into the common form. */
+  /** Converts an entry to the common format. */
   normalize?(entry: Entry): Entry
 }
 
-/** Where agents keep their MCP servers, as their makers document it. */
+/** Where agents keep their MCP servers, according to their documentation. */
 const SOURCES: readonly Source[] = [
   {
     providerId: 'claude',
@@ -42,7 +42,7 @@ const SOURCES: readonly Source[] = [
     movable: { by: 'CLAUDE_CONFIG_DIR', folder: '' },
     project: '.mcp.json',
     key: 'mcpServers',
-    // `claude mcp add` writes there unless it is told otherwise.
+    // `claude mcp add` writes there by default.
     ofProject: (settings, project) =>
       isRecord(settings) && isRecord(settings.projects) ? settings.projects[project] : undefined,
   },
@@ -86,7 +86,7 @@ const SOURCES: readonly Source[] = [
     user: '.gemini/settings.json',
     project: '.gemini/settings.json',
     key: 'mcpServers',
-    // There `url` alone means the older transport.
+    // There, `url` alone means the older transport.
     normalize: (entry) => ({
       ...entry,
       type: entry.type ?? (entry.url && !entry.httpUrl ? 'sse' : undefined),
@@ -113,7 +113,10 @@ const SOURCES: readonly Source[] = [
   },
 ]
 
-/** The MCP servers that agents are set up with for this user, or for a project. It only reads. */
+/**
+ * Returns the MCP servers that are configured in other agents for the user, or for a project. Changes
+ * nothing.
+ */
 export async function discoverServers(project?: string): Promise<{ groups: Groups }> {
   const groups = await Promise.all(
     SOURCES.map(async (source) => {
@@ -141,7 +144,7 @@ function userFile({ user, movable }: Source): string | undefined {
   return folder ? join(folder, relative(movable.folder, user)) : join(homedir(), user)
 }
 
-/** Nothing for a file that isn't there or can't be understood: its agent tells of that better. */
+/** Returns undefined for a missing or invalid file. The file's own agent reports the errors better. */
 async function readSettings(path: string): Promise<unknown> {
   const variants = path.endsWith('opencode.json') ? [path, `${path}c`] : [path]
   for (const variant of variants) {
@@ -156,12 +159,13 @@ async function readSettings(path: string): Promise<unknown> {
 }
 
 /**
- * Comments and commas before a bracket, but not those inside a text. What never ends counts up to the end of the file:
- * looking for it anew from each place would keep the host busy for minutes, and strangers write these files.
+ * Matches comments, and commas before a closing bracket, but not inside strings. An unclosed string or
+ * comment extends to the end of the file. Searching for the end again from each position would block the host
+ * for minutes, and these files are untrusted.
  */
 const NOT_JSON = /("(?:\\[\s\S]|[^"\\])*"?)|\/\/.*|\/\*[\s\S]*?(?:\*\/|$)|,(?=\s*[}\]])/g
 
-/** Twice, as a comment may stand between such a comma and its bracket. */
+/** Replaces twice, because a comment may separate a trailing comma from its bracket. */
 const parseJsonWithComments = (text: string): unknown =>
   JSON.parse(text.replace(NOT_JSON, '$1').replace(NOT_JSON, '$1'))
 
@@ -191,13 +195,16 @@ function readServers(settings: unknown, { key, normalize = (entry) => entry }: S
 const SIGN_IN = ['oauth', 'auth', 'authProviderType', 'bearer_token_env_var']
 const TOOL_LISTS = ['includeTools', 'excludeTools', 'enabled_tools', 'disabled_tools', 'alwaysAllow', 'tools']
 
-/** What would be lost, or would let agents do more than they may there. */
+/**
+ * Returns why an entry can't be imported: something would be lost, or agents could do more than in the
+ * original.
+ */
 function whyNot(entry: Entry): Found['unsupportedReason'] {
   const isSet = (key: string) => entry[key] !== undefined && entry[key] !== false
   if (SIGN_IN.some(isSet)) return 'authentication'
   const isAll = (list: unknown) => Array.isArray(list) && (list.length === 0 || list.includes('*'))
   if (TOOL_LISTS.some((key) => isSet(key) && !isAll(entry[key]))) return 'tool-restrictions'
-  // Such values stand in a key store or another program's environment.
+  // Such values are stored in a key store or another program's environment.
   const isElsewhere = isSet('env_http_headers') || /\$\{[^}]+\}|\{(?:env|file):/.test(JSON.stringify(entry))
   return isElsewhere ? 'sensitive-values' : undefined
 }

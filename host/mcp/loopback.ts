@@ -5,12 +5,14 @@ import { MAX_HEADER_SIZE } from '../http/maxHeaderSize.ts'
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => Promise<void>
 
-/** A server that only this machine's programs reach, apart from the one that clients are paired with. It starts on first use. */
+/**
+ * A server for this machine's programs only, separate from the one for paired clients. Starts on first use.
+ */
 export type Loopback = {
   serve(path: string, answer: Answer): void
-  /** All paths that nobody else serves. */
+  /** Handles all other paths. */
   serveOthers(answer: Answer): void
-  /** Without a slash at the end. */
+  /** Returns the address without a trailing slash. */
   address(): Promise<string>
   close(): Promise<void>
 }
@@ -24,7 +26,7 @@ export function createLoopback(): Loopback {
     const server = createServer({ maxHeaderSize: MAX_HEADER_SIZE }, (request, response) => {
       const [path = ''] = (request.url ?? '').split('?')
       const answer = answers.get(path) ?? answerOthers
-      // The caller hung up, or hears of the failure as a broken connection.
+      // Either the caller has closed the connection, or the broken connection reports the failure to it.
       answer(request, response).catch(() => response.destroy())
     })
     await once(server.listen(0, '127.0.0.1'), 'listening')

@@ -32,7 +32,8 @@ export function createMcpModule(host: HostContext): HostModule {
   const { mcp, catalog } = host
   const { signIns } = mcp
   forgetSignInsWithoutServer(host)
-  // Once the file of secrets is sealed, where it can be. The host may have ended by then, and the next one does it.
+  // Wait until the file of secrets is encrypted, if the system can do that. If the host stops first, the next
+  // one does this.
   host.secrets.isSealed
     .then(() => {
       if (keepAllSecretsApart(host)) host.store.forgetRemains()
@@ -66,7 +67,8 @@ export function createMcpModule(host: HostContext): HostModule {
 
   return {
     routes: [
-      // A server's arguments are commands and may hold secrets too: only those see them who may change them.
+      // A server's arguments are commands and may contain secrets, so only clients that may change them see
+      // them.
       get('/api/settings/mcp-servers', 'session:operate', visible),
       post(
         '/api/settings/mcp-servers/command',
@@ -76,7 +78,8 @@ export function createMcpModule(host: HostContext): HostModule {
         (call) => {
           const { body: command, session } = call
           const scopes = command.kind === 'move' ? [command.source, command.destination] : [command.scope]
-          // As for all else that a project's settings hold. Moved to the user's list, a server could be read there.
+          // Like all project settings, this needs the right to manage projects. A server that is moved to the
+          // user's list could be read there.
           if (scopes.some(({ kind }) => kind === 'project')) requireScope(session, 'projects:manage')
           return call.commit(() => {
             runMcpServersCommand(host, command)
@@ -114,7 +117,7 @@ export function createMcpModule(host: HostContext): HostModule {
         }
       }),
       procedure('discoverExternalMcpServers', async (request, { session }) => {
-        // Other agents' files hold keys in the clear.
+        // The files of other agents contain keys in plain text.
         requireScope(session, 'projects:manage')
         if (request.sourceScope === 'wsl-user')
           throw new HostError(422, 'wsl_unsupported', 'Agents inside WSL are out of reach here.')
@@ -129,7 +132,10 @@ export function createMcpModule(host: HostContext): HostModule {
   }
 }
 
-/** Nobody sees any more that they are there. At the start, since a server that moves is in no list for a moment. */
+/**
+ * Removes logins whose server isn't listed any more, since the user can't see them. Only runs at the start,
+ * because a server that is being moved is briefly in no list.
+ */
 function forgetSignInsWithoutServer(host: HostContext): void {
   const { mcp } = host
   const servers = allLists(host).flatMap((scope) => mcpServersIn(host, scope))

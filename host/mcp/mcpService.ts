@@ -7,12 +7,12 @@ import { offerServers, type OfferedMcpServers } from './offerServers.ts'
 import { createSignedInGateway } from './signIn/signedInGateway.ts'
 import { createSignIns, type SignIns } from './signIn/signIns.ts'
 
-/** What all of the host needs of MCP servers: agents get them, and plug-ins bring some that ask for a sign-in. */
+/** MCP servers for the whole host: agents use them, and plug-ins contain some that need a login. */
 export type McpService = {
   signIns: SignIns
-  /** For an agent that is about to start. */
+  /** Returns the servers for an agent that is about to start. */
   offer(servers: readonly McpServerConfig[]): OfferedMcpServers
-  /** With the user's sign-in, if the server has one. */
+  /** Returns the server with the user's login, if there is one. */
   signedIn(server: McpServerConfig): Promise<McpServerConfig>
   apps: McpApps
   close(): Promise<void>

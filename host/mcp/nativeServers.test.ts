@@ -7,7 +7,7 @@ import type { HostContext } from '../hostContext.ts'
 import { openStore } from '../store/openStore.ts'
 import { changeNativeSetup, readNativeSetup } from './nativeServers.ts'
 
-/** Takes `mcp add-json --scope user NAME -` and `mcp remove --scope user NAME`, as Claude does. */
+/** Imitates Claude's commands `mcp add-json --scope user NAME -` and `mcp remove --scope user NAME`. */
 const PROGRAM = `#!${process.execPath}
 const fs = require('node:fs')
 const file = process.env.CLAUDE_CONFIG_DIR + '/.claude.json'

@@ -20,19 +20,22 @@ import { requireSecrets } from './serverSecrets.ts'
 type NativeSetup = ProcedureResult<'getNativeMcpSetup'>
 
 /**
- * How an agent's own configuration is read and changed. Its own commands change it: a running agent writes the same
- * file, and knows how to wait.
+ * How an agent's own configuration is read and changed. Changes go through the agent's own commands, because
+ * a running agent writes the same file, and the commands know how to lock it.
  */
 type NativeAgent = {
   file(definition: AgentDefinition): string
   key: string
   parse(text: string): unknown
-  /** Nothing for a server that its configuration has no room for, or whose secrets would show on a command line. */
+  /**
+   * Returns undefined if the agent's configuration can't represent the server, or if secrets would be visible
+   * in a command line.
+   */
   add(server: McpServerConfig): { args: string[]; input?: string } | undefined
   remove(name: string): string[]
 }
 
-/** What every server has here until the user changes it. By itself, Claude gives tools as long as they want. */
+/** The default time limit of servers here. Claude itself has no limit for tools. */
 const UNTOUCHED_LIMIT_MS = 30_000
 
 const NATIVE: Record<string, NativeAgent | undefined> = {
@@ -66,11 +69,11 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
   },
 }
 
-/** With some tools switched off, a server stays here: there the agent would find them all. */
+/** A server with disabled tools isn't copied, because the agent would get all of its tools. */
 const additionOf = (native: NativeAgent, server: McpServerConfig) =>
   server.disabledTools?.length ? undefined : native.add(server)
 
-/** By agent and name: how each entry that was written here looked then. */
+/** By agent and server name: the hash of each entry that we have written. */
 type Written = Record<string, Record<string, string>>
 const WRITTEN = 'native-mcp-servers'
 const hashOf = (value: unknown) => createHash('sha256').update(canonicalJson(value)).digest('hex')
@@ -150,7 +153,7 @@ function note({ store }: HostContext, kind: string, name: string, hash: string |
   writeHostValue(store, WRITTEN, { ...all, [kind]: hash ? { ...others, [name]: hash } : others })
 }
 
-/** None for a file that can't be read. One that isn't there yet holds no servers. */
+/** Returns undefined for a file that can't be read. A missing file has no servers. */
 async function readEntries({ key, parse }: NativeAgent, path: string): Promise<Fields | undefined> {
   try {
     const settings = parse(await readForeignText(path))

@@ -14,22 +14,22 @@ import {
 import { ownProgram } from '../ownProgram.ts'
 import { piServersEnvironment } from './piServers.ts'
 
-/** The user's MCP servers for one agent, which gets them in the form that it can use. */
+/** The user's MCP servers for one agent, in a form that the agent supports. */
 export type OfferedMcpServers = {
-  /** The same for the same servers, set up in the same way as far as agents see. */
+  /** Equal for the same servers with the same setup, as far as agents can see it. */
   readonly key: string
   readonly names: readonly string[]
-  /** Those that no agent gets now, since their secrets can't be read. */
+  /** The names of servers that no agent gets at the moment, because their secrets can't be read. */
   readonly withheld: readonly string[]
   entriesFor(abilities: McpCapabilities | undefined): Promise<McpServer[]>
-  /** For an agent that loads a module in place of them: the variables that lead it there. */
+  /** For an agent that loads our module instead of servers: the environment variables that make it do so. */
   moduleEnvironment(): Promise<Record<string, string>>
 }
 
 type Means = {
   dataDir: string
   isSignedIn(server: McpServerConfig): boolean
-  /** The server as one that is signed in to is reached. */
+  /** Returns how to reach a server to which the user has logged in. */
   signedIn(server: McpServerConfig): Promise<McpServerConfig>
 }
 
@@ -51,8 +51,8 @@ export function offerServers(
 }
 
 /**
- * Agents start servers themselves where they can: a program in between costs each thread a third of a second and tens
- * of megabytes for every server.
+ * Returns the server's entry for an agent. Agents start servers directly if they can: a process in between
+ * takes a third of a second and tens of megabytes for every server of a thread.
  */
 export function toEntry(server: McpServerConfig, abilities: McpCapabilities | undefined): McpServer {
   const { name, transport, timeoutMs, disabledTools = [] } = server
@@ -69,7 +69,7 @@ export function toEntry(server: McpServerConfig, abilities: McpCapabilities | un
   if (transport.type === 'stdio') {
     if (transport.cwd === undefined)
       return { name, command: transport.command, args: transport.args, env: pairs(transport.env) }
-    // The protocol has no place for a folder.
+    // The protocol can't express a working folder.
     const config: McpStdioLaunchConfig = { version: 1, server }
     return workerEntry(name, 'mcpStdioWorker', MCP_STDIO_VARIABLE, config)
   }

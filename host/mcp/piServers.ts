@@ -6,7 +6,10 @@ import { ownProgram } from '../ownProgram.ts'
 
 const MODULE_VARIABLE = 'QUORVANE_PI_MODULE'
 
-/** Pi knows no MCP servers. It loads a module of ours that does, and hears of it through the program that starts it. */
+/**
+ * Pi doesn't support MCP servers, but loads our module that does. These variables tell the program that
+ * starts Pi about it.
+ */
 export function piServersEnvironment(
   dataDir: string,
   servers: readonly McpServerConfig[],
@@ -19,14 +22,18 @@ export function piServersEnvironment(
   }
 }
 
-/** Its adapter passes on no arguments, but starts whatever program it is told to. */
+/**
+ * Creates a script that starts Pi with our module. Pi's adapter passes on no arguments, but its command can
+ * be replaced.
+ */
 function starter(dataDir: string): Record<string, string> {
   const module = ownProgram('piMcpExtension', '../main/piMcpExtension.ts').args.at(-1)!
   const folder = join(dataDir, 'agents')
   const isWindows = process.platform === 'win32'
   const path = join(folder, isWindows ? 'pi-with-mcp.cmd' : 'pi-with-mcp')
   mkdirSync(folder, { recursive: true })
-  // The path travels beside it: such a file is read in an old encoding, which has no place for many users' names.
+  // Pass the path in a variable: Windows reads such a file in an old encoding, which can't represent many
+  // user names.
   const script = isWindows
     ? `@pi --extension "%${MODULE_VARIABLE}%" %*\r\n`
     : `#!/bin/sh\nexec pi --extension "$${MODULE_VARIABLE}" "$@"\n`

@@ -11,10 +11,10 @@ import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
 import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 
-/** What the probe may take beyond the server's own time limit, to start and to clean up. */
+/** Added to the server's own time limit, for starting and cleaning up. */
 const SPARE_MS = 10_000
 
-/** Tries a server in a process of its own, as an agent would start it. */
+/** Tests a server in a separate process, as an agent would start it. */
 export async function runProbe(server: McpServerConfig, location?: ProjectLocation): Promise<McpProbeResult> {
   const environment: McpProbeRequest['environment'] = {
     runtime: location?.kind === 'wsl' ? 'wsl' : 'host',
@@ -31,7 +31,7 @@ export async function runProbe(server: McpServerConfig, location?: ProjectLocati
   const timer = setTimeout(() => endGroup(child), server.timeoutMs + SPARE_MS)
   const output: Buffer[] = []
   child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
-  // It ended before it had read everything; its answer tells the rest.
+  // The process may exit before it has read everything. Its answer contains the reason.
   child.stdin.on('error', () => undefined)
   const ended = new Promise((resolve) => child.once('close', resolve).once('error', resolve))
   child.stdin.end(JSON.stringify({ server, environment } satisfies McpProbeRequest))

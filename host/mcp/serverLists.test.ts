@@ -71,7 +71,7 @@ it("moves a server into a project and back with its secrets, whichever way the p
   expect(JSON.stringify(updated)).not.toContain('hush')
   await command({ kind: 'move', source: scope, destination: USER, serverId: 'notes' })
   expect(await stored()).toEqual([notes.transport])
-  // Said, so that windows forget what they knew.
+  // An empty list is sent explicitly, so that windows remove the old one.
   expect(await readSettings()).toEqual({ mcpServers: [] })
 })
 

@@ -20,20 +20,23 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { saveSettings } from '../settings/saveSettings.ts'
 import { keepSecrets, requireSecrets, withSecrets } from './serverSecrets.ts'
 
-/* The user's MCP servers and those of each project. Stored and told to clients, they have masks in place of secrets. */
+/*
+ * The MCP servers of the user and of each project. Secrets are masked when stored in the lists, and when sent
+ * to clients.
+ */
 
 type Entries = NonNullable<Project['mcpServers']>
 const USER = { kind: 'global' } as const
 
-/** Also of a server that can't be used, such as one whose name is no longer allowed. */
+/** Also accepts servers that can't be used, such as one whose name is no longer allowed. */
 const SecretHolderSchema = lazy(() => McpServerConfigSchema.pick({ id: true, transport: true }))
 
-/** With their secrets, as far as these can be read. */
+/** Returns the servers of a list, with those secrets that can be read. */
 export function mcpServersIn(host: HostContext, scope: McpServerScope): McpServerConfig[] {
   return withSecrets(host, scope, readable(entriesIn(host, scope)))
 }
 
-/** Ready to be reached. */
+/** Returns a server with all its secrets, so that it can be used. */
 export function requireMcpServer(
   host: HostContext,
   scope: McpServerScope,
@@ -62,8 +65,8 @@ export function runMcpServersCommand(host: HostContext, command: McpServersComma
 }
 
 /**
- * What a client sends back of a server, with the secrets that it was never shown. Those that can't be read may stay
- * masked on the way back to their own list.
+ * Restores the secrets that a client never got and therefore sent back masked. Secrets that can't be read at
+ * the moment may stay masked if the server returns to its own list.
  */
 export function unmaskedServer(
   host: HostContext,
@@ -81,7 +84,10 @@ export function unmaskedServer(
   throw new HostError(422, 'mcp_secret_missing', message)
 }
 
-/** A list as a client wrote it, in the form in which it is stored. What isn't a server to us stays as it came. */
+/**
+ * Converts a client's list to the form in which it is stored. Entries that aren't valid servers stay
+ * unchanged.
+ */
 export function storableEntries<T extends object>(
   host: HostContext,
   list: McpServerScope,
@@ -94,7 +100,7 @@ export function storableEntries<T extends object>(
   return withSecretsApart(host, list, unmasked)
 }
 
-/** Also for lists from before secrets had a place of their own. */
+/** Moves the secrets of all lists to the secret store. Lists from earlier versions still contain them. */
 export function keepAllSecretsApart(host: HostContext): boolean {
   const isOpen = (entry: unknown) => {
     const holder = SecretHolderSchema.safeParse(entry).data
@@ -125,7 +131,7 @@ function withSecretsApart<T extends object>(
 export function maskedEntries(entries: Entries): Entries {
   return entries.map((entry) => {
     const server = McpServerConfigSchema.safeParse(entry).data
-    // A client that can't read one writes none of the list.
+    // Keep invalid entries, without details: a client that doesn't get them all can't save the list.
     return server ? maskMcpSecrets(server) : { id: entry.id, name: entry.name }
   })
 }
@@ -176,7 +182,7 @@ function write(host: HostContext, scope: McpServerScope, changed: Entries): void
   const entries = withSecretsApart(host, scope, changed)
   if (scope.kind === 'global')
     return saveSettings(host, { ...settings.read(), mcpServers: entries as McpServerConfig[] })
-  // Also an empty list: where none is told, desktop windows keep the one that they know.
+  // Also save an empty list: if there is none, desktop windows keep the one they know.
   catalog.saveProject({ ...catalog.project(scope.projectId)!, mcpServers: entries })
   store.afterCommit(() => events.publish({ type: 'remote-projects-changed' }))
 }

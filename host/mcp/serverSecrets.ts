@@ -9,13 +9,14 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 
 /*
- * The values of servers' variables, headers and secret arguments. They stand in the store for secrets, and the lists hold
- * masks in their place. While that store is locked, a mask stays one: its value is still there, and nobody can tell it.
+ * The secret values of servers: environment variables, headers and arguments. They are kept in the secret
+ * store, and the lists contain masks instead. While that store is locked, the masks stay, and the values
+ * aren't lost.
  */
 
 type Server = Pick<McpServerConfig, 'id' | 'transport'>
 
-/** By list, since a server that moves stands in two for a moment. */
+/** Each list has its own scope, because a server that is being moved is briefly in two lists. */
 const secretScopeOf = (list: McpServerScope) =>
   list.kind === 'global' ? 'mcp-servers' : `mcp-servers:${list.projectId}`
 
@@ -36,7 +37,9 @@ export function withSecrets<T extends Server>(
   }))
 }
 
-/** Keeps the secrets of what is about to be the whole list. A mask in it keeps the value that it stands for. */
+/**
+ * Stores the secrets of a whole list that is about to be saved. A mask keeps the value that it stands for.
+ */
 export function keepSecrets(
   { secrets, store }: HostContext,
   list: McpServerScope,
@@ -53,7 +56,7 @@ export function keepSecrets(
       return value
     })
   secrets.replace(scope, { ...before, ...next })
-  // The list may still fail to be written, and then needs those that it had.
+  // Keep the old secrets until then: if saving the list fails, it still needs them.
   store.afterCommit(() => secrets.replace(scope, next))
 }
 
@@ -64,7 +67,7 @@ export function forgetSecrets(
   store.afterCommit(() => secrets.replace(secretScopeOf(list), {}))
 }
 
-/** For whoever is about to reach the server: it must not get a mask as its key. */
+/** Throws if a secret can't be read, so that the server never receives the mask instead. */
 export function requireSecrets({ secrets }: HostContext, server: McpServerConfig): McpServerConfig {
   if (!hasMaskedSecrets(server)) return server
   secrets.requireReadable()

@@ -12,7 +12,9 @@ import { scanPlugins } from '../plugins/scanPlugins.ts'
 import type { AppPlace } from './apps/mcpApps.ts'
 import { mcpServersIn } from './serverLists.ts'
 
-/** The user's servers with which an agent of this project starts. Secrets that can't be read are still masked. */
+/**
+ * Returns the user's servers for a new agent of this project. Secrets that can't be read are still masked.
+ */
 export function launchMcpServers(
   host: HostContext,
   projectId: string,
@@ -29,7 +31,7 @@ export function launchMcpServers(
     overrides: pluginOverrides,
     accountOf: (plugin, server, url) => selectedPluginAccount(host, plugin, server, url),
   })
-  // Those of plugins first: a server that the user defined under the same name takes its place.
+  // Plug-ins come first, so that a server of the user with the same name replaces theirs.
   const all = [...brought, ...mcpServersIn(host, { kind: 'global' })]
   return resolveLaunchMcpServers({ mcpServers: all }, { mcpServers: own }, mcpServerOverrides).mcpServers
 }
@@ -43,7 +45,7 @@ export function appPlaceOf(host: HostContext, threadId: string): AppPlace {
   return { threadId, cwd, servers: servers.filter((server) => !hasMaskedSecrets(server)) }
 }
 
-/** Looks for the apps of tool calls that have just ended, and adds them to the timeline. */
+/** Looks for the apps of finished tool calls, and adds them to the timeline. */
 export function showMcpApps(
   host: HostContext,
   threadId: string,
@@ -58,12 +60,15 @@ export function showMcpApps(
       (withApp) =>
         withApp &&
         record([{ type: 'item.updated', threadId, itemId: event.itemId, payload: { result: withApp } }]),
-      // The call shows as any other.
+      // The call is shown without an app.
       () => undefined,
     )
   }
 }
 
-/** An agent may still report when its thread is gone. That is no app then, and no failure of the report. */
+/**
+ * Async, so that a missing thread rejects instead of throwing: an agent may still report after its thread was
+ * removed.
+ */
 const findApp = async (host: HostContext, threadId: string, call: { name: string; result: unknown }) =>
   host.mcp.apps.addApp(appPlaceOf(host, threadId), call)

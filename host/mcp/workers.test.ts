@@ -10,7 +10,7 @@ import { afterEach, expect, it } from 'vitest'
 import { McpServerConfigSchema } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { toEntry } from './offerServers.ts'
 
-/* What stands between an agent and a server, before the protocol's own reference server. */
+/* Tests the workers between an agent and a server, with the protocol's own reference server. */
 
 const EVERYTHING = createRequire(import.meta.url).resolve(
   '@modelcontextprotocol/server-everything/dist/index.js',
@@ -21,7 +21,7 @@ afterEach(async () => {
   for (const end of endings.splice(0).reverse()) await end()
 })
 
-/** An agent that only starts programs. */
+/** Connects like an agent that can only start programs. */
 async function connect(server: object) {
   const config = McpServerConfigSchema.parse({ id: 'a', name: 'reference', timeoutMs: 60_000, ...server })
   const entry = toEntry(config, {})
@@ -122,7 +122,7 @@ it('lets the agent start without a server that is away, and tells it why', async
 })
 
 it('takes the server along when it is killed, with all that it started', async () => {
-  // As npx does: the server is a child that hears no signals and doesn't mind its input.
+  // Like npx, which starts the server as a child that gets no signals and ignores its input.
   const script = `sleep 600 & echo $! >&2; exec "${process.execPath}" "${EVERYTHING}" stdio`
   const transport = stdio({ command: 'sh', args: ['-c', script] })
   const entry = toEntry(

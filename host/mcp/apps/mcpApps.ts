@@ -15,36 +15,41 @@ import type { ServerConnections } from './serverConnections.ts'
 
 type Control = ProcedurePayload<'controlMcpApp'>
 type Answer = Record<string, unknown>
-/** A thread with the MCP servers that its agent has, signed in where the user is. */
+/** A thread with the MCP servers of its agent, including the user's logins. */
 export type AppPlace = { threadId: string; cwd: string; servers: readonly McpServerConfig[] }
 
-/** The user interfaces that MCP tools bring along. Agents don't pass them on, so the host asks the servers itself. */
+/** The user interfaces of MCP tools. Agents don't pass them on, so the host asks the servers itself. */
 export type McpApps = {
-  /** The result of a finished call together with its app. Nothing for tools that have none. */
+  /**
+   * Returns the result of a finished call together with the tool's app, or undefined if the tool has none.
+   */
   addApp(place: AppPlace, call: { name: string; result: unknown }): Promise<Answer | undefined>
-  /** Does what a running app asks for. */
+  /** Carries out a request of a running app. */
   control(place: AppPlace, control: Control, gone: AbortSignal): Promise<Answer>
-  /** What the thread's apps want its agent to know, once. */
+  /** Returns what the thread's apps want their agent to know. Each update is returned only once. */
   takeContext(threadId: string): string | undefined
 }
 
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string(), _meta: z.unknown().optional() })),
-  // Some servers end their list with an empty one.
+  // Some servers end their list with an empty cursor.
   nextCursor: z.string().nullish(),
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number]
 
-/** A server may be updated at any time. */
+/** List the tools again after this time, because a server may be updated. */
 const LIST_AGAIN_AFTER_MS = 60 * 60_000
 const RETRY_AFTER_MS = 5 * 60_000
 const AnythingSchema = z.looseObject({})
 
 export function createMcpApps(connections: ServerConnections): McpApps {
-  /** By server: looking for apps starts it a second time, so each is asked once an hour. */
+  /**
+   * The tools of each server. Looking for apps starts a second copy of the server, so each is asked only once
+   * an hour.
+   */
   const toolLists = new Map<string, Promise<readonly Tool[]>>()
   const running = new Map<string, AbortController>()
-  /** By thread and app. */
+  /** By thread, then by app. */
   const contexts = new Map<string, Map<string, string>>()
 
   const askerOf =
@@ -56,7 +61,7 @@ export function createMcpApps(connections: ServerConnections): McpApps {
         (client) =>
           client.request({ method, params }, AnythingSchema, {
             timeout: server.timeoutMs,
-            // A server tells how far it is only who listens, and isn't overdue then.
+            // A server reports progress only to clients that listen, and progress resets the time limit.
             resetTimeoutOnProgress: true,
             onprogress: () => undefined,
             ...(signal && { signal }),
@@ -73,7 +78,8 @@ export function createMcpApps(connections: ServerConnections): McpApps {
     const forgetAfter = (ms: number) => setTimeout(() => toolLists.delete(key), ms).unref()
     list.then(
       () => forgetAfter(LIST_AGAIN_AFTER_MS),
-      // Not at once: a server that can't run twice would be started with every call of the agent.
+      // Don't retry at once: a server that can't run twice would be started again with every call of the
+      // agent.
       () => forgetAfter(RETRY_AFTER_MS),
     )
     return list
@@ -105,7 +111,7 @@ export function createMcpApps(connections: ServerConnections): McpApps {
         if (action.structuredContent) texts.push(JSON.stringify(action.structuredContent))
         const ofThread = contexts.get(place.threadId) ?? new Map<string, string>()
         contexts.set(place.threadId, ofThread)
-        // An app tells its whole state each time.
+        // An app sends its whole state each time.
         ofThread.set(`${server.name}: ${app.toolName}`, texts.join('\n'))
         return {}
       }
@@ -161,12 +167,12 @@ export function createMcpApps(connections: ServerConnections): McpApps {
 }
 
 /**
- * Models allow plain characters only, so agents put others in place of dots and blanks. Codex may know a server by another
- * first letter.
+ * Normalizes a tool's name as agents do: models allow only plain characters, so agents replace dots and
+ * spaces. Codex may change the case of a server's first letter.
  */
 const asCalled = (name: string) => name.replace(/[^\w-]/g, '_').toLowerCase()
 
-/** More than any agent can be told of. */
+/** More tools than any agent can use. */
 const MAX_TOOLS = 2000
 const MAX_TOOLS_LENGTH = 16 * 1024 * 1024
 
@@ -182,14 +188,14 @@ async function listTools(ask: AskMcpServer): Promise<Tool[]> {
     size += JSON.stringify(page).length
     if (tools.length > MAX_TOOLS || size > MAX_TOOLS_LENGTH || cursors.size > MAX_TOOLS)
       throw new Error('The list of tools has no end.')
-    // A server that goes round in circles would keep this host busy for ever.
+    // A server that repeats its pages would keep the host busy forever.
     if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools has no end.')
     if (cursor !== undefined) cursors.add(cursor)
   } while (cursor !== undefined)
   return tools
 }
 
-/** The same after a restart, so that the apps in a history still find their server. */
+/** Stable across restarts, so that apps in old conversations can find their server. */
 function sessionIdOf({ threadId }: AppPlace, { id }: McpServerConfig): string {
   const hash = createHash('sha256')
     .update(JSON.stringify([threadId, id]))
@@ -197,7 +203,7 @@ function sessionIdOf({ threadId }: AppPlace, { id }: McpServerConfig): string {
   return `${hash.slice(0, 8)}-${hash.slice(8, 12)}-5${hash.slice(13, 16)}-8${hash.slice(17, 20)}-${hash.slice(20, 32)}`
 }
 
-/** Agents tell what a tool answered in many ways, mostly as text. */
+/** Agents report a tool's result in various forms, mostly as text. */
 function asToolResult(result: unknown): { content: unknown[]; [member: string]: unknown } {
   if (isRecord(result) && Array.isArray(result.content)) return { ...result, content: result.content }
   if (result === undefined || result === null) return { content: [] }

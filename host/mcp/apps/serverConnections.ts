@@ -4,13 +4,15 @@ import type { McpToolFilterConfig } from '../../../renderer/contracts/wire/mcpLa
 import { ownProgram } from '../../ownProgram.ts'
 import { userEnvironment } from '../../terminals/userEnvironment.ts'
 
-/** The host's own lines to MCP servers, apart from those of agents. A server is a second copy of itself here. */
+/**
+ * The host's own connections to MCP servers. Each starts another copy of the server, besides those of agents.
+ */
 export type ServerConnections = {
   use<Result>(
     server: McpServerConfig,
     cwd: string,
     work: (client: Client) => Promise<Result>,
-    /** Of whoever asks: work that is broken off says nothing about the server. */
+    /** The caller's signal. Work that the caller aborts doesn't count as a failure of the server. */
     signal?: AbortSignal,
   ): Promise<Result>
   close(): Promise<void>
@@ -18,7 +20,7 @@ export type ServerConnections = {
 
 type Connection = { client: Promise<Client>; users: number; expiry?: NodeJS.Timeout }
 
-/** Somebody who looks at an app presses now and then. */
+/** A user who looks at an app may click again within this time. */
 const IDLE_MS = 5 * 60_000
 
 export function createServerConnections(
@@ -50,27 +52,28 @@ export function createServerConnections(
         client.onclose = () => void (connections.get(key) === connection && end(key))
         return await work(client)
       } catch (error) {
-        // Numbers are the server's own refusals: it is well, and may remember what its apps did.
+        // Errors with a numeric code come from a server that works. Keep the connection, because the server
+        // may hold state of its apps.
         const isWell = signal?.aborted || typeof (error as { code?: unknown }).code === 'number'
-        // After all else the next attempt begins anew.
+        // After any other error, the next call connects again.
         if (!isWell && connections.get(key) === connection && connection.users === 1) void end(key)
         throw error
       } finally {
         connection.users -= 1
-        // One that has failed has a successor by then, which may be in use.
+        // A failed connection may have been replaced by one that is in use.
         const expire = () => void (connections.get(key) === connection && end(key))
         if (connection.users === 0) connection.expiry = setTimeout(expire, IDLE_MS).unref()
       }
     },
     async close() {
-      // A server that is slow to start must not keep the host from ending.
+      // Don't wait for a server that is slow to start.
       closed.abort()
       await Promise.all([...connections.keys()].map(end))
     },
   }
 }
 
-/** Through a worker, which sees to it that nothing of the server stays behind. */
+/** Connects through a worker process, which makes sure that no process of the server is left behind. */
 async function connect(
   server: McpServerConfig,
   cwd: string,
@@ -91,7 +94,7 @@ async function connect(
   ])
   const client = new Client(
     { name: 'quorvane', version: appVersion },
-    // Servers offer their apps only to those who can show them.
+    // Servers offer their apps only to clients that can show them.
     {
       capabilities: {
         extensions: { 'io.modelcontextprotocol/ui': { mimeTypes: ['text/html;profile=mcp-app'] } },

@@ -2,7 +2,7 @@ import { whyUnreached } from '../../proxy/whyUnreached.ts'
 
 const MAX_REDIRECTS = 3
 
-/** Follows a server to its other pages, and takes tokens and keys nowhere else. */
+/** Follows redirects only within the server's own origin, so that tokens and keys go nowhere else. */
 export async function fetchWithin(
   address: URL,
   init: { body: Buffer | string | undefined } & Omit<RequestInit, 'body'>,
@@ -19,14 +19,17 @@ export async function fetchWithin(
   }
 }
 
-/** Names who gives no answer: a server may send its users to another for the sign-in. */
+/**
+ * Like `fetch`, but the error names the host that can't be reached: a server may send users to another one
+ * for the login.
+ */
 export async function fetchOrSay(address: string | URL, init?: RequestInit): Promise<Response> {
   try {
     return await fetch(address, init)
   } catch (error) {
     const { name } = error as Error
     if (name !== 'TypeError' && name !== 'TimeoutError') throw error
-    // Still a TypeError, after which the protocol's library looks elsewhere.
+    // Still a TypeError, so that the protocol's library tries other addresses.
     throw new TypeError(whyUnreached(new URL(address).host, error), { cause: error })
   }
 }

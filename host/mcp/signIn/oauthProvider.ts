@@ -9,16 +9,16 @@ import type { StoredSignIn } from './storedSignIns.ts'
 type Options = {
   appVersion: string
   redirectUrl: string
-  /** What there is so far. A sign-in that begins anew brings at most the client that is registered. */
+  /** What is known so far. A new login starts with the registered client at most. */
   known: Partial<StoredSignIn>
   save(signIn: StoredSignIn): void
-  /** The service takes what is stored no longer. */
+  /** The service no longer accepts the stored login. */
   refused?: () => void
-  /** Without these, nobody is there to sign in. */
+  /** If undefined, no user is there to log in. */
   interactive?: { state: string; open(authorizationUrl: string): void }
 }
 
-/** What the protocol's library asks and stores while it signs in to one server. */
+/** Provides and stores data for the protocol's library while it logs in to one server. */
 export function createOauthProvider({
   appVersion,
   redirectUrl,
@@ -42,14 +42,14 @@ export function createOauthProvider({
       software_id: 'quorvane',
       software_version: appVersion,
     },
-    // Its warnings would bring addresses into the log.
+    // The library's warnings would write addresses to the log.
     sdkLogger: {},
     ...(interactive && { state: () => interactive.state }),
     clientInformation: () => client,
     saveClientInformation: (saved) => void (client = saved),
     tokens: () => tokens,
     saveTokens(saved) {
-      // A renewed token may come without a new key to the next one.
+      // A renewed token may come without a new refresh token. Keep the old one then.
       tokens = { ...(tokens?.refresh_token && { refresh_token: tokens.refresh_token }), ...saved }
       const expiresAt = saved.expires_in === undefined ? undefined : Date.now() + saved.expires_in * 1000
       save({ tokens, expiresAt, client: client!, redirectUrl, discovery })

@@ -21,19 +21,25 @@ import {
 export type SignInStart = ProcedureResult<'beginMcpServerOauth'>
 export type SignInEnd = ProcedureResult<'waitMcpServerOauth'>
 
-/** Signs in to MCP servers, and keeps the tokens to itself. */
+/** Logs in to MCP servers, and keeps the tokens private. */
 export type SignIns = {
-  /** `headers` are those that the server needs besides. */
+  /** `headers` are others that the server needs. */
   begin(target: SignInTarget, headers?: Readonly<Record<string, string>>): Promise<SignInStart>
-  /** Resolves when the user has signed in. `callbackUrl` is where a browser ended that could not reach this machine. */
+  /**
+   * Resolves when the user has logged in. `callbackUrl` is the last address of a browser that couldn't reach
+   * this machine.
+   */
   wait(flowId: string, callbackUrl?: string): Promise<SignInEnd>
   cancel(flowId: string): void
   signOut(target: SignInTarget): void
   isSignedIn(target: SignInTarget): boolean
-  /** As far as is known: not for a sign-in that has ended, which is kept all the same. */
+  /** Whether the login is valid, as far as known. An expired one is kept, but returns false. */
   isSignInGood(target: SignInTarget): boolean
   signedInUrls(): string[]
-  /** Renewed when it is about to end, or at once when the server has `refused` it. Nothing without a sign-in. */
+  /**
+   * Returns a token, or undefined without a login. It is renewed shortly before it expires, or at once if the
+   * server has `refused` it.
+   */
   accessToken(target: SignInTarget, refused?: string): Promise<string | undefined>
 }
 
@@ -41,7 +47,7 @@ type Flow = {
   target: SignInTarget
   provider: OAuthClientProvider
   state: string
-  /** A code is good for one exchange. Services take a second one for theft, and end the sign-in. */
+  /** A code can be exchanged only once. Services take a second attempt for theft, and end the login. */
   isAnswered: boolean
   ended: Promise<SignInEnd>
   end(outcome: SignInEnd): void
@@ -49,10 +55,10 @@ type Flow = {
 
 const CALLBACK_PATH = '/signed-in'
 const FLOW_LIMIT_MS = 15 * 60_000
-/** So long before its end a token counts as used up. */
+/** Tokens are renewed this long before they expire. */
 const RENEW_EARLY_MS = 60_000
 
-// Loaded on first use: the protocol's library is large.
+// Imported on demand: the protocol's library is large.
 const loadLibrary = () => import('@modelcontextprotocol/client')
 
 export function createSignIns({
@@ -90,18 +96,18 @@ export function createSignIns({
       appVersion,
       redirectUrl: known.redirectUrl,
       known,
-      // Signed out meanwhile: the new token must not bring the sign-in back.
+      // If the user has logged out meanwhile, the new token must not restore the login.
       save: (signIn) => readSignIn(secrets, target) && writeSignIn(secrets, target, signIn),
       refused: () => readSignIn(secrets, target) && writeSignIn(secrets, target, asEnded(known)),
     })
-    // Whatever came of it, the server says what is missing when it is asked next.
+    // Ignore errors: the server reports what is missing on the next request.
     await authorize(provider, target).catch(() => undefined)
     const renewed = readSignIn(secrets, target)?.tokens.access_token
     return renewed === known.tokens.access_token ? undefined : renewed
   }
 
   function renewOnce(target: SignInTarget): Promise<string | undefined> {
-    // A key to the next token works once, too.
+    // A refresh token works only once, so simultaneous callers share one renewal.
     const key = signInKey(target)
     const running = renewals.get(key) ?? renew(target).finally(() => renewals.delete(key))
     renewals.set(key, running)
@@ -109,7 +115,7 @@ export function createSignIns({
   }
 
   async function complete(flow: Flow, answer: URLSearchParams): Promise<SignInEnd> {
-    // A page that guesses our address can't end somebody's sign-in.
+    // The state proves that the answer belongs to this login. A page that guesses our address can't end it.
     if (answer.get('state') !== flow.state) return failed('This address belongs to another sign-in.')
     if (flow.isAnswered) return flow.ended
     flow.isAnswered = true
@@ -118,7 +124,8 @@ export function createSignIns({
       const iss = answer.get('iss') ?? undefined
       await authorize(flow.provider, flow.target, { authorizationCode, iss }).then(
         () => {
-          // The user may have begun anew after closing the page. The first attempt would still report a failure later.
+          // The user may have closed the page and started again. The first attempt would otherwise report a
+          // failure later.
           for (const other of flows.values())
             if (signInKey(other.target) === signInKey(flow.target)) other.end({ status: 'authorized' })
         },
@@ -159,7 +166,7 @@ export function createSignIns({
       } catch (error) {
         return failed(messageOf(error))
       }
-      // It goes into a browser, and it is the server that chose it.
+      // The server has chosen this address, and it will be opened in a browser, so check it.
       if (!authorizationUrl || !parseHttpUrl(authorizationUrl))
         return failed('The service named no page to sign in on.')
       const flow = openFlow({ target, provider, state })
@@ -202,7 +209,7 @@ export function createSignIns({
   }
 }
 
-/** Kept, so that the user sees which sign-in to repeat. */
+/** Marks a login as expired, but keeps it, so that the user sees which one to repeat. */
 function asEnded({ tokens: { refresh_token: _used, ...tokens }, ...signIn }: StoredSignIn): StoredSignIn {
   return { ...signIn, tokens, expiresAt: 0 }
 }
@@ -213,7 +220,7 @@ function openFlow(parts: Pick<Flow, 'target' | 'provider' | 'state'>): Flow {
   return { ...parts, isAnswered: false, ended, end }
 }
 
-/** Servers tell where and for what to sign in when they are asked without. */
+/** Asks without a login. The server then says where to log in, and for which scopes. */
 async function readChallenge(url: string, headers: Readonly<Record<string, string>>) {
   const { extractWWWAuthenticateParams } = await loadLibrary()
   const response = await fetchWithin(new URL(url), {
@@ -233,5 +240,5 @@ async function readChallenge(url: string, headers: Readonly<Record<string, strin
 
 const failed = (message: string) => ({ status: 'error' as const, message })
 
-/** What a service writes in its place is for developers, and may be a page. */
+/** Limit the length: some services answer with text for developers, or a whole page. */
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error)).slice(0, 200)

@@ -13,7 +13,7 @@ afterAll(async () => {
   await loopback.close()
 })
 
-/** Answers with the token that it gets. */
+/** Starts a server that answers with the token it gets. */
 const startEcho = () => start(({ headers }, response) => void response.end(headers.authorization))
 
 async function start(answer: RequestListener): Promise<string> {

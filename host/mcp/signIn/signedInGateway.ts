@@ -9,13 +9,16 @@ import type { SignIns } from './signIns.ts'
 
 type RemoteServer = Exclude<McpServerTransport, { type: 'stdio' }>
 
-/** Lets agents use servers that the user has signed in to: they get no token, and none of theirs grows old. */
+/**
+ * Lets agents use servers to which the user has logged in. Agents never get the token, and it can't expire
+ * for them.
+ */
 export type SignedInGateway = {
-  /** The same way to the same server as long as the host runs. */
+  /** Returns the local address of a server, which stays the same while the host runs. */
   admit(server: RemoteServer): Promise<RemoteServer>
 }
 
-/** Of one connection, not of what passes through. */
+/** Headers of a single connection, which must not be forwarded. */
 const OWN_HEADERS = ['host', 'connection', 'authorization', 'content-length', 'transfer-encoding', 'expect']
 const MAX_HEAD_BYTES = 64 * 1024
 
@@ -24,14 +27,15 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
   const authorizations = new Map<string, string>()
 
   async function ask(server: RemoteServer, request: IncomingMessage, signal: AbortSignal): Promise<Response> {
-    // A server may name further addresses of its own, below which it is then asked.
+    // A server may name other addresses of its own, which agents then request below this one.
     const url = new URL(request.url ?? '', server.url)
-    // "//elsewhere/" is a path to the agent's library and another host to us: the token would go there.
+    // The agent's library takes "//elsewhere/" for a path, but here it is another host, which would get the
+    // token.
     if (url.origin !== new URL(server.url).origin) return new Response(null, { status: 404 })
     const headers = new Headers(server.headers)
     for (const [name, value] of Object.entries(request.headers))
       if (!OWN_HEADERS.includes(name) && value !== undefined) headers.set(name, String(value))
-    // Some agents understand compressions that `fetch` doesn't, and it would be read here first.
+    // `fetch` decompresses the answer, and doesn't support all compressions that agents do.
     headers.set('accept-encoding', 'identity')
     const body = await readBody(request)
     const send = (token: string | undefined) => {
@@ -80,8 +84,8 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
 }
 
 /**
- * A server that speaks SSE begins by naming its address for messages. As a full one that leads past this gateway, and
- * the agent's library refuses it.
+ * An SSE server begins by naming its address for messages. A full address would lead past this gateway, and
+ * the agent's library refuses it. So this makes it relative.
  */
 async function* withOwnEndpoint(stream: AsyncIterable<Buffer>, origin: string): AsyncGenerator<Buffer> {
   let head: string | undefined = ''
@@ -90,7 +94,7 @@ async function* withOwnEndpoint(stream: AsyncIterable<Buffer>, origin: string): 
       yield bytes
       continue
     }
-    // One character for each byte, wherever the pieces are cut.
+    // Latin-1 has one character for each byte, so characters can't be split between chunks.
     head += bytes.toString('latin1')
     const isWhole = /^event: ?endpoint\r?\n(?:.+\r?\n)*\r?\n/m.test(head)
     if (!isWhole && head.length < MAX_HEAD_BYTES) continue

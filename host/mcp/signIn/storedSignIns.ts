@@ -7,22 +7,25 @@ import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import { withoutKey } from '../../../renderer/contracts/settings/collections.ts'
 import type { SecretStore } from '../../secrets/secretStore.ts'
 
-/** Where a sign-in leads: to a server, under one of several accounts if it has a name. */
+/** A login belongs to a server and, if named, one of several accounts there. */
 export type SignInTarget = { url: string; account?: string | undefined }
 
 export type StoredSignIn = {
   tokens: StoredOAuthTokens
-  /** In milliseconds since the epoch, from services that say. */
+  /** In milliseconds since the epoch, if the service reports it. */
   expiresAt?: number | undefined
   client: StoredOAuthClientInformation
-  /** The client is registered with this address, and with no other. */
+  /** The client is registered for this address only. */
   redirectUrl: string
   discovery?: OAuthDiscoveryState | undefined
 }
 
 const SCOPE = 'mcp-sign-ins'
 
-/** By the exact address: whoever edits a server's address signs in anew, and no other server gets the old token. */
+/**
+ * Uses the exact address. After a change of a server's address, the user has to log in again, and no other
+ * server gets the old token.
+ */
 export const signInKey = ({ url, account }: SignInTarget) =>
   JSON.stringify(account === undefined ? [url] : [url, account])
 
@@ -31,7 +34,7 @@ export function readSignIn(secrets: SecretStore, target: SignInTarget): StoredSi
   return stored === undefined ? undefined : (parseJson(stored) as StoredSignIn)
 }
 
-/** Nothing can renew it any more. */
+/** Whether the login has expired and can't be renewed. */
 export const hasEnded = ({ tokens, expiresAt = Infinity }: StoredSignIn) =>
   !tokens.refresh_token && expiresAt < Date.now()
 
@@ -44,7 +47,7 @@ export function writeSignIn(
   secrets.replace(SCOPE, signIn ? { ...others, [signInKey(target)]: JSON.stringify(signIn) } : others)
 }
 
-/** The addresses with a sign-in of their own, accounts aside. */
+/** Returns the addresses that have a login without a named account. */
 export function signedInUrls(secrets: SecretStore): string[] {
   return Object.keys(secrets.read(SCOPE)).flatMap((key) => {
     const [url, account] = parseJson(key) as string[]
