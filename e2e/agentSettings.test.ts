@@ -41,7 +41,7 @@ journey(
     await app.openDraft('bakery')
     await press(picker(page, 'Model'))
     await page.getByRole('combobox', { name: 'Search models' }).fill('claude')
-    // The list follows the field a moment later, and another agent has a model of this name.
+    // Until the search has filtered the list, it also has another agent's model of this name.
     await press(page.getByRole('option', { name: /^Quick.*Claude/ }).first())
     await app.send('files')
     await page.getByText('package.json').first().waitFor()
@@ -74,7 +74,7 @@ journey(
     await expect.poll(() => key.inputValue()).toBe('***********')
     await page.keyboard.type('another')
     expect(await key.inputValue()).toBe('another')
-    // Nobody leaves the page with a new key unasked.
+    // Clear the field: a new key that isn't saved would make leaving the page ask first.
     await key.fill('')
     await signOut()
 

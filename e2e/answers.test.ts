@@ -217,7 +217,7 @@ journey(
   },
 )
 
-/** Two fingers in the middle of a phone, each so many pixels from it. */
+/** Spreads two fingers in the middle of a phone's screen. `from` and `to` are their distances from it. */
 async function spreadFingers(page: Page, { from, to }: { from: number; to: number }): Promise<void> {
   const session = await page.context().newCDPSession(page)
   const at = (distance: number) => [-distance, distance].map((x, id) => ({ id, x: 195 + x, y: 400 }))
@@ -251,7 +251,7 @@ journey(
       .poll(() => image.evaluate((shown: HTMLImageElement) => shown.naturalWidth))
       .toBeGreaterThan(0)
     expect(asked).toEqual(['/sales.png?secret=1'])
-    // The page itself may not.
+    // The page itself may not load images from other sites.
     const isRefused = await page.evaluate(
       (src) =>
         new Promise((resolve) => {

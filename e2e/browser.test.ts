@@ -11,7 +11,7 @@ async function openSite() {
   return site.address
 }
 
-/** Nothing is asked of the net: a new tab shows a search engine. */
+/** A new tab shows a search engine, which tests must not reach. */
 const expectedErrors = [/duckduckgo/]
 
 journey(
@@ -34,7 +34,7 @@ journey(
     await tab(page, 'Bakery shop').nth(1).waitFor({ state: 'detached' })
 
     const at = (x: number, y: number) => shownPage(page).click({ position: { x, y } })
-    // Opens it behind this page.
+    // Opens the link in a background tab.
     await shownPage(page).click({ position: { x: 35, y: 160 }, button: 'middle' })
     await tab(page, 'Cart').waitFor()
     await at(100, 220)
@@ -46,7 +46,7 @@ journey(
     await tab(page, 'Ordered').waitFor()
 
     const { x, y } = (await shownPage(page).boundingBox())!
-    // Where nothing is, so that the next press drags no text that is selected.
+    // Press an empty place to clear the selection, which the next press would drag.
     await at(300, 100)
     await page.mouse.move(x + 10, y + 76)
     await page.mouse.down()
@@ -73,7 +73,7 @@ journey(
     await shownPage(page).hover({ position: { x: 40, y: 40 } })
     await at(40, 40)
     await page.getByText('#cart').waitFor()
-    // What shall become of it is typed next.
+    // The composer gets the focus, so that the user can say what to do with the element.
     await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
     await press(tab(page, 'Ordered'))
 
@@ -147,27 +147,27 @@ journey(
     const site = await openSite()
     await openBrowser(app)
     await visit(app, site, 'Bakery shop')
-    // The page has the size of its picture, on a phone too.
+    // The page is as large as its picture, even on a phone, so positions are the same in both.
     const position = { x: 100, y: 220 }
     if (app.setting === 'phone') await shownPage(page).tap({ position })
     else await shownPage(page).click({ position })
-    // Else no keyboard opens on a phone.
+    // Without a focused field, a phone would not open its keyboard.
     await page.locator('[role=application] :focus').waitFor({ state: 'attached' })
     await page.keyboard.type('Rye')
     await tab(page, 'Rye').waitFor()
     await app.reload()
-    // A phone comes back to its page, the panel of a wide window is closed.
+    // After a reload a phone shows the same page again, while the panel of a wide window is closed.
     if (app.setting === 'browser') await openBrowser(app)
     await press(page.getByRole('button', { name: 'Reload', exact: true }))
     await tab(page, 'Bakery shop').waitFor()
     await shownPage(page).waitFor()
     if (app.setting === 'phone') return
-    // Here the panel slides in over the thread.
+    // At this width, the panel slides in over the thread.
     await page.setViewportSize({ width: 900, height: 800 })
     await press(page.getByRole('button', { name: 'Close panel' }))
     await openBrowser(app)
     await press(page.getByRole('button', { name: 'Reload', exact: true }))
-    // The page covers neither the edge of its panel nor the sidebar that slides in over both.
+    // The page must cover neither the edge of its panel nor the sidebar that slides in over both.
     await page.setViewportSize({ width: 850, height: 800 })
     const { x, y } = (await shownPage(page).boundingBox())!
     await page.mouse.move(x - 2, y + 300)
@@ -181,7 +181,7 @@ journey(
     await press(page.getByRole('button', { name: 'All projects' }))
     await page.keyboard.press('Escape')
     await press(page.getByRole('button', { name: 'Collapse sidebar' }))
-    // What fills the window later lies on top, in the place of the page too.
+    // Views that open later and fill the window must also cover the page.
     await press(page.getByRole('button', { name: 'Open in full window' }))
     await page.getByRole('button', { name: 'Back to the panel' }).waitFor()
     await page.keyboard.press('Control+Comma')

@@ -8,7 +8,7 @@ journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world 
     page.locator('[data-live-announcer]').getByText(text).waitFor({ state: 'attached' })
   const { finished, inWorktree } = world.threads
 
-  // Through the list of threads, each with its state in words.
+  // Moves through the list of threads, which announces each thread with its state.
   await page.locator('.sidebar-row__label', { hasText: inWorktree.title }).first().focus()
   await keyboard.press('Tab')
   await keyboard.press('Shift+Tab')
@@ -19,7 +19,7 @@ journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world 
   await page.getByRole('heading', { name: 'You', exact: true }).first().waitFor({ state: 'attached' })
   await page.getByRole('heading', { name: 'Practice agent' }).first().waitFor({ state: 'attached' })
 
-  // Shift+Tab changes the mode for who writes, and leads back for who passes.
+  // While the user is writing, Shift+Tab switches the mode. Otherwise it moves the focus back.
   await focused()
     .and(page.getByRole('textbox', { name: 'Message' }))
     .waitFor()
@@ -37,7 +37,7 @@ journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world 
   await keyboard.press('Control+Shift+G')
   await page.locator('[data-quorvane-panel] :focus').waitFor()
 
-  // What the terminal prints is there to be read.
+  // Screen readers must be able to read the terminal's output.
   await keyboard.press('Control+Backquote')
   await focused()
     .and(page.getByRole('textbox', { name: 'Terminal input' }))
@@ -45,7 +45,7 @@ journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world 
   await keyboard.type('echo flour-$((6*7))\n')
   await page.locator('.xterm-accessibility').getByText('flour-42').first().waitFor({ state: 'attached' })
 
-  // In a narrow or much enlarged window each page takes the keys, and Escape leaves it.
+  // In a narrow or strongly zoomed window, each page gets the focus when it opens, and Escape closes it.
   await page.setViewportSize({ width: 640, height: 400 })
   await keyboard.press('Control+Comma')
   await focused()

@@ -6,7 +6,7 @@ journey(
   "chats in a browser's side panel with the host for which its extension vouches",
   { on: ['browser'] },
   async ({ page, pairingLink, world, press }) => {
-    // Extensions have a storage of their own.
+    // Extensions have their own storage, so use a separate context.
     const context = await page
       .context()
       .browser()!
@@ -19,7 +19,7 @@ journey(
     panel.on('request', (request) => requests.push(new URL(request.url()).origin))
     const { origin } = new URL(page.url())
     const record = { endpoint: `${origin}/`, pairingUrl: await pairingLink() }
-    // In place of the extension, which is no part of the product.
+    // Replaces the extension, which isn't part of the product.
     await panel.addInitScript((bootstrap) => {
       const connection = { version: 1, session: 'c'.repeat(64), endpoint: bootstrap.endpoint }
       let isTaken = true
@@ -39,18 +39,18 @@ journey(
     await panel.getByLabel('Search chats').fill('shop')
     await panel.keyboard.press('Enter')
     await panel.getByText('That was the tour.').waitFor()
-    // It is read here, so no phone need ring for it.
+    // The thread was read here, so other devices must not notify the user about it.
     await expect.poll(async () => (await world.readThread(world.threads.finished)).status).toBe('idle')
-    // Their screens are the app's.
+    // These buttons open screens that the side panel doesn't have.
     const leadsElsewhere = panel.getByRole('button', { name: /^(Fork from here|Review changes|README\.md)/ })
-    // Messages are plain text at first.
+    // Check before and after Markdown has loaded: until then, messages are plain text.
     expect(await leadsElsewhere.allInnerTexts()).toEqual([])
     letMarkdownLoad()
     await panel.locator('code', { hasText: 'edit notes.md' }).waitFor()
     expect(await leadsElsewhere.allInnerTexts()).toEqual([])
     await press(panel.getByRole('button', { name: 'New chat', exact: true }))
     await panel.getByRole('heading', { name: 'Quorvane' }).waitFor()
-    // They would take what is written along to a draft that this page never shows.
+    // Switching projects would move the text to a draft that this page never shows.
     expect(await panel.getByRole('button', { name: /^Switch project/ }).count()).toBe(0)
     const prompt = scripted('Hello from the side', {
       delegate: 'Look around',

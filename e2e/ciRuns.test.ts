@@ -31,7 +31,7 @@ if (hasGh) {
     await detail.getByText('In progress').first().waitFor()
     expect(run.jobs.map(({ status }) => status)).toEqual(['completed', 'in_progress'])
 
-    // While the forge is out of order, what was read stays, and the page goes on asking.
+    // While the forge is failing, the page must keep what it has loaded, and keep trying.
     forge.failWhen(outOfOrder)
     await page.getByRole('alert').first().waitFor()
     await detail.getByText('Run browser').waitFor()
@@ -102,7 +102,7 @@ if (hasGh) {
       await press(start)
       const started = { event: 'workflow_dispatch', head_branch: 'main' }
       await expect.poll(() => bakery.runs.at(-1)).toMatchObject(started)
-      // The page is gone before it hears of the run. The next one must not offer to start the same again.
+      // Reload before the page learns of the run. The new page must not offer to start the same run again.
       await app.reload()
       if (app.setting !== 'phone') await openCiRuns(app)
       await press(page.getByRole('button', { name: /^Release/ }))

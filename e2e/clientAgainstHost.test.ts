@@ -9,7 +9,7 @@ import { HOME_PROJECT_ID } from '../renderer/contracts/records/projects/project.
 import { PAIRING_LINK_KEYS } from '../renderer/contracts/wire/names.ts'
 import { RemoteHostClient } from '../renderer/runtime/client/remoteHostClient.ts'
 
-/* The client checks every answer against its records. Here the real host gives the answers. */
+/* The client validates every answer against its schemas. Here the answers come from the real host. */
 
 let host: TestHost
 let client: RemoteHostClient

@@ -6,7 +6,7 @@ journey(
   'sends what the controls are set to, with a mentioned file',
   { on: ['desktop', 'browser', 'phone'] },
   async ({ page, world, press, openThread, enterComposer }) => {
-    // A running agent has surely told its commands; on a busy machine, the look for agents may have missed them.
+    // A running agent has reported its commands. On a busy machine, the initial check may miss them.
     await openThread(await world.addThread({ title: 'Ours', prompt: 'Hello', trusted: true }))
     const composer = page.locator('[data-quorvane-composer]')
     const editor = await enterComposer()
@@ -47,7 +47,7 @@ journey('goes on behind a quote', { on: ['desktop', 'browser'] }, async ({ page,
     }),
   )
   const answer = page.locator('[data-assistant-message] p')
-  // It takes the place of the text once the host has found the file, and a selection with it.
+  // Once the host has found the file, a button replaces this text, which would clear a selection.
   await answer.getByRole('button', { name: 'src/cart.ts · L12' }).waitFor()
   await answer.selectText()
   await answer.click({ button: 'right' })

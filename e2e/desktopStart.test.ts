@@ -29,7 +29,7 @@ async function installed(settings: object = {}) {
   return {
     place,
     start,
-    /** The browsers' processes all name their profile. */
+    /** Lists the browser's processes that still run. All have the profile's path in their arguments. */
     leftRunning: () =>
       execFileSync('ps', ['-Aww', '-o', 'args='], { encoding: 'utf8' })
         .split('\n')
@@ -74,7 +74,7 @@ it.skipIf(process.platform === 'win32')(
   'starts with the computer where it is asked to, and leaves its window minimized then',
   async () => {
     const { place, start, nextMainWindow } = await installed()
-    // Going back to its last place takes the window a while, and must not bring it up.
+    // Restoring its last position takes the window a while, and must not bring it to the front.
     const main = { left: 40, top: 40, width: 1000, height: 700 }
     writeFileSync(join(place.dataDir, 'window-bounds.json'), JSON.stringify({ main }))
     const first = start(['--minimized', '--autostart'])
@@ -82,7 +82,7 @@ it.skipIf(process.platform === 'win32')(
     const session = await page.context().newCDPSession(page)
     const state = async () => (await session.send('Browser.getWindowForTarget')).bounds.windowState
     await expect.poll(state).toBe('minimized')
-    // The desktop starts it although it runs already.
+    // The system may start Quorvane at login although it is already running.
     expect(await start(['--minimized']).exited).toBe(0)
     expect(await state()).toBe('minimized')
     expect(await start().exited).toBe(0)

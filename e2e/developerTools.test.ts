@@ -14,10 +14,10 @@ journey("looks into a page with the browser's own developer tools", { on: ['desk
   const pressed = () => button.getAttribute('aria-pressed')
   const [tools] = await Promise.all([page.context().waitForEvent('page'), press(button)])
   await tools.getByRole('tab', { name: 'Console' }).first().click()
-  // Before that the tools don't know the page yet, and forget what is entered.
+  // Until the tools have connected to the page, they drop what is typed.
   await tools.getByText('top', { exact: true }).first().waitFor()
   await tools.getByRole('textbox', { name: 'Console prompt' }).click()
-  // The page keeps the colours of the window around it.
+  // The page must have the same colour scheme as the window around it.
   await tools.keyboard.type(
     'document.title = matchMedia("(prefers-color-scheme: dark)").matches && "Sold out"',
   )
@@ -26,7 +26,7 @@ journey("looks into a page with the browser's own developer tools", { on: ['desk
 
   await Promise.all([tools.waitForEvent('close'), press(button)])
   await expect.poll(pressed).toBe('false')
-  // The page goes on without them.
+  // The page must still work after the tools have closed.
   await shownPage(page).click({ position: { x: 100, y: 220 } })
   await page.keyboard.type('Rye')
   await tab(page, 'Rye').waitFor()

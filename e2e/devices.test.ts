@@ -8,7 +8,7 @@ import { addStandInDevices } from './world/addStandInDevices.ts'
 import { installStandInAdb } from './world/installStandInAdb.ts'
 import { scripted } from './world/world.ts'
 
-/** What has reached the devices, but for a viewer that asks for a fresh picture: a busy one does. */
+/** What the devices have received, except for requests for a new picture, which only a busy viewer sends. */
 const logOf = ({ world }: App): unknown[] =>
   readFileSync(join(world.folder, 'devices', 'devices.log'), 'utf8')
     .trim()
@@ -51,7 +51,7 @@ journey(
     await press(page.getByRole('menuitem', { name: 'Open in a window' }))
     const window = await opened
     await window.locator('[data-status=live]').waitFor()
-    // Its menus open there, too.
+    // The device's menus must also open in its own window.
     await window.getByRole('button', { name: 'More actions' }).click()
     await window.getByRole('menuitem', { name: 'Device tools' }).click()
     await window.getByRole('dialog', { name: 'Device tools' }).waitFor()
@@ -59,7 +59,7 @@ journey(
     await window.getByRole('dialog').waitFor({ state: 'detached' })
     await Promise.all([
       window.waitForEvent('close'),
-      // The window may be gone before the press is confirmed.
+      // The window may close before the press is confirmed.
       window
         .getByRole('button', { name: 'Back to the panel' })
         .click()
@@ -109,7 +109,7 @@ journey(
       input: { step, input },
     })
     const tap = run('device_tap', { x: 0.5, y: 0.5 })
-    // On a slow line the host's answer arrives when the turn has ended.
+    // On a slow connection, the host's answer arrives after the turn has ended.
     await page.route('**/devices/adopt', async (route) => {
       const answer = await route.fetch()
       const { session } = (await answer.json()) as { session?: object }
@@ -120,7 +120,7 @@ journey(
     const open = run('device_open', { device: 'Pixel 8' })
     await app.send(scripted('Try it on the phone', open, tap, { wait: 2500 }))
     await page.getByRole('button', { name: 'Disconnect the device' }).waitFor()
-    // A window that begins anew has forgotten the device, but not the agent.
+    // After a reload the window has forgotten the device, but the agent has not.
     await app.reload()
     await app.send(scripted('Again', { wait: 5000 }, tap, { wait: 2500 }))
     await press(page.getByRole('button', { name: 'Disconnect the device' }))

@@ -4,7 +4,7 @@ import { SLOWEST_START_MS } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { toneModelFiles } from './world/toneModel.ts'
 
-/** Runs in the page: a microphone that hears a tone, then nothing. */
+/** Runs in the page. Installs a microphone that records a tone, then silence. */
 function installMicrophone({ frequency, seconds = 2 }: { frequency: number; seconds?: number }): void {
   navigator.mediaDevices.getUserMedia = async () => {
     const context = new AudioContext()
@@ -20,7 +20,7 @@ function installMicrophone({ frequency, seconds = 2 }: { frequency: number; seco
   }
 }
 
-/** Runs in the page: `silence` does what a phone does for a call. */
+/** Runs in the page. Adds `silence()`, which stops the audio as a phone does during a call. */
 function letCallsIn(): void {
   const contexts: AudioContext[] = []
   globalThis.AudioContext = class extends AudioContext {
@@ -55,7 +55,7 @@ journey(
       await press(page.getByRole('button', { name: 'Start dictation' }))
     }
 
-    /** For a second or more: a busy page may skip the first. */
+    /** Waits until at least one second is recorded. A busy page may skip the display of the first. */
     const hasHeard = () => page.getByText(/Recording (?!0:00)\d/).waitFor()
 
     await openDraft('bakery')
@@ -63,18 +63,18 @@ journey(
     await page.keyboard.type('I hear:')
     expect(asked.join()).not.toMatch(/voiceTranscriptionWorker|ort-wasm/)
     await dictate(440)
-    // One that was closed on a busy page may stay for long, unseen and not to be pressed.
+    // On a busy page, a popover that was closed may stay in the document for long, invisible and inert.
     const failure = page
       .locator('.popover:not([data-exiting])')
       .filter({ has: page.getByRole('dialog', { name: 'Dictation failed' }) })
       .getByText('connection to the internet')
     await failure.waitFor()
     if (setting !== 'phone') {
-      // It still stands there for who has looked at another thread.
+      // The failure must still be shown after the user has looked at another thread.
       await page.keyboard.press('Escape')
       await openThread({ title: 'Explain the cart' })
       await openDraft('bakery')
-      // The composer may take the focus just after it has opened, which closes it.
+      // The composer may take the focus just after the popover has opened, which closes the popover.
       const button = page.getByRole('button', { name: 'Dictation failed' })
       const isLasting = async () => {
         if (!(await failure.isVisible())) await button.click()
@@ -86,7 +86,7 @@ journey(
 
     isOnline = true
     await press(page.getByText('Retry', { exact: true }))
-    // The runtime is 27 MB of code to compile.
+    // Compiling the speech runtime, 27 MB of code, takes long.
     await expect
       .poll(() => editor.innerText(), { timeout: SLOWEST_START_MS })
       .toMatch(/^I hear: A low tone\s*$/)
@@ -99,7 +99,8 @@ journey(
     await page.evaluate('silence()')
     await expect.poll(() => editor.innerText()).toMatch(/A high tone A low tone\s*$/)
 
-    // Who looks at another thread meanwhile finds it in the one that it was said for. On a phone none is in reach.
+    // Dictated text goes to the thread in which the user began, even if another one is open by then. Phones
+    // can't switch threads while dictating.
     if (setting !== 'phone') {
       await dictate(3000, 600)
       await hasHeard()
@@ -110,7 +111,7 @@ journey(
         .toMatch(/A low tone\s+A high tone\s*$/)
     }
 
-    // What was still being said when the message went belongs to its thread, not to the project's next one.
+    // Speech that is transcribed after sending belongs to the new thread, not to the next draft.
     await dictate(440, 600)
     await hasHeard()
     await press(page.getByRole('button', { name: 'Send', exact: true }))
@@ -125,13 +126,13 @@ journey(
   { on: ['phone'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async ({ page, press, openThread, enterComposer }) => {
     await page.context().route(/huggingface\.co/, (route) => route.abort())
-    // So long that it still listens when a busy page hears of the tap.
+    // Long enough to still be recording when a busy page handles the tap.
     await page.evaluate(installMicrophone, { frequency: 440, seconds: 6 })
     async function dictateAndLookAway() {
       await press(page.getByRole('button', { name: 'Start dictation' }))
       await page.getByRole('button', { name: 'Stop dictation' }).waitFor()
       await page.touchscreen.tap(200, 60)
-      // A folded composer shows nothing of what it heard.
+      // A collapsed composer would not show this.
       await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
       await press(page.getByText('Discard', { exact: true }))
     }

@@ -8,7 +8,7 @@ import { openBrowser } from './steps/browser.ts'
 
 const SIZE = 6_000_000
 
-/** So slow that nobody is late to pause it, until it may end. */
+/** Sends the file slowly enough to be paused in time, until `mayEnd` returns true. */
 async function sendSlowly(response: ServerResponse, mayEnd: () => boolean) {
   response.writeHead(200, {
     'content-type': 'application/octet-stream',
@@ -58,7 +58,7 @@ journey(
     await page.getByText('Saved flour prices.bin.').waitFor()
     expect(statSync(`${world.home}/Downloads/flour prices.bin`).size).toBe(SIZE)
 
-    // The press on Enter is good for one of the two.
+    // Pressing Enter permits only one of the two downloads.
     await visit('/shop')
     await expect.poll(() => readdirSync(`${world.home}/Downloads`).length).toBe(2)
     const question = page.getByRole('alertdialog').filter({ hasText: 'A page wants to save a file' })

@@ -28,7 +28,7 @@ async function choose(
   await menu.waitFor({ state: 'detached' })
 }
 
-/** Answers what reads the threads that were started since. */
+/** Returns a function that reads the threads started since this call. */
 async function watchNewThreads({ world }: App): Promise<() => Promise<Thread[]>> {
   const list = async () => (await world.client.get<{ threads: Thread[] }>('/api/snapshot')).threads
   const known = new Set((await list()).map(({ id }) => id))
@@ -190,7 +190,7 @@ journey(
     await press(editorOf(app))
     await keyboardOn(page).waitFor()
     await press(picker(page, 'Model'))
-    // The search has a keyboard of its own, which goes with the menu. The message stays open.
+    // The search field opens the keyboard for itself, and it closes with the menu. The composer stays open.
     await press(page.getByRole('combobox', { name: 'Search models' }))
     await keyboardOn(page).waitFor()
     await press(page.getByRole('option', { name: /^Quick/ }))
@@ -264,7 +264,7 @@ journey(
     ])
     await chooser.setFiles({ name: 'oven.txt', mimeType: 'text/plain', buffer: Buffer.from('Rye') })
     await page.getByRole('button', { name: 'Remove oven.txt' }).waitFor()
-    await press(page.getByLabel('Close', { exact: true })) // Not the menu's, which is only just going.
+    await press(page.getByLabel('Close', { exact: true })) // Not the menu's, which is still closing.
     const card = page.locator('.m-draft-collapsed-placeholder')
     await expect.poll(() => card.innerText()).toBe('oven.txt')
     await reload()
@@ -298,7 +298,7 @@ journey(
     await page.getByRole('combobox', { name: 'Search branches' }).fill('neap')
     await press(page.getByRole('button', { name: 'Create branch' }))
     await expect.poll(() => page.getByPlaceholder('Name of the new branch').inputValue()).toBe('neap')
-    // What git refuses stays to be mended.
+    // A name that Git refuses stays in the field, so that the user can correct it.
     await page.keyboard.press('Control+A')
     await page.keyboard.type(`${main}\n`)
     await page.getByText(`'${main}' already exists`).waitFor()
@@ -331,19 +331,20 @@ journey(
     const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
     await editorOf(quick).waitFor()
     await quick.page.keyboard.press('Escape')
-    // A text that waits in the main window comes with all that was chosen for it there.
+    // The quick composer takes over the main window's draft, with all its settings.
     await editorOf(app).fill('Proof the dough')
     await choose(app, 'Where the thread works', /^New worktree(?! with)/)
     await page.keyboard.press('Control+Shift+Space')
     await quick.page.getByRole('button', { name: 'Where the thread works: New worktree' }).waitFor()
-    // Whoever is quicker than the window that comes up has a menu closed again.
+    // Opening the window closes menus that were opened too early, so wait until it is done.
     await quick.page.locator('.quick-composer-root--idle').waitFor()
     await expect.poll(() => editorOf(quick).innerText()).toBe('Proof the dough')
-    // What is chosen there counts in the main window as well, whose composer is still open.
+    // A choice made here also applies to the main window, whose composer is still open.
     await choose(quick, 'Where the thread works', /^Project folder/)
     await page.getByRole('button', { name: 'Where the thread works: Project folder' }).waitFor()
     await editorOf(quick).focus()
-    // It takes a moment to leave, and a quick hand writes on. Keys from outside the page sometimes come too late.
+    // The window takes a moment to close, and the user may keep typing. Dispatch the keys within the page,
+    // since Playwright's sometimes arrive too late.
     await editorOf(quick).evaluate((editor) => {
       editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
       document.execCommand('insertText', false, '!')
@@ -351,14 +352,15 @@ journey(
     await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
     await expect.poll(() => editorOf(quick).innerText()).not.toContain('Proof')
 
-    // What was written on stays in sight. Without it, the next thread belongs where the main window is by then.
+    // Text that was typed after sending stays visible. Once it is removed, the next thread belongs to
+    // the project that the main window shows.
     await app.openDraft('tides')
     const project = quick.page.getByRole('button', { name: 'Switch project' })
     const hasFocus = () => editorOf(quick).evaluate((editor) => editor === document.activeElement)
     await editorOf(quick).blur()
     await page.keyboard.press('Control+Shift+Space')
     await expect.poll(hasFocus).toBe(true)
-    // The main window may have taken it along to the other project.
+    // The main window may have moved the text to the other project.
     await expect.poll(() => editorOf(quick).innerText()).toBe('!')
     await editorOf(quick).fill('')
     await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
@@ -437,7 +439,7 @@ journey(
     await expect.poll(() => received.count()).toBe(2)
     expect(await editorOf(app).innerText()).toBe('')
 
-    // Its copy is there when nobody looks at the thread any more.
+    // The upload only finishes after the user has left the thread.
     await editorOf(app).evaluate((editor) => {
       const clipboardData = new DataTransfer()
       clipboardData.items.add(new File(['1 egg'], 'recipe.txt', { type: 'text/plain' }))
@@ -470,7 +472,7 @@ journey('says that a message with a picture is still on its way', { on: ['browse
 
 journey(
   'offers what was being written when its thread or project is removed elsewhere',
-  // The window may be about to ask for more of the thread.
+  // The window may still request more of the thread that is removed.
   { on: ['desktop', 'browser', 'phone'], expectedErrors: [/404/] },
   async (app) => {
     const { page, press, world } = app

@@ -32,7 +32,7 @@ journey(
     await app.reload()
     await press(button(app, 'More ways to finish'))
     await press(page.getByRole('menuitem', { name: /^Merge/ }))
-    await page.locator('button:focus', { hasText: 'Cancel' }).waitFor() // Enter must not lose the others' work.
+    await page.locator('button:focus', { hasText: 'Cancel' }).waitFor() // Enter must not discard the others.
     await press(button(app, 'Merge'))
     await page.getByText('This experiment is done.').waitFor()
     expect(readFileSync(join(tides.path, 'tides.txt'), 'utf8')).toBe('1\n2\n')
@@ -41,7 +41,7 @@ journey(
     await page.getByText('Noted.', { exact: true }).waitFor()
 
     await expect.poll(() => button(app, 'Note the tides').count()).toBe(1)
-    // A row that is drawn anew meanwhile hides its buttons until the pointer moves.
+    // If the row is rendered again, it hides its buttons until the pointer moves.
     await vi.waitFor(async () => {
       await button(app, 'Note the tides').hover()
       await button(app, 'Delete Note the tides').click({ timeout: 1000 })
@@ -82,7 +82,7 @@ journey(
       const { projects } = await world.client.get<{ projects: Project[] }>('/api/snapshot')
       return projects.map(({ lastDraftConfig }) => lastDraftConfig?.crew?.name)
     }
-    // What the host says of the project holds from now on.
+    // The host has to store the crew, so that it is still chosen after a reload.
     await expect.poll(crews).toContain('Bakers')
     await app.reload()
     await app.openDraft('tides')

@@ -38,8 +38,8 @@ journey('makes, renames, moves and deletes files in the tree', WITH_A_REFUSAL, a
   await expect.poll(() => exists('public/bread.md')).toBe(true)
 
   await page.getByRole('searchbox', { name: 'Search files' }).fill('bread')
-  await page.keyboard.press('Enter') // Sooner than anything is found.
-  await treeRow(app, 'shop.css').waitFor() // What was found makes way for the tree.
+  await page.keyboard.press('Enter') // Before the search has found anything.
+  await treeRow(app, 'shop.css').waitFor() // The tree replaces the results again.
   await choose('bread.md', 'Delete')
   await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }))
   await expect.poll(() => exists('public/bread.md')).toBe(false)
@@ -65,7 +65,7 @@ journey(
     await expect.poll(() => bakery.read('bake.sh')).toBe('one\r\nspelt\r\n')
     expect(statSync(join(bakery.path, 'bake.sh')).mode & 0o777).toBe(0o755)
 
-    // What somebody else has written can be undone, too. Whoever comes back sees it at once.
+    // The editor loads changes from outside as soon as the window gets the focus, and the user can undo them.
     await page.getByRole('tab', { name: 'bake.sh', exact: true }).waitFor()
     bakery.write({ 'bake.sh': 'one\r\nbarley\r\n' })
     await page.evaluate(() => window.dispatchEvent(new Event('focus')))
@@ -82,7 +82,7 @@ journey(
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }))
     expect(bakery.read('bake.sh')).toBe('theirs\n')
 
-    // Another project's thread takes the panel along, but not while that would lose the text.
+    // A thread of another project switches the panel's folder, but not while that would lose unsaved text.
     await press(page.getByRole('button', { name: 'Close editor' }))
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Close editor' }))
     await app.openThread(world.threads.failed)
@@ -173,7 +173,7 @@ journey(
     const problem = page.locator('.monaco-hover').getByText(/not assignable/)
     await hoverUntil(editorText(app).getByText('heat'), problem)
 
-    // As an agent does, in a file that isn't open.
+    // Changes a file that isn't open, as an agent would.
     world.projects.bakery.write({ 'oven.ts': "export const oven = { degrees: '230' }\n" })
     await page.locator('.squiggly-error').waitFor({ state: 'detached' })
 
@@ -186,7 +186,7 @@ journey(
     await page.getByRole('tab', { name: 'oven.ts', selected: true }).waitFor()
     await editorText(app).getByText('230').waitFor()
 
-    // What was typed is unsaved, and a desktop window has to ask in its own words.
+    // The typed text is unsaved. The desktop must ask before it closes the window, with its own dialog.
     await page.close({ runBeforeUnload: true })
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }))
   },
@@ -218,7 +218,7 @@ journey(
       await top.waitFor({ state: 'detached' })
       if (below) expect(await below.isVisible()).toBe(true)
     }
-    // Where the file was opened.
+    // The file tree, from which the file was opened, must still be there.
     await treeRow(app, 'package.json').waitFor()
   },
 )
@@ -234,7 +234,7 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
     await openThreadTool(window, 'Notes')
     await window.page.getByLabel('New todo').waitFor()
   }
-  // On a slow machine the text may go before the todo is there, and then once more with it.
+  // On a slow machine, the text may be saved before the todo exists, and then again with it.
   const saved = app.page.waitForResponse(
     (response) =>
       response.url().endsWith('/notes') && Boolean(response.request().postData()?.includes('Order flour')),
@@ -243,12 +243,12 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
   await addTodo(app, 'Order flour')
   await saved
 
-  // It has seen none of this yet, and both count.
+  // This client has seen none of these notes yet, and must not overwrite them.
   await addTodo(other, 'Clean the oven')
   await other.page.getByText('Rye needs a day.').waitFor()
   await other.page.getByText('Order flour').waitFor()
 
-  // Who comes back to a window finds what was written elsewhere meanwhile.
+  // When the user returns to a window, it must show what was written elsewhere.
   await expect
     .poll(async () => {
       await app.page.evaluate(() => dispatchEvent(new Event('focus')))
@@ -256,7 +256,7 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
     })
     .toBe(1)
 
-  // Both write on at once, in the same line.
+  // Both clients type into the same line at once.
   const notesOf = ({ page }: typeof other) => page.getByRole('textbox', { name: 'Notes' })
   const writeOn = async (window: typeof other, text: string) => {
     await notesOf(window).click()

@@ -31,7 +31,7 @@ journey(
     await press(fileRow(app, 'Changes', 'src/discounts.ts'))
     await diffLine(app, '3000').waitFor()
 
-    // The counts of lines stay the same.
+    // This change leaves the number of added and removed lines the same.
     const run = 'sed -i.old s/3000/2500/ src/discounts.ts'
     await world.addThread({ title: 'Limit', prompt: scripted('Lower the limit', { run }), trusted: true })
     await diffLine(app, '2500').waitFor()
@@ -40,7 +40,7 @@ journey(
     await press(button(app, 'Discard'))
     await fileRow(app, 'Changes', 'src/discounts.ts.old').waitFor({ state: 'detached' })
     await actOnFile(app, 'Changes', 'src/discounts.ts', 'Stage')
-    // Its new place moves the next one from under the pointer.
+    // Wait until the file has moved, which shifts the next row away from the pointer.
     await fileRow(app, 'Staged', 'src/discounts.ts').waitFor()
     await actOnFile(app, 'Staged', 'src/products.ts', 'Unstage')
     await expect.poll(() => bakery.git('diff', '--cached', '--name-only')).toBe('src/discounts.ts\n')
@@ -58,7 +58,7 @@ journey(
       .toBe('Give a discount\n\nsrc/discounts.ts\n')
     await page.getByText('Pushed “Give a discount”').waitFor()
     await page.getByRole('region', { name: 'Staged' }).waitFor({ state: 'detached' })
-    // The list may hear of the commit before the form does.
+    // The list may show the commit before the form does.
     await expect.poll(() => messageField(app).inputValue()).toBe('')
   },
 )
@@ -70,7 +70,7 @@ journey("shows a comment's whole form above a phone's keyboard", { on: ['phone']
   await press(fileRow(app, 'Changes', 'src/pages/[id].tsx'))
   const line = page.locator('.diff-line').last()
   const addComment = line.getByRole('button')
-  // The diff forgets which line was touched when it is drawn anew, as with its colours.
+  // When the diff is rendered again, for example with its colours, it forgets which line was touched.
   await expect
     .poll(async () => {
       await line.tap({ position: { x: 150, y: 8 } })
@@ -98,7 +98,7 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   await addComment.click()
   const comment = page.getByRole('textbox', { name: 'Comment on line 3' })
   await comment.fill('Why so high?')
-  // The panel goes along with the thread, and a page may be loaded anew.
+  // The unfinished comment must survive a switch to another thread, and a reload.
   await app.openThread(world.threads.failed)
   await comment.waitFor({ state: 'detached' })
   await app.reload()
@@ -124,7 +124,7 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   await page.getByRole('textbox', { name: 'Comment on line 2' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Escape')
 
-  // Here the composer is out of sight.
+  // In the full window, the composer isn't visible.
   await press(button(app, 'Open in full window'))
   await button(app, 'Close review').waitFor()
   await press(fileRow(app, 'Changes', 'src/discounts.ts').filter({ visible: true }))
@@ -156,7 +156,7 @@ journey(
 
     rmSync(join(tides.path, '.git/index'))
     tides.git('reset')
-    // The window may look by itself before the press.
+    // The window may refresh by itself before the button is pressed.
     const isGone = damage.waitFor({ state: 'detached' })
     await Promise.race([press(button(app, 'Try again')), isGone])
     await isGone
@@ -216,7 +216,7 @@ journey(
   },
 )
 
-// The window is open when the repository goes, so what it is asking of it just then is refused.
+// The window is open when the repository disappears, so the host refuses the window's current requests.
 const GONE = /status of (404|422).*api\/(git|operations)/
 
 journey('a folder becomes a repository with a remote', { expectedErrors: [GONE] }, async (app) => {
@@ -224,7 +224,7 @@ journey('a folder becomes a repository with a remote', { expectedErrors: [GONE] 
   const { bakery } = world.projects
   const remote = bakery.git('remote', 'get-url', 'origin').trim().replace('bakery.git', 'new.git')
   bakery.git('init', '--bare', remote)
-  // In one step: the window's first fetch may be writing there.
+  // Remove the folder by a rename, since the window's first fetch may still be writing to it.
   renameSync(join(bakery.path, '.git'), `${bakery.path}-history`)
   await openReview(app)
   await press(button(app, 'Create repository'))
@@ -324,7 +324,7 @@ journey(
     await press(button(app, 'Commit and push'))
     await page.getByText('Resolve them, then commit.').waitFor()
     await actOnFile(app, 'Conflicts', 'src/products.ts', 'Open in editor')
-    // Our side wins, so the merge changes no file and still wants its commit.
+    // Keep our side: the merge then changes no file, but still needs a commit.
     await press(page.getByText('Accept current'))
     if (app.setting === 'phone') await press(button(app, 'Save'))
     else await page.keyboard.press('Control+s')
@@ -333,7 +333,7 @@ journey(
       await press(page.getByRole('button', { name: 'Back to the files' }))
       await press(page.getByRole('button', { name: 'Close editor' }))
     }
-    // In a folder of this machine the save has staged it, elsewhere the commit does.
+    // On the desktop, saving the file has staged it. In a browser, the commit does that.
     if (app.setting === 'desktop') await page.getByText('Commit to finish the merge.').waitFor()
     await button(app, 'Abort merge').waitFor()
     await press(button(app, 'Commit and push'))
@@ -347,7 +347,7 @@ journey(
   'a conflict is handed to an agent, or given up',
   {
     on: [...WIDE, 'phone'],
-    // The practice agent is there too, and no help.
+    // The practice agent is installed, too, but can't resolve the conflict.
     prepare: (place) =>
       installStandInAgent(place, 'gemini', { models: { one: 'One' }, says: 'Both prices are in.' }),
     async seed(world) {
@@ -428,7 +428,7 @@ journey(
     await page.getByText('Renamed from docs/hours.md').waitFor()
     await fileRow(app, 'Changes', 'app/i/größe 価格.txt').waitFor()
 
-    // Escape closes the find, leaves the file, then the review.
+    // Escape closes the search first, then the file, then the review.
     const allDiffs = page.getByRole('region', { name: 'All diffs' })
     await page.getByRole('textbox', { name: 'Find in diffs' }).press('Escape')
     await page.keyboard.press('Escape')

@@ -3,7 +3,7 @@ import { SUPPORTED_LOCALES } from '../renderer/contracts/settings/locales.ts'
 import { journey } from './harness/journey.ts'
 import { chooseSetting, goToSetting } from './steps/settings.ts'
 
-// A phone leaves the thread's page for that of the settings.
+// Not on a phone, where the settings replace the thread's page.
 journey('changes the language under an open window', { on: ['browser'] }, async (app) => {
   const { page, openThread, enterComposer } = app
   await openThread({ title: 'Explain the cart' })
@@ -20,7 +20,7 @@ journey('changes the language under an open window', { on: ['browser'] }, async 
     SUPPORTED_LOCALES.some((locale) => path.startsWith(`/assets/${locale}-`) && path.endsWith('.js'))
   expect(scripts.filter(isCatalog)).toHaveLength(1)
   expect(await editor!.evaluate((element) => element.isConnected)).toBe(true)
-  // Behind the settings it isn't drawn.
+  // Use `textContent`, because the settings hide the editor.
   expect(await editor!.textContent()).toBe('half a prompt')
 
   await page.addInitScript(() => {

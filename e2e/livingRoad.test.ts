@@ -18,7 +18,7 @@ journey(
     )
 
     const conversation = page.locator(SCROLLER)
-    // The script stands in the user's message too, so the agent's words are looked up whole.
+    // The user's message contains the script, too, so only match the agent's complete words.
     const said = (text: string) => conversation.getByText(text, { exact: true })
     const turnEnded = () => page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
     await said('First the flour.').waitFor()

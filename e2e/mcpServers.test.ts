@@ -55,7 +55,7 @@ journey(
   'signs in to a server on the page of its service, and out again',
   {
     on: ['browser', 'desktop'],
-    // The desktop opens pages in the system's browser. This one writes down what it is to open.
+    // The desktop opens pages in the system's browser. This fake one stores their address.
     prepare: ({ bin }) =>
       writeFile(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" > '${bin}/opened'\n`, { mode: 0o755 }),
   },
@@ -73,7 +73,7 @@ journey(
         const opened = async () => readFile(join(world.bin, 'opened'), 'utf8').catch(() => '')
         await expect.poll(opened).toContain('/authorize')
         const firstPage = await opened()
-        // Who has closed the page opens another.
+        // A user who has closed the sign-in page can open another one.
         await press(row.getByRole('button', { name: 'Sign in' }))
         await expect.poll(opened).not.toBe(firstPage)
         await fetch((await opened()).trim())
@@ -81,7 +81,7 @@ journey(
       } else {
         const link = page.getByRole('link', { name: 'Open the sign-in page' })
         const lastPage = await fetch((await link.getAttribute('href')) ?? '')
-        // As phones do while their user is on that page.
+        // Phones may reload Quorvane while the user is on the sign-in page.
         await app.reload()
         await openMcpServers(app)
         await page.getByRole('textbox', { name: 'Address of the last page' }).fill(lastPage.url)
@@ -111,7 +111,7 @@ journey(
     await press(shown.getByRole('button', { name: 'How warm is it?' }))
     await shown.getByText('27 °C').waitFor()
 
-    // One that comes into view while its host is away.
+    // An MCP app that comes into view while the host is away must appear once the host is back.
     await app.openThread(world.threads.finished)
     await app.restartHost(async () => {
       await app.openThread(thread)

@@ -42,7 +42,7 @@ journey(
     await loseAnswerTo(app, 'Prices are in cents.')
     await add()
     await page.getByRole('dialog').getByText('Prices are in cents.').waitFor()
-    // The list has it before the dialog of the note has gone.
+    // The list shows the note before the note's dialog has closed.
     await page.getByRole('textbox', { name: 'What to remember' }).waitFor({ state: 'detached' })
     await page
       .getByRole('dialog', { name: /^Memories/ })

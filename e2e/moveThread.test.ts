@@ -6,7 +6,7 @@ import { pairWithHost } from './steps/hosts.ts'
 import { threadRow } from './steps/sidebar.ts'
 import { type Checkout, checkoutAt } from './world/place.ts'
 
-/** What was staged is merely changed there. */
+/** Returns the changed files, whether or not they are staged: moving a thread unstages them. */
 const changes = ({ git }: Checkout) =>
   git('status', '--porcelain')
     .split('\n')
@@ -22,7 +22,7 @@ async function askToMove(app: App, title: string) {
 
 journey(
   'moves a thread to another host with its work, and loses none when that host is gone',
-  // The moved thread has no running agent yet, and one host ends.
+  // The moved thread has no running agent at first, and one of the hosts ends.
   { on: ['browser', 'desktop'], expectedErrors: [/409|ERR_|WebSocket|Failed to (load|fetch)/] },
   async (app) => {
     const { page, press, world } = app

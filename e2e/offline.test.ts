@@ -14,12 +14,12 @@ import { settingRow } from './steps/settings.ts'
 import { scripted } from './world/world.ts'
 
 const offline = true
-// The browser tells of every request that finds nobody, and that a test's window gets no messages from its maker.
+// Browsers report every request that fails, and that push messages don't work in tests' windows.
 const expectedErrors = [/ERR_|WebSocket connection|Push API in incognito/]
 
 journey(
   'starts without its host, shows what it has, and goes on when the host is back',
-  // The agent ended with its host, which says so when the next message comes.
+  // The agent ended together with its host, so the new host refuses the next message at first.
   { on: ['phone', 'browser'], offline, expectedErrors: [...expectedErrors, /409/] },
   async ({ page, openThread, reload, restartHost, world, send }) => {
     await openThread(world.threads.finished)
@@ -106,7 +106,7 @@ journey(
   { on: ['tablet'], loadsLate: false, expectedErrors },
   async (app) => {
     const { page, press } = app
-    // A page with routes keeps no copies of what it loaded, like the first one after an update.
+    // Playwright turns the cache off for pages with routes, so this is like the first page after an update.
     await page.route('**/copies', (route) => route.abort())
     await app.reload()
     await press(page.getByRole('button', { name: 'Settings', exact: true }))
@@ -156,7 +156,7 @@ journey(
   async ({ page, press, send, openThread, world }) => {
     async function sendAndLoseHost(prompt: string): Promise<string> {
       await press(page.getByRole('button', { name: /^New thread/ }).first())
-      // The window doesn't know yet that the host is gone, and tries on until it is left.
+      // The window doesn't know yet that the host is gone, and retries until the user leaves.
       await page.route('**/api/threads/**', (route) => route.abort())
       const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/command'))
       await send(prompt)
@@ -174,7 +174,7 @@ journey(
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.getByText('I am the practice agent').waitFor()
 
-    // Nor does one get lost that nobody looks at any more.
+    // A message must not get lost either when the user has left its thread.
     await sendAndLoseHost('And this?')
     await openThread(world.threads.finished)
     await keepsView(page, world.threads.finished)
@@ -205,11 +205,11 @@ journey(
 
 journey(
   'says of a thread that was begun as the connection broke that it waits, and begins it afterwards',
-  // The phone asks the host for the thread, to find out whether that has heard of it.
+  // The phone requests the thread to find out whether the host has it.
   { on: ['phone'], loadsLate: false, expectedErrors: [...expectedErrors, /404 .*\/history/] },
   async ({ page, press, send }) => {
     await press(page.getByRole('button', { name: /^New thread/ }).first())
-    // The window doesn't know yet that the host is gone: else it would send nothing.
+    // Let the requests fail first: once the window knows that the host is gone, it sends nothing.
     await page.route('**/api/threads/**', (route) => route.abort())
     await send('Did you get this?')
     await page.getByText(/^Working for|Sending your message/).waitFor()
@@ -227,7 +227,7 @@ journey(
   async ({ world, pairingLink }) => {
     const user = await openOwnBrowser(join(world.folder, 'own-browser'), await pairingLink())
     try {
-      // The browser has a whole copy and serves the page from it.
+      // The service worker has stored the whole client, and serves the page.
       await user.sees(() => navigator.serviceWorker.controller !== null)
       let former = await user.evaluate(buildOfPage)
       for (const next of ['feedfacefeedface', 'beefbeefbeefbeef']) {
@@ -236,7 +236,7 @@ journey(
           writeFileSync(path, readFileSync(path, 'utf8').replaceAll(former, next))
         }
         const loads = user.loads()
-        // As when the app comes back to the front.
+        // Simulates that the app returns to the foreground.
         const comeBack = () => user.evaluate(() => void window.dispatchEvent(new Event('online')))
         await user.evaluate(() => {
           const hold = (event: Event) => event.preventDefault()
@@ -245,7 +245,7 @@ journey(
         })
         await comeBack()
         await expect.poll(() => user.letWorkerRest().then(() => user.evaluate(hasNewWorker)), SLOW).toBe(true)
-        await wait(3000) // Long enough for it to load the page anew.
+        await wait(3000) // Long enough for a reload to happen.
         expect(await user.evaluate(buildOfPage)).toBe(former)
         expect(await user.evaluate(() => document.getElementById('quorvane-boot')?.hidden)).toBe(true)
         await user.evaluate(() => (window as unknown as { letGo: () => void }).letGo())
@@ -282,7 +282,7 @@ journey(
         })
       },
     )
-    // A page that first waits for a worker would never go on.
+    // Disables long timers: a page that waits for a service worker until a timeout would never continue.
     await page.evaluate(() => {
       const start = setTimeout
       const startSoon = (act: () => void, delay = 0) => (delay < 5000 ? start(act, delay) : 0)
@@ -313,7 +313,7 @@ journey(
 
     const push = await pushService(context, page, new URL(page.url()).origin)
     await push(message)
-    expect(await shown()).toEqual([]) // The page is in sight.
+    expect(await shown()).toEqual([]) // The page is visible.
     const home = page.url()
     await page.goto('about:blank')
     await push({ ...message, url: '/\\evil.test' })
@@ -335,7 +335,7 @@ journey(
   },
 )
 
-/** Delivers messages as the browser maker's service would. */
+/** Returns a function that delivers push messages as the browser maker's service would. */
 async function pushService(context: BrowserContext, page: Page, origin: string) {
   const session = await context.newCDPSession(page)
   const registered = new Promise<string>((resolve) =>
@@ -354,7 +354,10 @@ async function pushService(context: BrowserContext, page: Page, origin: string) 
     })
 }
 
-/** A browser without a screen has nothing to click on, and scripts may neither prolong such an event nor bring pages to the front. */
+/**
+ * Simulates a click on a notification, since headless browsers show none. Scripts may neither extend such an
+ * event nor bring a page to the front, so these errors are ignored.
+ */
 const clickNotification = (worker: Worker) =>
   worker.evaluate(async () => {
     const scope = globalThis as unknown as EventTarget & {
@@ -367,14 +370,14 @@ const clickNotification = (worker: Worker) =>
     scope.dispatchEvent(new scope.NotificationEvent('notificationclick', { notification }))
   })
 
-/** Waits until the browser has a whole copy and serves the page from it. */
+/** Waits until the browser has stored the whole client, and serves the page from that copy. */
 const keepsClient = (page: Page) =>
   page.waitForFunction(async () => {
     await navigator.serviceWorker.ready
     return navigator.serviceWorker.controller !== null && (await caches.keys()).length === 1
   })
 
-/** Waits until the browser has stored its list of threads, and that it shows this one. */
+/** Waits until the browser has stored its view with this thread open. */
 const keepsView = (page: Page, { id }: { id: string }) =>
   page.waitForFunction(async (threadId) => {
     const answerOf = <T>(request: IDBRequest<T>) =>
@@ -391,7 +394,7 @@ const keepsView = (page: Page, { id }: { id: string }) =>
 
 const SLOW = { interval: 500, timeout: 90_000 }
 
-/** The page still has the files of its own build. */
+/** Whether a new service worker is active, while the files of the page's own build are still cached. */
 const hasNewWorker = async () => {
   const { installing, waiting } = (await navigator.serviceWorker.getRegistration()) ?? {}
   return !installing && !waiting && (await caches.keys()).length === 2
@@ -401,8 +404,8 @@ const buildOfPage = () =>
   document.querySelector<HTMLMetaElement>('meta[name="quorvane-build-version"]')?.content ?? ''
 
 /**
- * A browser as users have it. A test's usual one holds on to every worker that it has seen, so a former one never ends
- * and its successor waits.
+ * Opens a browser as users have it. Playwright's keeps every service worker alive that it has seen, so an old
+ * one would never end, and its successor would keep waiting.
  */
 async function openOwnBrowser(profileDir: string, address: string) {
   const engine = await launchEngine({ program: await ensureBrowser(), profileDir })
@@ -427,8 +430,8 @@ async function openOwnBrowser(profileDir: string, address: string) {
   return {
     evaluate,
     /**
-     * The successor of a worker waits until that has ended, which it does when it has nothing to do: after seconds, or
-     * minutes where the machine is busy.
+     * A new service worker waits until the old one has ended. An idle one ends by itself only after seconds,
+     * or minutes on a busy machine, so this stops it.
      */
     async letWorkerRest() {
       const hasSuccessor = await evaluate(

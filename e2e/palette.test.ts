@@ -43,13 +43,13 @@ journey(
     await page.keyboard.press('Escape')
     await page.keyboard.press('Control+F')
     await focusedFind.waitFor()
-    // The palette keeps its Escape, and gives the focus back.
+    // The palette handles this Escape itself, and returns the focus.
     await search(page, '')
     await page.keyboard.press('Escape')
     await focusedFind.waitFor()
     await page.keyboard.press('Escape')
 
-    // The conversation has no row for what a sub-agent said.
+    // The conversation has no row for a sub-agent's messages.
     const survey = scripted('Look around', { delegate: 'Survey', steps: [{ say: 'There are zebrafish.' }] })
     await world.addThread({ title: 'Survey', prompt: survey, trusted: true })
     await (await search(page, 'zebrafish'))('Messages').click()
@@ -58,7 +58,7 @@ journey(
     await page.keyboard.press('Escape')
     await match.waitFor({ state: 'detached' })
 
-    // It is marked there as it stands, whatever accents were typed.
+    // The match is marked as it is written there, even if the user typed other accents.
     const otherRow = page.locator('.sidebar-row__label', { hasText: finished.title })
     await otherRow.focus()
     await (await search(page, 'relèases.md'))('Messages').click()

@@ -12,7 +12,7 @@ journey(
     await page.getByText('https://bakery.example', { exact: true }).waitFor()
     expect(await page.getByText('Grüße 1').count()).toBe(0)
 
-    // Another one for the same name takes its place only when the user says so.
+    // A second password for the same user name replaces the first only after the user has confirmed.
     const again = savePassword(app, { site: 'bakery.example', user: 'grace', password: 'Other 2' })
     const question = page.getByRole('alertdialog', { name: 'Replace the saved password?' })
     await press(question.getByRole('button', { name: 'Cancel' }))
@@ -21,7 +21,7 @@ journey(
     await again
     await press(page.getByRole('button', { name: 'Show password' }))
     await page.getByText('Grüße 1').waitFor()
-    // The button's tip lies over the next one.
+    // The button's tooltip covers the next button.
     await page.mouse.move(400, 600)
     await press(page.getByRole('button', { name: 'Password actions' }))
     await press(page.getByRole('menuitem', { name: 'Delete' }))

@@ -23,7 +23,7 @@ journey(
     await press(button('Review oven'))
     await page.getByText('https://orders.example/mcp').waitFor()
 
-    // Somebody changes the package between the user's look and the user's yes.
+    // The package changes after the user has reviewed it, and before the user installs it.
     const { catalogs } = await world.client.call<{ catalogs: { id: string }[] }>('pluginCatalog', {
       action: 'list',
     })

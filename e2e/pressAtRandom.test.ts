@@ -19,13 +19,13 @@ import type { Place } from './world/place.ts'
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
 const STEPS = Number(process.env.QUORVANE_STEPS ?? 120)
 
-/** Screens that someone without a plan seldom comes to. */
+/** Screens that random presses seldom reach. */
 const SCREENS: Record<string, (app: App) => Promise<unknown>> = {
   ...(hasGh && { 'a pull request': (app) => openPullRequest(app), 'CI runs': openCiRuns }),
   browser: showBrowser,
   async devices(app) {
     if (app.setting === 'phone') return
-    // They belong to a thread.
+    // The devices belong to a thread.
     await app.openThread(app.world.threads.finished)
     await showBrowser(app)
     await app.press(app.page.getByRole('button', { name: 'Devices', exact: true }).last())
@@ -47,7 +47,7 @@ const options: AppOptions = {
     installStandInAdb(place)
     if (hasGh) await installForgeWithWorkflows(place)
   },
-  // The host may refuse what makes no sense, and is away for a while.
+  // The host may refuse senseless requests, and is stopped for a while.
   expectedErrors: [/Failed to load resource|WebSocket connection/],
 }
 
@@ -59,13 +59,13 @@ journey(
       const round = () => user.take(STEPS / 3)
       await app.openThread(app.world.threads.finished)
       await round()
-      // The desktop's host lives and dies with its windows.
+      // The desktop's host can't be restarted without its windows.
       await (app.setting === 'desktop' ? round() : app.restartHost(round))
       await round()
     }),
 )
 
-// On request, like other seeds: it opens a dozen screens in each setting.
+// Runs only if QUORVANE_SEED is set, since it opens a dozen screens in each setting.
 const FARTHER: Setting[] = process.env.QUORVANE_SEED ? ['desktop', 'browser', 'phone'] : []
 journey(
   'stands whatever is pressed on the screens that are farther away',
@@ -84,7 +84,7 @@ journey(
 
 async function walkWith(app: App, walk: (user: ReturnType<typeof pressAtRandom>) => Promise<void>) {
   app.page.on('filechooser', () => undefined)
-  // It may go by itself meanwhile.
+  // The popup may have closed by itself.
   app.page.on('popup', (popup) => void popup.close().catch(() => undefined))
   const user = pressAtRandom(app, SEED)
   try {
@@ -96,12 +96,12 @@ async function walkWith(app: App, walk: (user: ReturnType<typeof pressAtRandom>)
   }
 }
 
-/** It may have been open before the reload. */
+/** Opens the browser, unless it is still open from before the reload. */
 async function showBrowser(app: App): Promise<void> {
   if (!(await app.page.getByRole('combobox', { name: 'Address' }).isVisible())) await openBrowser(app)
 }
 
-/** The lists of threads and projects, whatever was left open. */
+/** Returns to the lists of threads and projects, whatever was left open. */
 async function goHome({ page, press, reload, setting }: App): Promise<void> {
   await reload()
   if (setting === 'phone') {
@@ -115,9 +115,9 @@ async function goHome({ page, press, reload, setting }: App): Promise<void> {
   if (await expand.isVisible()) await press(expand)
 }
 
-/** Nothing gets installed from the net. */
+/** Replaces the programs that would install software from the internet. */
 function forbidInstalls({ bin, home }: Place): void {
-  // Install commands run in a login shell, whose system profile may set PATH anew.
+  // Install commands run in a login shell, whose system profile may replace PATH.
   writeFileSync(join(home, '.profile'), `PATH='${bin}':$PATH\n`)
   for (const program of ['npm', 'curl'])
     writeFileSync(join(bin, program), '#!/bin/sh\nexit 1\n', { mode: 0o755 })

@@ -33,7 +33,7 @@ journey(
     await page.getByRole('heading', { name: 'Ada Baker' }).waitFor()
 
     await press(page.getByRole('tab', { name: 'Costs' }))
-    // The agent tells the sum of its session.
+    // The agent reports the total cost of its session, so the costs of its turns must not be added up.
     await page.getByRole('region', { name: 'Estimated cost' }).getByText('$1.25', { exact: true }).waitFor()
     await page.getByRole('region', { name: 'Billing cycles' }).getByText('Practice agent').waitFor()
 
@@ -71,7 +71,7 @@ journey(
     await press(page.getByRole('tab', { name: '7 days' }))
     await page.getByText('Cost per day').waitFor()
 
-    // Figures that were asked for while the host was away come by themselves once it is back.
+    // Figures that were requested while the host was away must load by themselves once it is back.
     await app.restartHost(async () => {
       await press(page.getByRole('tab', { name: '30 days' }))
       await page.getByText("The host can't be reached.").waitFor()

@@ -49,7 +49,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await comment.press('Control+Enter')
       await page.getByRole('article').getByText('Ready for the weekend.').waitFor()
 
-      // The failed test was not the code's fault.
+      // The failed test passes now, without a change of the code.
       Object.assign(bakery.runs.at(-1)!.jobs[1]!, { conclusion: 'success' })
       await press(page.getByRole('button', { name: 'More actions' }))
       await press(page.getByRole('menuitem', { name: 'Refresh' }))
@@ -59,7 +59,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
         await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
         await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
       }
-      // An agent has worked on, and left the commit to the user.
+      // An agent has made another change, and left the commit to the user.
       world.worktree.write({ 'src/mail.test.ts': '// Cards can be sent by mail.\n' })
       await merge()
       const question = page.getByRole('alertdialog', { name: 'Merge without your last changes?' })
@@ -70,7 +70,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await merge()
       await expect.poll(() => created.state).toBe('MERGED')
       await page.getByRole('button', { name: /Sell gift cards.*team\/bakery/ }).waitFor({ state: 'detached' })
-      // The user's own branch follows, and the thread has done its work.
+      // The user's own branch is updated, and the thread is marked as done.
       await expect
         .poll(() => world.projects.bakery.git('log', '-1', '--format=%s'))
         .toContain('Sell gift cards (#1205)')
@@ -86,7 +86,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       const { bakery } = forgeOf(world)
       await openPullRequest(app, 'Load one font less')
       await page.getByText('There are no comments yet.').waitFor()
-      // What is read again by itself would show the user the new commit.
+      // Stop the automatic refresh, which would show the user the new commit.
       await page.getByRole('button', { name: 'Merge', exact: true, disabled: false }).waitFor()
       await page.route('**/api/git/call', (route) =>
         route.request().postData()?.includes('ghPollPullRequests') ? undefined : route.fallback(),
@@ -168,7 +168,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await again.waitFor()
       forge.signIn()
       await press(again)
-      // What was said of the first try is over, also in the corner.
+      // The error of the first attempt must disappear, including its toast.
       await page.getByRole('heading', { name: 'Conversation' }).waitFor()
       if (app.setting === 'phone') await page.goBack()
       await press(page.getByRole('button', { name: 'Refresh' }))

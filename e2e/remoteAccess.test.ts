@@ -7,7 +7,7 @@ journey(
   'lets a phone answer an agent from elsewhere, another one watch, and shuts both out',
   {
     on: ['desktop'],
-    // A device that was shut out, and one that may not write.
+    // One device loses its access, and another one may only read.
     expectedErrors: [/401|403|WebSocket|ERR_/],
   },
   async (app) => {
@@ -54,7 +54,7 @@ journey(
     }
     await press(page.getByRole('tab', { name: 'Work', exact: true }))
     const wayBack = await scanPairingCode(app)
-    // Without it only the address would change, and the page would not be loaded anew.
+    // Leave the page first. Otherwise only the address would change, without loading the page again.
     await phone.page.goto('about:blank')
     await phone.page.goto(wayBack)
     await phone.openThread(question)
@@ -65,7 +65,7 @@ journey(
   },
 )
 
-/** Where a page's database still has such a text. */
+/** Returns the places in the page's databases that still contain such a text. */
 const keptAbout = (page: Page, text: RegExp) =>
   page.evaluate(async (wanted) => {
     const answer = <T>(request: IDBRequest<T>) =>

@@ -20,7 +20,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await page.getByText('1 of 2 files viewed').waitFor()
       await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
 
-      // What is half typed stays too, though its form goes with the tab.
+      // An unfinished comment must be kept, too, although its form disappears with the tab.
       const halfTyped = await openCommentForm(app, 'src/pickUp.ts', 1)
       await halfTyped.fill('Why is')
       await showTab(app, 'Summary')
@@ -45,7 +45,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await form.getByText('Write a comment first.').waitFor()
       await form.getByRole('textbox').fill('Nearly there.')
       await press(form.getByRole('button', { name: 'Send review' }))
-      // The window takes its host for lost first.
+      // This takes long, because the window considers its host lost at first.
       await form.waitFor({ state: 'detached', timeout: 90_000 })
       await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor({ state: 'detached' })
       expect(pickUp!.reviews.slice(earlier)).toMatchObject([
@@ -62,7 +62,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       const { page, press, world } = app
       const [pickUp] = forgeOf(world).bakery.pullRequests
       const earlier = pickUp!.reviews.length
-      // The page is gone before it hears the answer.
+      // Withholds the answer, so that the page is gone before it arrives.
       await page.route('**/api/git/call', async (route) => {
         if (!/SubmitPrReviewDraft|PostPrComment/.test(route.request().postData() ?? ''))
           return route.fallback()
@@ -106,7 +106,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await openPullRequest(app)
       await showTab(app, 'Changes')
       await shownFile(app, 'src/pickUp.ts').waitFor()
-      // What is read again by itself would show the user the new commit.
+      // Stop the automatic refresh, which would show the user the new commit.
       await page.route('**/api/git/call', (route) =>
         route.request().postData()?.includes('ghPollPullRequests') ? undefined : route.fallback(),
       )
@@ -122,7 +122,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await press(send)
       await expect.poll(() => pickUp!.reviews.at(-1)).toMatchObject({ state: 'APPROVED' })
 
-      // Comments on lines don't go with the new commits, and the user must not believe so.
+      // Comments on lines of older commits can't be sent with the review, and the user must be told.
       await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
       bakery.commit('pick-up-times', 'Close on Mondays', { 'src/mondays.ts': 'export const OPEN = false\n' })
       await press(page.getByRole('button', { name: 'Review 1', exact: true }))
@@ -163,7 +163,7 @@ describe.skipIf(!hasGh)('reviews', () => {
     await detail.getByText('In progress').first().waitFor()
     expect(run.run_attempt).toBe(2)
 
-    // By way of the workflow's other runs it leads back to the pull request.
+    // Going back leads through the workflow's other runs to the pull request.
     const conversation = page.getByRole('heading', { name: 'Conversation' })
     if (app.setting === 'phone') {
       for (const title of ['Tests', 'Workflows']) {
@@ -179,7 +179,7 @@ describe.skipIf(!hasGh)('reviews', () => {
     await conversation.and(page.locator(':not([inert] *, [data-covered] *)')).waitFor()
     if (app.setting !== 'phone') return
 
-    // What it leads on to is no longer beneath the page with the list.
+    // Views that are opened from here must not appear below the page with the list.
     const more = page.getByRole('button', { name: 'More actions' }).last()
     await press(more)
     await press(page.getByText('Check out in a new worktree'))
@@ -216,7 +216,7 @@ describe.skipIf(!hasGh)('reviews', () => {
     await chat.getByRole('textbox').press('Escape')
     await chat.waitFor({ state: 'detached' })
 
-    // The button for questions floats, and lets what stands last rise above it.
+    // The button for questions floats above the page, which must scroll far enough to show what it covers.
     await (await openCommentForm(app, 'src/pickUp.ts', 10)).fill('Until when on Saturdays?')
     await page.getByRole('region', { name: 'Changes of all files' }).press('End')
     const add = page.getByRole('button', { name: 'Add to review' })

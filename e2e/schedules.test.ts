@@ -23,7 +23,7 @@ journey(
     await editor.getByRole('textbox', { name: 'Cron expression' }).fill('0 0 30 2 *')
     await nextRun.getByText("This expression isn't valid").waitFor()
     expect(await button('Create').isDisabled()).toBe(true)
-    // The last line of the form shows what it opens.
+    // Opening the section at the end of the form must scroll its fields into view.
     await press(button('Limits and retries'))
     const top = async (control: Locator) => (await control.boundingBox())!.y
     expect(await top(editor.getByRole('spinbutton', { name: 'Iterations' }))).toBeLessThan(
@@ -59,7 +59,7 @@ journey(
     await editor.getByRole('textbox', { name: 'Name' }).fill('First name')
     await editor.getByRole('textbox', { name: 'Prompt' }).fill('Check')
     await page.route('**/api/schedules/command', (route) => route.fetch().then(() => route.abort()))
-    // Else the window would learn that the host has saved it.
+    // Otherwise the window would find out that the host has saved the schedule.
     await page.route('**/api/operations/**', (route) => route.abort())
     await press(editor.getByRole('button', { name: 'Create' }))
     await expect.poll(async () => (await readSchedules(world)).length).toBe(2)

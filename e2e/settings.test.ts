@@ -33,7 +33,7 @@ journey(
       const highlight = '.quorvane-setting-highlight'
       await page.locator(highlight).waitFor({ state: 'detached' })
       await Promise.all([
-        // It goes after two seconds, and the page itself never looks too late.
+        // The highlight disappears after two seconds, so wait for it within the page, without delays.
         page.waitForFunction((selector) => document.querySelector(selector), highlight),
         press(options.nth(entries.findLastIndex(([, name]) => name === section))),
       ])
@@ -42,7 +42,7 @@ journey(
         const rows = await page.locator('[data-settings-anchor]').allTextContents()
         return titles.filter((title) => !rows.some((row) => row.includes(title)))
       }
-      // The shortcuts are one entry for a whole page.
+      // All shortcuts share a single entry in the palette.
       if (section !== 'Shortcuts') await expect.poll(missing, { message: section }).toEqual([])
     }
   },
@@ -66,7 +66,7 @@ journey('makes, exports, imports and keeps a theme', { on: ['browser', 'desktop'
   await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c0')
   expect(await button('Save').isDisabled()).toBe(true)
   await app.reload()
-  // A phone shows the same page again; elsewhere the user comes back to it.
+  // After a reload a phone shows the same page again. Elsewhere the user has to return to it.
   if (app.setting !== 'phone') await goToSetting(app, 'Theme', 'appearance.theme')
   await expect.poll(() => page.getByRole('textbox', { name: 'Accent', exact: true }).inputValue()).toBe('#c0')
   await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c02')
@@ -119,7 +119,7 @@ journey(
     const row = page.getByRole('listitem').filter({ hasText: 'Open settings' })
     async function record(chord: string) {
       await press(row.getByRole('button', { name: 'Ctrl+,', exact: true }))
-      // It listens only once the shell has let go of its own keys.
+      // The recorder only gets keys after the window has suspended its own shortcuts.
       await row.getByText('Press the keys…').waitFor()
       await page.keyboard.press(chord)
     }
@@ -129,12 +129,13 @@ journey(
     await page.getByText("The shortcuts couldn't be saved.").waitFor()
     expect(readFileSync(shortcutsFile(world), 'utf8')).toBe('{ "keybindings": [')
 
-    // The user mends the file: what it holds then must outlast the next change.
+    // The user repairs the file. The next change must keep its contents.
     writeFileSync(shortcutsFile(world), JSON.stringify({ keybindings: [{ command: 'mine', key: 'F9' }] }))
     await record('Alt+S')
     await press(row.getByRole('button', { name: 'Save shortcut' }))
     await expect.poll(() => readFileSync(shortcutsFile(world), 'utf8')).toMatch(/"mine"[^]*"alt\+s"/)
-    // The mended file had no keys for this row. Its button went, and the focus to the search, which keeps an Escape.
+    // The repaired file had no keys for this row, so its button disappeared and the search got the focus.
+    // Focus the new button, because Escape would only affect the search there.
     await row.getByRole('button', { name: 'Alt+S', exact: true }).focus()
     await page.keyboard.press('Escape')
     await settings.waitFor({ state: 'hidden' })

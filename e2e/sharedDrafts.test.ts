@@ -4,11 +4,11 @@ import { appWindow, type AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 
-/* Two tabs on one draft, of which one is killed at each point of a send. Nothing is lost, sent twice or blocked. */
+/* Two tabs share a draft, and one is killed at each stage of sending. No text may get lost or sent twice. */
 
 const SENDS = /\/api\/threads\/(?:start|[^/]+\/(?:send|command))$/
 const UPLOADS = /\/api\/files\/attachment/
-/** A host that never heard of a thread says so when it is asked for it. */
+/** The host answers 404 to requests for a thread that it never got. */
 const KILLED = { expectedErrors: [/The browser lost the page/, /status of 404/] }
 
 const editorOf = ({ page }: AppWindow) => page.getByRole('textbox', { name: 'Message' })
@@ -16,7 +16,7 @@ const expectText = (window: AppWindow, text: string) =>
   expect.poll(async () => (await editorOf(window).innerText()).trim()).toBe(text)
 const noticeOf = ({ page }: AppWindow) => page.getByRole('status').filter({ hasText: "wasn't sent" })
 
-/** A new thread comes with its first one. Other commands have none. */
+/** Returns the prompt in a request. A new thread contains its first one, and some commands have none. */
 function promptOf(request: Request): string | undefined {
   const { prompt, firstMessage } = request.postDataJSON() as {
     prompt?: string
@@ -27,7 +27,7 @@ function promptOf(request: Request): string | undefined {
 
 async function twoTabs(app: App, open: (window: AppWindow) => Promise<unknown>) {
   const context = app.page.context()
-  /** The prompts that the host has taken. */
+  /** The prompts that the host has accepted. */
   const arrived: string[] = []
   context.on('response', (response) => {
     const prompt = SENDS.test(response.url()) && response.ok() && promptOf(response.request())
@@ -45,7 +45,10 @@ async function twoTabs(app: App, open: (window: AppWindow) => Promise<unknown>) 
     return other
   }
 
-  /** Presses Enter, and kills the tab at its next such request: before the host has it, or before it has the answer. */
+  /**
+   * Presses Enter, and kills the tab during its next such request: before the host gets
+   * it, or before the tab gets the answer.
+   */
   async function sendAndKill({ page }: AppWindow, address: RegExp, moment: 'unheard' | 'unanswered') {
     const held = new Promise<void>((resolve) => {
       void page.route(address, async (route) => {
@@ -59,10 +62,10 @@ async function twoTabs(app: App, open: (window: AppWindow) => Promise<unknown>) 
     await held
     const session = await context.newCDPSession(page)
     const crashed = page.waitForEvent('crash')
-    session.send('Page.crash').catch(() => undefined) // Nobody is left to answer.
+    session.send('Page.crash').catch(() => undefined) // A crashed page can't answer.
     await crashed
     await page.close()
-    // The user comes back to the tab that is left.
+    // The user returns to the remaining tab.
     await app.page.evaluate(() => dispatchEvent(new Event('focus')))
   }
   return { arrived, writeInAnother, sendAndKill }
@@ -122,7 +125,7 @@ journey(
     await sendAndKill(other, SENDS, 'unheard')
     await app.reload()
     await open(app)
-    // A fast window dies before it has cleared the draft, which then still stands there.
+    // If the tab was killed before it had cleared the draft, the text is still in the composer.
     const restore = noticeOf(app).getByRole('button', { name: 'Restore' })
     await restore.or(editorOf(app).getByText('Rest')).first().waitFor()
     if (await restore.isVisible()) await app.press(restore)

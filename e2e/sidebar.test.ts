@@ -27,7 +27,7 @@ journey(
     await app.page.keyboard.press('Enter')
     const firstTitle = async () => (await listedTitles(app))[0]
     await chooseInMenu(app, starred, 'Unstar')
-    // That moves the rows, which must not happen under the next menu.
+    // Wait until the rows have moved. They must not move under the next menu.
     await expect.poll(firstTitle).not.toBe(starred.title)
     await chooseInMenu(app, { title: 'A tour' }, 'Star')
     await chooseInMenu(app, failed, 'Archive')
@@ -88,7 +88,7 @@ journey(
     await page.getByRole('button', { name: /^tides/, expanded: false }).waitFor()
     await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', ...others])
 
-    // By keys, beside panes that would take the row too.
+    // Sorts with the keyboard, next to panes on which the row could also be dropped.
     await app.openThread(finished)
     await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
     await pickUpByKeys(page, threadRow(app, upper))
@@ -106,12 +106,12 @@ journey(
     await paneOf(page, inWorktree).waitFor()
     await chooseInMenu(app, finished, 'Group open threads')
     await expect.poll(async () => (await app.world.readThread(inWorktree)).groupName).toBe(finished.title)
-    // The rows move when the list learns of it, and take an open menu along.
+    // Wait for the group in the list: the rows move when it appears, together with an open menu.
     await sections.getByRole('button', { name: finished.title, expanded: true }).waitFor()
     await chooseInMenu(app, inWorktree, 'Ungroup')
     await expect.poll(async () => (await app.world.readThread(finished)).groupId).toBeUndefined()
 
-    // Whoever closes the pane of a grouped thread takes it out of the group, for good.
+    // Closing the pane of a grouped thread removes the thread from its group for good.
     await dropOn(page, threadRow(app, inWorktree), paneOf(page, finished), { x: 0.95, y: 0.5 })
     await paneOf(page, inWorktree).waitFor()
     await chooseInMenu(app, finished, 'Group open threads')
@@ -157,7 +157,7 @@ journey('offers on a tablet what rows hold, and keeps the keyboard away', { on: 
   await page.getByText('That was the tour.').first().waitFor()
   const composer = page.getByRole('textbox', { name: 'Message' })
   expect(await composer.and(page.locator(':focus')).count()).toBe(0)
-  // Upright, the list lies over the thread that it leads to.
+  // In portrait format the list covers the thread, so opening a thread must close the list.
   await page.setViewportSize({ width: 820, height: 1180 })
   const expand = page.getByRole('button', { name: 'Expand sidebar' })
   await press(expand)
@@ -169,7 +169,7 @@ journey('offers on a tablet what rows hold, and keeps the keyboard away', { on: 
   await expect.poll(async () => (await listedTitles(app))[0]).toBe(finished.title)
   const row = threadRow(app, finished)
   const { x, width } = (await row.boundingBox())!
-  // Where a pointer finds buttons.
+  // Tap where the row has buttons for users of a mouse.
   await row.tap({ position: { x: width - 8, y: 8 } })
   await paneOf(page, finished).waitFor()
   await press(threadRow(app, world.threads.starred))

@@ -24,7 +24,7 @@ journey(
     await press(switchOf(app, 'Turn on release-notes'))
     await switchOf(app, 'Turn off release-notes').waitFor()
 
-    // Another window does it first, of which this one hears only when it wants the same.
+    // Another window turns the skill off first. This one only finds out when its user does the same.
     const absolutePath = join(world.home, '.claude/skills/release-notes')
     await world.client.call('setSkillEnabled', { absolutePath, enabled: false })
     await press(switchOf(app, 'Turn off release-notes'))
@@ -43,10 +43,10 @@ journey(
       .waitFor()
 
     await press(page.getByRole('button', { name: /^Back/ }).first())
-    // Elsewhere the composer was there all the time.
+    // On other devices, the composer was visible all the time.
     if (app.setting === 'phone') await app.openDraft('bakery')
     await app.enterComposer()
-    // An agent wrote it while the composer was open.
+    // An agent adds a skill while the composer is open.
     writeSkills(world, { '.agents/skills/opening-hours/SKILL.md': skillFile('opening-hours', 'Tells them.') })
     await page.keyboard.type('/opening')
     await page.getByRole('option', { name: /opening-hours/ }).waitFor()
@@ -57,7 +57,7 @@ journey(
     await page.keyboard.type(script({ echo: true }))
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     const timeline = () => page.locator(SCROLLER).innerText()
-    // The agent may never have heard of it, so it gets the file too.
+    // The agent may not know the skill, so it also gets the skill's file.
     await expect.poll(timeline).toMatch(/Use the release-notes skill[^]*SKILL\.md/)
   },
 )

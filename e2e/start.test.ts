@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { startQuorvane } from './startQuorvane.ts'
 import { emptyPlace, removePlace, type Place } from './world/place.ts'
 
-/* Journeys run on a build of their own, so the user's way to a running product is tried here. */
+/* Journeys use a build of their own. These tests start the product the way that users do. */
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 

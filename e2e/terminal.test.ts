@@ -8,7 +8,7 @@ import { expireAccessToken, holdSockets } from './steps/connection.ts'
 import { editorText, openThreadTool } from './steps/files.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 
-/** Waits for the text, and then for a screen that is the end of what the host has kept. */
+/** Waits for the text, and until the screen shows the end of the output that the host has stored. */
 async function expectHostsTail({ page, world }: App, screen: () => Promise<string>, text: string) {
   await expect.poll(screen).toContain(text)
   const threadId = await page.locator('[data-terminal-id]').first().getAttribute('data-terminal-id')
@@ -38,7 +38,7 @@ journey(
     await run('echo dropped $KEPT')
     await shows('dropped 42')
 
-    // A desktop window's requests leave from its shell, which holds the token.
+    // Desktop windows send their requests through the desktop program, which holds the token.
     if (app.setting === 'browser') {
       await expireAccessToken(app)
       await Promise.all([page.waitForResponse('**/oauth/token'), run('echo renewed $KEPT')])
@@ -96,7 +96,7 @@ journey(
       const next = appWindow(await context.newPage(), 'browser')
       await next.page.goto(app.page.url())
       await next.ready()
-      // As long as it asks the other windows, and more.
+      // Longer than the new window waits for answers from the others.
       await next.page.waitForTimeout(1000)
       return openTerminal(next)
     }
@@ -125,7 +125,7 @@ journey('leaves the keyboard to the thread that its terminal follows', {}, async
   await page.getByRole('heading', { name: 'bakery', exact: true }).waitFor()
   const prompt = page.getByRole('textbox', { name: 'Message' })
   await prompt.and(page.locator(':focus')).waitFor()
-  await page.waitForTimeout(300) // Long after the terminal would have taken it.
+  await page.waitForTimeout(300) // The terminal would have taken the focus by now.
   await page.keyboard.type('Rye')
   await prompt.getByText('Rye').waitFor()
 
@@ -159,7 +159,7 @@ journey(
     async function pointAt(text: RegExp) {
       await printed(text).waitFor()
       const { x, y, height } = (await printed(text).boundingBox())!
-      // The widget looks for links when the pointer enters a row.
+      // The terminal only looks for links when the pointer enters a row.
       await page.mouse.move(x + 12, y + height * 3)
       await page.mouse.move(x + 12, y + height / 2)
       return [x + 12, y + height / 2] as const
@@ -178,14 +178,14 @@ journey(
     await page.keyboard.type('echo pasted-')
     await page.keyboard.press('Control+v')
     await expect.poll(screen).toContain('pasted-sour42')
-    // As a program does that has taken the mouse.
+    // Copies through an escape sequence, as programs do that handle the mouse themselves.
     await run(`; printf '\\e]52;c;%s\\a' $(printf crème | base64); echo rye$((6 * 7))`)
     await expect.poll(screen).toContain('rye42')
     await page.keyboard.type('echo taken-')
     await page.keyboard.press('Control+v')
     await expect.poll(screen).toContain('taken-crème')
 
-    // The panel lies over the message, which must not take keys unseen.
+    // The panel covers the composer, which must not get the focus while it is hidden.
     const output = await pointAt(/^rye42/)
     await page.mouse.dblclick(...output)
     await page.mouse.click(...output, { button: 'right' })
@@ -193,7 +193,7 @@ journey(
     await page.getByText('Added to the message').waitFor()
     expect(await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).count()).toBe(0)
 
-    // Named from where the shell is.
+    // The path is relative to the shell's current folder.
     world.projects.bakery.write({ 'rye.txt': 'none\nof this\n', 'part/rye.txt': 'flour\nwater\n' })
     await run('; clear; cd part; echo rye.txt:2')
     const reference = await pointAt(/^rye\.txt:2/)

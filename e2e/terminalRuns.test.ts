@@ -38,24 +38,24 @@ journey(
     await expect.poll(screen).toContain('heard first')
     await run('second')
     await expect.poll(screen).toContain('heard second')
-    // The composer is a single line until it is entered.
+    // The composer is collapsed until it gets the focus.
     expect(await app.page.getByRole('button', { name: 'Send', exact: true }).isVisible()).toBe(false)
     await app.send('third')
     await expect.poll(screen).toContain('heard third')
 
-    // A phone that looks on shows lines as they were written for this window.
+    // A phone that only watches shows lines as they were wrapped for this window.
     const phone = await app.openAnother('phone')
     const onPhone = await watchTerminalScreen(phone)
     await phone.openThread({ title: 'Own interface' })
     await expect.poll(onPhone.screen).toContain('heard third')
-    // A phone that was opened a moment ago may still decide on the size.
+    // A phone that was just opened may still determine the terminal's size for a moment.
     const wideOnPhone = async () => {
       await run('wide')
       return onPhone.screen()
     }
     await expect.poll(wideOnPhone, { interval: 2000 }).toMatch(/^0{80,}$/m)
 
-    // Why it has ended is still to be read.
+    // The reason for the end must stay readable.
     await run('fail')
     await app.world.waitForThread({ id: 'own', title: 'Own interface' }, ({ status }) => status === 'error')
     await expect.poll(screen).toContain('No credit left')
@@ -64,7 +64,7 @@ journey(
         .locator('[data-terminal-id$=own]')
         .evaluate((pane) => getComputedStyle(pane.closest('.transition-opacity')!).opacity)
     await expect.poll(opacity).toBe('1')
-    // The composer doesn't open under a press on what stands above it.
+    // Pressing a button above the composer must not expand the composer.
     const dismiss = app.page.getByRole('button', { name: 'Dismiss the error' })
     await app.press(dismiss)
     await dismiss.waitFor({ state: 'detached' })
@@ -82,7 +82,7 @@ journey(
     await phone.openThread({ title: 'Own interface' })
     await run('before')
     await expect.poll(onPhone.screen).toContain('heard before')
-    // A page that is loaded by then still takes the agent for a running one.
+    // A page that stayed open still considers the agent to be running.
     for (const isLoadedAnew of [false, true]) {
       await app.restartHost()
       if (isLoadedAnew) await app.reload()
@@ -182,7 +182,7 @@ journey(
     await press(picker(page, 'Where the thread works'))
     await press(page.getByRole('option', { name: /^New worktree(?! with)/ }))
     await app.send('Hello')
-    // Its row stands where everybody sees it who looks at the thread.
+    // The setup's row must be in the thread's history, where every client sees it.
     const setup = async () => {
       const { threads } = await world.client.get<{ threads: { id: string; title: string }[] }>(
         '/api/snapshot',
@@ -200,7 +200,7 @@ journey(
     await app.openContextMenu(threadRow(app, world.threads.inWorktree))
     await press(page.getByRole('menuitem', { name: 'Delete', exact: true }))
     const question = page.getByRole('dialog')
-    // Who answers before the lost files are named is asked again.
+    // Wait for the list of files that would be lost. Confirming earlier only asks again.
     await question.getByText('docs/gift-cards.md').waitFor()
     await press(question.getByRole('button', { name: 'Delete' }))
     await page.getByText('The cleanup script of bakery failed.').waitFor()
@@ -209,7 +209,10 @@ journey(
   },
 )
 
-/** Claude without its adapter, and an npm that knows two versions of that. Each first download fails, once it may. */
+/**
+ * Installs Claude without its adapter, and an `npm` with two versions of that adapter. The first download of
+ * each version waits for a file `go`, and then fails.
+ */
 function installFlakyNpm(place: Place) {
   writeFileSync(join(place.bin, 'claude'), '#!/bin/sh\n', { mode: 0o755 })
   for (const version of ['1.0.0', '1.1.0']) {
@@ -253,7 +256,7 @@ journey(
   },
 )
 
-/** It refuses sessions until its `login` was given the right word. */
+/** Installs an agent that refuses sessions until the user has entered the right word in its `login`. */
 function installSignedOutAgent(place: Place) {
   const program = `#!${process.execPath}
 const lines = require('node:readline').createInterface({ input: process.stdin })
@@ -290,7 +293,7 @@ journey(
     async function begin() {
       const buttons = page.getByRole('button', { name: 'Sign in', exact: true })
       const withWords = buttons.filter({ hasText: 'Sign in' })
-      // A phone shows a key first.
+      // A phone first shows a button with only an icon.
       if (app.setting === 'phone' && (await withWords.count()) === 0) await app.press(buttons)
       await app.press(withWords.first())
       await expect.poll(screen).toContain('The word?')
@@ -301,7 +304,7 @@ journey(
     await app.press(page.getByRole('button', { name: 'Close the sign-in' }))
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     await begin()
-    // As phones do while their user is on the page of the service.
+    // Phones may reload Quorvane while the user is on the service's page.
     await app.reload()
     await page.getByRole('dialog', { name: 'Goose sign-in' }).waitFor()
     await expect.poll(screen).toContain('The word?')

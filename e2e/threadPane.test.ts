@@ -40,7 +40,7 @@ journey(
     await app.openThread(OURS)
     await editor.click()
 
-    /** Relies on each answer giving the focus back to the composer. */
+    /** Sends a prompt and answers the request by keys. Expects that the composer then gets the focus back. */
     async function answer(prompt: string, keys: string, outcome: string | RegExp) {
       await turnEnded()
       await keyboard.type(`${prompt}\n`)
@@ -89,7 +89,7 @@ journey(
     await turnEnded()
 
     await send('questions')
-    // A small phone, on which the keyboard leaves less room than the question takes.
+    // On a small phone, the keyboard leaves less room than the question needs.
     await page.setViewportSize({ width: 360, height: 520 })
     await addOnScreenKeyboard(page)
     const own = request.getByRole('textbox')
@@ -97,7 +97,7 @@ journey(
     await keyboardOn(page).waitFor()
     await expect.poll(() => own.evaluate(isAtHand)).toBe(true)
     await press(page.getByRole('option', { name: /SQLite/ }))
-    // What moves as it leaves slips from under a finger.
+    // The options move while the keyboard closes, so a tap would miss them.
     await keyboardOn(page).waitFor({ state: 'detached' })
     await press(page.getByRole('option', { name: 'Lint' }))
     await press(button('Next'))
@@ -138,7 +138,7 @@ journey(
     for (const text of ['Less salt', 'Flour\nWater\nSalt\nYeast\nSeeds\nHoney']) {
       await page.keyboard.insertText(text)
       await press(button('Send'))
-      // The first one waits above the prompt, and takes its room.
+      // The first message waits above the editor, which leaves less room.
       await button('Cancel steering').first().waitFor()
     }
   },
@@ -154,7 +154,7 @@ journey(
     const { threadId, config } = { threadId: OURS.id, config: { model: 'quick' } }
     const later = { threadId, config, prompt: scripted('Later', { say: 'That was last.' }) }
     await app.world.client.call('queueThreadFollowUp', later)
-    await app.page.waitForTimeout(1000) // Who writes at once has not read what is asked.
+    await app.page.waitForTimeout(1000) // The user needs time to read the request.
     await app.send(scripted('Do not', { say: 'I left it alone.' }))
     await said(/^That was last\.$/)
     await turnEnded()
@@ -246,7 +246,7 @@ journey(
     const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/send'))
     await send('Never arrived')
     await attempt
-    await app.reload() // Until then it is sent again and again.
+    await app.reload() // Until then, the window keeps retrying.
     await page.unroute(SEND)
     await placesOf('Never arrived').toEqual({ timeline: 0, composer: false, notice: true })
     await notice.getByRole('button', { name: 'Restore', exact: true }).click()
@@ -268,7 +268,7 @@ journey('shows a message once that finds the agent at work after all', { seed: s
   await app.page.route(
     '**/api/threads/*/send*',
     async (route) => {
-      // Busy for so long that it reads nothing more before it is stopped.
+      // Keeps the agent busy, so that it reads nothing more before it is stopped.
       await app.world.prompt(OURS, scripted('Wait', { wait: 600_000 }), 'working')
       await route.continue()
     },
@@ -279,7 +279,7 @@ journey('shows a message once that finds the agent at work after all', { seed: s
   expect(await conversation.getByText('Overtaken').count()).toBe(0)
   await queue.getByRole('button', { name: 'Steer with this message now' }).click()
   await button('Stop').click()
-  // Its agent never read it.
+  // The agent never read the message, so it is back in the queue.
   await button('Resume the queue').click()
   await queue.waitFor({ state: 'detached' })
   await said('Overtaken')
@@ -331,7 +331,7 @@ journey(
     const tool = page
       .getByRole('group', { name: 'Thread tools' })
       .getByRole('button', { name: 'Thread info' })
-    await tool.click({ trial: true }) // Until then it may still move.
+    await tool.click({ trial: true }) // Waits until it no longer moves.
     const { x, y } = (await tool.boundingBox())!
     await page.mouse.move(x + 9, y + 9)
     await page.mouse.down()

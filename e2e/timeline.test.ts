@@ -14,7 +14,7 @@ import {
 import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
 
-/** An answer that grows by a paragraph at a time. */
+/** Returns a prompt whose answer grows by one paragraph at a time. */
 function slowAnswer(paragraphs: number, label: string): string {
   const steps = Array.from({ length: paragraphs }, (_, index) => [
     { say: `Paragraph ${index + 1}.\n\n` },
@@ -86,7 +86,7 @@ journey('shows a thread again just as it was left', {}, async (app) => {
   await page.keyboard.type('!')
   await expect.poll(() => editor.innerText()).toBe('For the long one!')
 
-  // One that has changed meanwhile is drawn anew.
+  // A conversation that has changed in the meantime is rendered again.
   await openThread(finished)
   await expect.poll(() => editor.innerText()).toBe('For the finished one')
   await world.prompt(long, scripted('Go on', { say: 'The newest word' }))
@@ -136,7 +136,8 @@ journey(
       await expect
         .poll(async () => {
           await page.mouse.wheel(0, deltaY)
-          // Rows near the view are drawn as well, and go again. A busy machine takes two steps at once.
+          // Check the position, too: rows near the view are rendered as well, and a busy
+          // machine may scroll two steps at once.
           return answer(turn).evaluateAll(([found]) => {
             const { top = 0, bottom = 0 } = found?.getBoundingClientRect() ?? {}
             return top > 60 && bottom < 660
@@ -156,7 +157,7 @@ journey(
     }
     expect(await copiedTurns()).toEqual(Array.from({ length: 36 }, (_, index) => index + 5))
 
-    // The second is what a press between the messages does.
+    // The second way is what pressing between the messages does.
     for (const enter of [() => answer(40).click(), () => page.locator('[data-pane-id]').focus()]) {
       await enter()
       await page.evaluate(() => navigator.clipboard.writeText(''))
@@ -202,7 +203,7 @@ journey('loads older history without a jump, and forgets what was left', {}, asy
   await rowAtRest(page)
   expect(drift(await stop())).toBeLessThanOrEqual(1)
 
-  // A window that stays open for weeks must not keep the elements of all that it has shown, only of the last few.
+  // A window that stays open for weeks must only keep the elements of the last few conversations.
   const { starred, failed, interrupted, inWorktree } = world.threads
   for (const thread of [starred, failed, interrupted, inWorktree]) {
     await openThread(thread)
@@ -266,7 +267,7 @@ journey(
     const tops = (await stop()).flatMap(({ top }) => top ?? [])
     const arrived = tops.findIndex((top) => Math.abs(top - 16) <= 1)
     expect(arrived).toBeGreaterThanOrEqual(0)
-    // From there it only ever moves up, with the text.
+    // From then on, the row may only move up as the text grows.
     expect(tops.slice(arrived).filter((top, index, all) => top > (all[index - 1] ?? top) + 1)).toEqual([])
   },
 )
@@ -298,7 +299,7 @@ journey(
     const exists = (name: string) => existsSync(join(world.projects.handbook.path, name))
     await expect.poll(() => exists('late.txt')).toBe(true)
     await world.waitForThread(thread, ({ status }) => status === 'finished' || status === 'idle')
-    // Systems date files by a clock that ticks slowly, and no user is as quick.
+    // File times are too coarse to tell changes apart that follow each other this quickly.
     await wait(100)
     world.projects.handbook.write({ 'mine.txt': 'written by hand' })
 
@@ -321,7 +322,7 @@ journey(
     expect(['early.txt', 'mine.txt', 'late.txt'].map(exists)).toEqual([true, true, false])
     await press(page.getByRole('button', { name: 'Undo', exact: true }))
     await expect.poll(() => exists('late.txt')).toBe(true)
-    // Nobody recorded the files before this one.
+    // The files were not recorded before this turn, so they can't be restored.
     await revert('touch early.txt', false)
     expect(exists('early.txt')).toBe(true)
   },
@@ -369,7 +370,7 @@ journey(
     await openThread(folded)
     await conversationShown(page)
     await find('the needle')
-    // Where its last words would be, something else lies while it is folded.
+    // While the message is collapsed, another element is where its last words would be.
     const endsInSight = (message: Element) => {
       const words = document.createRange()
       words.selectNodeContents(message)
@@ -384,7 +385,7 @@ journey(
 
 journey(
   'goes on showing a photo that was just sent while its way back from the host is slow',
-  // An agent that has ended refuses the first message.
+  // The agent has ended, so the host refuses the first message.
   { on: ['tablet'], expectedErrors: [/409/] },
   async ({ page, press, openThread, enterComposer, world }) => {
     await page.route('**/api/files/image*', () => undefined)

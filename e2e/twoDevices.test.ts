@@ -3,7 +3,7 @@ import { journey } from './harness/journey.ts'
 import { openSkills, skillFile, writeSkills } from './steps/extensions.ts'
 import { addSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
 
-/* One person at a desk and with a phone, who begins something on one and goes on with it on the other. */
+/* A user with a computer and a phone starts something on one of them, and continues on the other. */
 
 journey(
   'replaces what another device has written meanwhile only when told a second time',

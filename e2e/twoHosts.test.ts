@@ -22,7 +22,7 @@ journey(
     await page.keyboard.press('Enter')
 
     if (app.setting === 'browser') {
-      // A phone loads its page anew whenever its user was elsewhere for a while.
+      // The chosen machine must survive a reload, which phones do whenever the user was away for a while.
       await press(page.getByRole('button', { name: 'Skills', exact: true }).last())
       await press(page.getByRole('button', { name: /Machine:/ }))
       await press(page.getByRole('option', { name: 'Attic' }))
@@ -75,7 +75,7 @@ journey(
         .filter({ hasText: new URL(access.pairingUrl).host })
         .waitFor()
       await press(page.getByRole('button', { name: 'Back to app' }))
-      // Only an event tells of what begins now.
+      // The window can only learn of this new thread through an event.
       await driveThread(other.client, 'Hello', { title: 'News from the attic' })
       await page.getByText('News from the attic', { exact: true }).first().waitFor()
     } finally {

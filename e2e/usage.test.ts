@@ -12,7 +12,7 @@ import { goToSetting } from './steps/settings.ts'
 import { installPracticeAgentAs } from './world/standInAgent.ts'
 import { scripted, type World } from './world/world.ts'
 
-/** A turn of 3,000 tokens, after which the session has cost so much. */
+/** Adds a turn of 3,000 tokens, after which the agent's session has cost this much. */
 const paid = (world: World, cost: number) =>
   world.addThread({
     title: `For ${cost} dollars`,
@@ -49,7 +49,7 @@ journey(
   },
 )
 
-/** The service to which windows send their counts. */
+/** The events that windows have sent to the fake analytics service below. */
 const received: { event: string; timestamp: string; properties: Record<string, unknown> }[] = []
 const collector = createServer((request, response) => {
   let body = ''
@@ -83,12 +83,12 @@ journey(
       const before = await world.readThread(thread)
       await app.openThread(thread)
       await app.send(prompt)
-      // A message that comes earlier would only be queued.
+      // Until the turn has ended, the next message would only be queued.
       await world.waitForThread(thread, ({ lastTurnEndedAt }) => lastTurnEndedAt !== before.lastTurnEndedAt)
     }
     received.length = 0
     await useTheApp('Look at /home/ann/first.txt')
-    // A page that goes sends what it has.
+    // A page sends its remaining events when it closes.
     await app.reload()
     await goToSetting(app, 'Usage data', 'privacy.productAnalytics')
     expect(received).toEqual([])

@@ -5,11 +5,11 @@ import { goToSetting, settingRow } from './steps/settings.ts'
 
 journey(
   'a device that may only watch sees everything, and no control that it may not use',
-  // The window asks the host to watch folders for it, and does without.
+  // The window asks the host to watch folders, which this device isn't allowed to request.
   { on: ['browser', 'phone'], unpaired: true, live: true, expectedErrors: [/status of 403/] },
   async (app) => {
     const { page, world } = app
-    // As a link for watching has it.
+    // Reduces the permissions to those of a link for watching.
     await page.route('**/oauth/token', (route) => {
       const body = route.request().postDataJSON() as { grantType: string }
       const scopes = body.grantType === 'pairing-token' && { scopes: SCOPE_PRESETS.viewer }

@@ -1,4 +1,5 @@
-// npx tsx e2e/widths.ts [folder | folder/stop …] [--only 390,700,820,keys]: the tour's stops in narrow windows and by keys. See README.md.
+// npx tsx e2e/widths.ts [folder | folder/stop …] [--only 390,700,820,keys]
+// Visits the tour's stops in narrow windows, and with the keyboard only. See README.md.
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -10,7 +11,7 @@ import { ROOT, testBuild } from './harness/testBuild.ts'
 import { existsOn, loadStops, sharingWorlds, type Stop, tourFolders, walkStop } from './harness/walkStop.ts'
 import type { App } from './harness/withApp.ts'
 
-/** How a stop is reached, and in which of the settings that its steps know: the first that has it. */
+/** How to reach a stop. Uses the first of these settings in which the stop exists. */
 type Way = { settings: Setting[]; prepare(stop: Stop): Stop }
 
 const inWindow = (width: number, height: number): Way => ({
@@ -32,7 +33,7 @@ const WAYS: Record<string, Way> = {
     prepare: (stop) => ({
       ...stop,
       viewport: { width: 820, height: 1180 },
-      // A wider one gives way to a rail, on which a stop's steps find no names.
+      // A wider sidebar would shrink to a rail, which lacks the names that a stop's steps look for.
       storage: { ...stop.storage, 'quorvane-sidebar-width': '240' },
     }),
   },
@@ -104,7 +105,7 @@ async function walk(wayName: string): Promise<void> {
     )
 }
 
-/** Many small pictures at once, to see at a glance what falls out of line. */
+/** Puts many small pictures on one sheet, which shows layout faults at a glance. */
 async function drawSheet(name: string, pictures: string[]): Promise<string> {
   mkdirSync(SHEETS, { recursive: true })
   const page = await browser.newPage({ viewport: { width: 2000, height: 1000 } })
@@ -123,10 +124,10 @@ async function drawSheet(name: string, pictures: string[]): Promise<string> {
   return path
 }
 
-/** What steps press gets the focus and a key. It fails on what Tab and the arrows never come to. */
+/** Replaces each press by the focus and a key. Fails for targets that Tab and the arrow keys can't reach. */
 function withoutPointer(app: App): App {
   const { page } = app
-  /** From the list of the field that has the focus, and keeps it. */
+  /** Chooses an option with the arrow keys, while the text field keeps the focus. */
   async function choose(option: Locator) {
     const isMarked = () =>
       option.evaluate(
@@ -148,7 +149,7 @@ function withoutPointer(app: App): App {
   }
   async function press(target: Locator) {
     await target.waitFor()
-    // One that can't be used yet takes no focus either. One that is drawn anew meanwhile is found again below.
+    // A disabled element can't get the focus. One that is rendered again meanwhile is found again below.
     const drawn = await target.elementHandle()
     await drawn?.waitForElementState('enabled').catch(() => undefined)
     const key = await target.evaluate((element) => {
@@ -161,11 +162,11 @@ function withoutPointer(app: App): App {
         return 'ArrowDown'
       }
       const controls = 'a, button, input, textarea, summary, [contenteditable], [tabindex]'
-      // A row is pressed by the button that it holds, and a label by its control.
+      // Use the button that a row contains, or the control of a label.
       const control = element.matches('[role=group], li:not([tabindex])')
         ? element.querySelector<HTMLElement>(controls)
         : (element.closest('label')?.control ?? element.closest<HTMLElement>(controls))
-      // Arrows lead to the rest of these.
+      // In these groups, only one element can be reached by Tab. Arrow keys lead to the others.
       const groups =
         '[role=menu], [role=listbox], [role=tablist], [role=radiogroup], [role=tree], [role=grid], [data-plan-line], [data-project-icon-cell]'
       if (!control || (control.tabIndex < 0 && !control.closest(groups)))

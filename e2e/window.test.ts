@@ -131,7 +131,7 @@ journey(
     await reload()
     await home.waitFor()
 
-    // Faster than the browser steps: none of them may lead out of the app.
+    // Taps faster than the browser goes back. None of the taps may leave the app.
     await openNotes()
     await page.evaluate(() => {
       const back = document.querySelector<HTMLElement>('.m-back')!
@@ -170,7 +170,7 @@ journey(
     await editor.waitFor({ state: 'detached' })
     await newTheme.waitFor()
 
-    // With something typed it asks, each time anew.
+    // With unsaved text, going back must ask first, every time.
     const question = page.getByRole('alertdialog')
     const below = await depth()
     await press(newTheme)
@@ -187,7 +187,7 @@ journey(
     await page.goBack()
     await page.getByRole('heading', { name: 'This device' }).waitFor()
 
-    // Phones drop pages in the background, such as while a key is copied elsewhere.
+    // Phones drop pages in the background, for example while the user copies a key from another app.
     const theme = page.getByRole('button', { name: /^Theme/ })
     await press(page.getByRole('button', { name: /^Appearance/ }))
     await theme.waitFor()
@@ -241,7 +241,7 @@ journey(
 
 journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async (app) => {
   const { page, press, world } = app
-  // Its rows come over the connection that brings the news too.
+  // Wait for the rows, which arrive over the same connection as the events.
   await page.getByText(world.threads.finished.title).first().waitFor()
   // The system's own notifications can be neither read nor clicked from here.
   await page.evaluate(() => {
@@ -258,7 +258,7 @@ journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] },
 
   const pressNotification = () => page.evaluate('shown[1].onclick()')
 
-  // No way out of the settings takes away what was typed there without a question.
+  // Every way out of the settings must ask before it discards what the user has typed.
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const question = page.getByRole('alertdialog')
   await page.keyboard.press('Control+,')
@@ -280,7 +280,7 @@ journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] },
   await press(question.getByRole('button', { name: 'Cancel' }))
   expect(await dialog.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Weather')
 
-  // Nor does the dialog lose the keys over the question.
+  // The dialog must also get the focus back after the question.
   await page.keyboard.press('Control+K')
   await press(page.getByRole('dialog', { name: 'Search' }).getByRole('option', { name: /^Hours/ }))
   await press(question.getByRole('button', { name: 'Cancel' }))

@@ -20,7 +20,7 @@ journey(
     alwaysEverywhere: true,
     fresh: true,
     prepare: (place) => installFolderDialog(place, projectPath(place, 'bakery')),
-    // While the host is dead.
+    // Requests fail while the host is down.
     expectedErrors: [/ERR_|WebSocket connection/],
   },
   async (app) => {
@@ -53,7 +53,7 @@ function wordsOf({ page, press, setting }: App) {
           .getByRole('button', { name: /^Back(:|$)/ })
           .and(page.locator(':not([inert] *, [data-covered] *)')),
       ),
-    /** In the thread's menu, which is a sheet on a phone. */
+    /** Opens a tool from the thread's menu, which is a sheet on a phone. */
     async pressTool(name: string, onPhone: string) {
       await press(button(isPhone ? 'Thread actions' : 'Thread tools'))
       await press(isPhone ? button(onPhone) : page.getByRole('menuitem', { name, exact: true }))
@@ -90,7 +90,7 @@ async function startInWorktree({ page, press, send, world, button, said, turnEnd
   const { id: projectId } = await world.addProject(world.projects.bakery.path)
   const scripts = { actions: [], setupScript: 'echo flour > .env' }
   await world.client.post('/api/projects/command', { kind: 'update', projectId, patch: { scripts } })
-  // It is a plain switch until the folder is known to have changes.
+  // Until the folder is known to have changes, this is a plain switch.
   await press(picker(page, 'Where the thread works').and(page.locator(':not([aria-pressed])')))
   await press(page.getByText('New worktree', { exact: true }))
   await button('Where the thread works: New worktree').waitFor()
@@ -149,7 +149,7 @@ async function reviewAndShip(day: Day) {
   const line = page.locator('.diff-line', { hasText: 'A line from' }).last()
   const [addComment, position] = [line.getByRole('button'), { x: 150, y: 8 }]
   const comment = page.getByRole('textbox', { name: 'Comment on line 9' })
-  /** The diff forgets which line was touched when it is drawn anew, as with its colours. */
+  /** When the diff is rendered again, for example with its colours, it forgets which line was touched. */
   const beginsByFinger = async () => {
     await line.tap({ position })
     await addComment.tap({ timeout: 2000 }).catch(() => undefined)
@@ -188,7 +188,7 @@ async function loseHostInMidTurn({ page, button, send, restartHost, said, turnEn
   const away = page.getByText(/^(The host is out of reach|Connecting to the host)/).or(button('Reconnect'))
   await restartHost(() => away.first().waitFor(), 'SIGKILL')
   await away.first().waitFor({ state: 'detached' })
-  // By then the new connection takes messages. One that was begun on the old comes back to the composer.
+  // A message sent over the old connection would come back to the composer, so wait for the new one.
   await said('Quorvane ended before the agent was done.')
   await turnEnded()
   await send(scripted('Go on', { say: 'The dough has risen.' }))
