@@ -18,7 +18,7 @@ it.skipIf(process.platform === 'win32').each([
     false,
     'n',
   )
-  // Use an empty home folder, because the developer's own startup files can take a minute.
+  // Use a home folder without the developer's startup files, which can take a minute.
   const env = { ...process.env, HOME: import.meta.dirname }
   const { stdout } = spawnSync('bash', ['-c', line], { encoding: 'utf8', env })
   expect(new ShellCompletionMarkerMatcher(loginMarkerPrefix('n')).push(stdout)).toBe(exitCode)
