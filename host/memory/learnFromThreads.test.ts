@@ -29,7 +29,7 @@ function start() {
   return createLearning(host as unknown as HostContext, histories)
 }
 
-/** In a turn of its own, which ends a second later. */
+/** Adds a message of the user in a turn of its own, which ends a second later. */
 function say(itemId: string, text: string) {
   const payload = { content: [{ kind: 'text', text }], model: 'one' }
   histories.apply('t', [{ type: 'item.started', threadId: 't', itemId, itemType: 'user_message', payload }])
@@ -116,7 +116,7 @@ it('reads neither what was said before learning was on nor what the user took ba
   await learning.learn(createMemories(store), ask)
   expect(ask.mock.calls[0]![0]).toMatch(/"Use wheat"/)
   expect(ask.mock.calls[0]![0]).not.toMatch(/secret/)
-  // The corrected message takes the place of the one that was read.
+  // The corrected message replaces the one that was read.
   const cut = { itemId: '1', removedCompletedTurnAnchors: ['2'] }
   histories.apply('t', [{ type: 'runtime.truncated', threadId: 't', ...cut }])
   say('3', 'Use rye')
@@ -129,7 +129,7 @@ it('reads nothing that was said before the thread came here', async () => {
   const learning = start()
   const content = { type: 'text' as const, text: 'My secret' }
   histories.apply('t', replayToEvents('t', [{ update: { sessionUpdate: 'user_message_chunk', content } }]))
-  // As earlier versions imported them.
+  // Earlier versions imported conversations this way.
   thread.config.importedFrom = { path: 'claude/1', importedAt: new Date().toISOString() }
   const payload = { content: [{ kind: 'text', text: 'My other secret' }] }
   histories.apply('t', [

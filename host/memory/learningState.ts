@@ -2,10 +2,13 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 
 export type Learning = {
-  /** What was said before memory was switched on stays unread. */
+  /** Messages from before memory was enabled are never read. */
   since: string
   lastAt?: string
-  /** The end of the last turn that was read. Places in a conversation are taken again once it was taken back. */
+  /**
+   * `readUntil` is the end of the last turn that was read. It is a time, because positions in a conversation
+   * are reused after messages were taken back.
+   */
   threads: Record<string, ThreadLearning>
 }
 type ThreadLearning = { isLeftOut?: boolean; readUntil?: string | undefined }
@@ -26,7 +29,7 @@ export function noteThreadLearning(store: Store, threadId: string, changes: Thre
   writeLearning(store, { ...learning, threads: { ...learning.threads, [threadId]: thread } })
 }
 
-/** A copied conversation holds the same messages: what was read or left out stays so. */
+/** A copied conversation contains the same messages, so it also copies what was read or excluded. */
 export function copyLearning(store: Store, fromThreadId: string, toThreadId: string): void {
   const learning = readLearning(store)
   const thread = learning?.threads[fromThreadId]

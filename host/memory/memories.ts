@@ -13,13 +13,13 @@ import {
   toShared,
 } from './memoryState.ts'
 
-/** A host that was away for longer may bring deleted notes back. */
+/** A host that was offline for longer may restore deleted notes. */
 const KEEP_DELETIONS_MS = 365 * 24 * 3_600_000
 const oldestDeletion = () => new Date(Date.now() - KEEP_DELETIONS_MS).toISOString()
 
 export type MemoryDraft = Extract<MemoryCommand, { action: 'save' }>['entry']
 
-/** What agents of this host remember. It keeps nothing itself, so any module may make one of its own. */
+/** The notes for agents of this host. The object has no state of its own, so any module may create one. */
 export function createMemories(store: Store) {
   const all = () =>
     store
@@ -40,12 +40,12 @@ export function createMemories(store: Store) {
       .run(memory.id, JSON.stringify(memory))
   }
 
-  /** Later than what it replaces, also when another host's clock is ahead. */
+  /** Returns a time after that of the replaced version, even if another host's clock is ahead. */
   const timeAfter = (before: StoredMemory | undefined) =>
     new Date(Math.max(Date.now(), before ? Date.parse(before.updatedAt) + 1 : 0)).toISOString()
 
   return {
-    /** With a project, also what holds everywhere. Pinned ones first, then the newest. */
+    /** With a project, returns its notes and the global ones. Pinned notes come first, then the newest. */
     entries(projectId?: string): MemoryEntry[] {
       return all()
         .flatMap((memory) => toEntry(memory) ?? [])
@@ -77,7 +77,7 @@ export function createMemories(store: Store) {
       })
     },
 
-    /** A project's notes wait for it after it was removed. */
+    /** When a project is removed, its notes are kept in case it is added again. */
     leaveProject(projectId: string, formerPath: string): void {
       for (const memory of all()) if (memory.projectId === projectId) write({ ...memory, formerPath })
     },
@@ -98,26 +98,26 @@ export function createMemories(store: Store) {
       return { version: 1, memories: all().flatMap((memory) => toShared(memory, repoKeys) ?? []) }
     },
 
-    /** Takes over what is newer there. Answers whether anything was. */
+    /** Merges newer notes from another host. Returns whether there were any. */
     merge({ memories }: MemoryState, repoKeys: ProjectRepoKeys): boolean {
       const projectIds = new Map(Object.entries(repoKeys).map(([id, repoKey]) => [repoKey, id]))
       return store.transaction(() => {
         const news = memories.filter((memory) => {
           const own = find(memory.id)
-          // Of a host that still keeps what all others have forgotten.
+          // Ignore old deletions, which only that host still remembers.
           if (!own && !memory.note && memory.updatedAt < oldestDeletion()) return false
           const shared = own && (toShared(own, repoKeys) ?? own)
           return !shared || isNewer(memory, shared)
         })
         for (const memory of news) {
           const { projectId: own, formerPath } = find(memory.id) ?? {}
-          // Of two clones of a repository a note stays with the one that it was written in.
+          // If a repository has two clones here, a note stays with the one in which it was written.
           const isSamePlace = own && repoKeys[own] === memory.repoKey
           const projectId = isSamePlace ? own : (projectIds.get(memory.repoKey ?? '') ?? own ?? null)
           const place = { projectId, ...(formerPath && projectId === own && { formerPath }) }
           write({ ...memory, ...(memory.note?.scope === 'project' && place) })
         }
-        // Its project may have come here only after the note.
+        // The project may have been added here only after its note.
         for (const { formerPath, ...memory } of all()) {
           const projectId = projectIds.get(memory.repoKey ?? '')
           const isHomeless =
@@ -129,7 +129,7 @@ export function createMemories(store: Store) {
       })
     },
 
-    /** The notes as they are, to be put back later. */
+    /** Returns copies of the notes, to restore them later. */
     copyOf: (ids: readonly string[]) => ids.flatMap((id) => find(id) ?? []),
     restore: (copies: readonly StoredMemory[]) =>
       store.transaction(() => {
@@ -138,7 +138,10 @@ export function createMemories(store: Store) {
   }
 }
 
-/** Clients know the projects of other hosts by such ids. Earlier ones had notes filed under them here. */
+/**
+ * Clients use such ids for projects of other hosts. Earlier versions of the client stored notes under them
+ * here.
+ */
 const isOfAnotherHost = (projectId: string) => projectId.startsWith('remote:')
 
 export type Memories = ReturnType<typeof createMemories>

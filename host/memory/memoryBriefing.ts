@@ -1,14 +1,14 @@
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
 
-/** A few pages. More would crowd out the task that the agent was given. */
+/** A few pages. A longer text would distract from the agent's task. */
 const MAX_LENGTH = 12_000
 
-/** The beginning of a long note is worth telling when at least this much of it has room. */
+/** A long note is cut only if at least this much of it fits. */
 const SHORTEST_PART = 500
 
-/** What a new session is told of earlier ones: what comes first counts most. Nothing when there is nothing. */
+/** Returns the notes for a new session, most important first, or undefined if there are none. */
 export function memoryBriefing(entries: readonly MemoryEntry[]): string | undefined {
-  // What was learned this week must not push out a rule that the user wrote in spring.
+  // Notes that were learned recently must not displace rules that the user has written.
   const rank = ({ pinned, lockedByUser }: MemoryEntry) => (pinned ? 0 : lockedByUser ? 1 : 2)
   const notes = entries
     .toSorted((a, b) => rank(a) - rank(b))
@@ -19,7 +19,7 @@ export function memoryBriefing(entries: readonly MemoryEntry[]): string | undefi
     left -= note.length + 1
     return true
   }
-  // A long note must not silence those after it, so it has the room that they leave.
+  // Fit the short notes first. A long one then gets the remaining space.
   const whole = new Set(notes.filter(fits))
   const lines = notes.flatMap((note) => {
     if (whole.has(note)) return [note]

@@ -3,10 +3,13 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import type { HostContext } from '../hostContext.ts'
 
-/** The agent that looks after memory, with the model that it does so with: none for its own choice. */
+/** The agent that maintains the memory, and its model. An empty model leaves the choice to the agent. */
 export type MemoryKeeper = { kind: string; model: string; mayRead: (thread: Thread) => boolean }
 
-/** Whom the user chose may read everything. `auto` must not show a company what was said to a model of the user's own. */
+/**
+ * An agent that the user chose may read everything. With `auto`, no company may see what was said to a model
+ * that the user runs.
+ */
 export function chooseMemoryKeeper(
   { settings, catalog }: Pick<HostContext, 'settings' | 'catalog'>,
   agents: Pick<AgentRegistry, 'find' | 'report'>,
@@ -24,7 +27,7 @@ export function chooseMemoryKeeper(
   )
   if (!keeper) return undefined
   const { kind } = keeper
-  // One with models of many providers stays with the provider that the user works with.
+  // If an agent offers models of several providers, use the provider that the user works with.
   const [latest] = catalog
     .threads()
     .filter((thread) => thread.agentKind === kind && thread.lastTurnEndedAt)
@@ -35,7 +38,7 @@ export function chooseMemoryKeeper(
     kind,
     model,
     mayRead: (thread) =>
-      // Of a profile that was removed nobody can tell whose model it had.
+      // If a thread's profile was removed, its model is unknown.
       statuses.some((status) => status.kind === thread.agentKind) &&
       agentsAllowedToRead(statuses, [readerOf(thread)]).some(
         (status) =>

@@ -2,7 +2,9 @@ import * as z from 'zod'
 import { canonicalJson } from '../../renderer/contracts/helpers/canonicalJson.ts'
 import { MemoryEntrySchema, type MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
 
-/* What hosts tell each other of their memories, and which of two versions of a note holds. */
+/*
+ * The format in which hosts exchange their memories, and the rule for which of two versions of a note wins.
+ */
 
 const MAX_RECORDS = 20_000
 export const MAX_NOTE_LENGTH = 20_000
@@ -15,9 +17,9 @@ const NoteSchema = MemoryEntrySchema.omit({ id: true, projectId: true, updatedAt
 const SharedMemorySchema = z.object({
   id: z.string().min(1).max(128),
   updatedAt: z.iso.datetime(),
-  /** None: the note was deleted. That is remembered, or another host would bring it back. */
+  /** Undefined if the note was deleted. Deletions are kept, or another host would restore the note. */
   note: NoteSchema.optional(),
-  /** Of a project's note: its repository, since each host has an id of its own for the project. */
+  /** The repository of a project's note. Each host has its own id for the project. */
   repoKey: z.string().min(1).max(1000).optional(),
 })
 export type SharedMemory = z.infer<typeof SharedMemorySchema>
@@ -30,22 +32,30 @@ export type MemoryState = z.infer<typeof MemoryStateSchema>
 
 export type StoredMemory = SharedMemory & {
   projectId?: string | null
-  /** The folder of its project, which was removed. Added again, the project has another id. */
+  /**
+   * The folder of the note's project, which was removed. If the project is added again, it gets another id.
+   */
   formerPath?: string
 }
 
-/** Project ids of this host to the keys of their repositories. */
+/** The key of the repository for each project id of this host. */
 export type ProjectRepoKeys = Readonly<Record<string, string>>
 
-/** What was learned names the words that say so. All else the user has written, which is not for an agent to change. */
+/**
+ * Whether the user has written the note, in which case agents must not change it. Notes that were learned
+ * quote the user's message.
+ */
 export const isTyped = ({ quote }: { quote?: string | undefined }): boolean => !quote
 
 export function toEntry({ id, note, projectId = null, updatedAt }: StoredMemory): MemoryEntry | undefined {
-  // Earlier versions locked only what was edited.
+  // Earlier versions locked only notes that the user had edited.
   return note && { id, ...note, lockedByUser: note.lockedByUser || isTyped(note), projectId, updatedAt }
 }
 
-/** Nothing of a project that only this host could recognise. */
+/**
+ * Converts a note for other hosts. Leaves out project notes without a repository, which only this host could
+ * assign.
+ */
 export function toShared(memory: StoredMemory, repoKeys: ProjectRepoKeys): SharedMemory | undefined {
   const { projectId, formerPath: _formerPath, ...shared } = memory
   if (shared.note?.scope !== 'project') return shared
@@ -53,7 +63,7 @@ export function toShared(memory: StoredMemory, repoKeys: ProjectRepoKeys): Share
   return repoKey ? { ...shared, repoKey } : undefined
 }
 
-/** All hosts must come to the same answer, also for two changes of the same moment. */
+/** All hosts must choose the same version, even if both were changed at the same moment. */
 export function isNewer(a: SharedMemory, b: SharedMemory): boolean {
   const [at, before] = [Date.parse(a.updatedAt), Date.parse(b.updatedAt)]
   return at === before ? canonicalJson(a) > canonicalJson(b) : at > before

@@ -24,7 +24,9 @@ const CHECK_MS = 10 * 60_000
 const RETRY_MS = 3_600_000
 const DAY_MS = 24 * 3_600_000
 
-/** What agents remember: for this machine's windows, for paired clients, and for other hosts of the same user. */
+/**
+ * What agents remember, for this machine's windows, for paired clients, and for other hosts of the same user.
+ */
 export function serveMemory(
   host: HostContext,
   agents: AgentRegistry,
@@ -35,7 +37,10 @@ export function serveMemory(
   const learning = createLearning(host, histories)
   let dreaming: Promise<{ report?: string }> | undefined
 
-  /** Two at once would read the same messages. */
+  /**
+   * Learns new notes and tidies the old ones. Only one run at a time, because two would read the same
+   * messages.
+   */
   function dream(signal: AbortSignal): Promise<{ report?: string }> {
     const keeper = chooseMemoryKeeper(host, agents)
     const ask = (prompt: string) => askAboutMemory(host, agents, keeper, prompt, signal)
@@ -74,7 +79,7 @@ export function serveMemory(
         return {
           enabled,
           syncEnabled,
-          // Whether this host can learn. Whether it may is a setting.
+          // Whether this host supports learning. Whether it is enabled is a setting.
           learning: true,
           captureTiming: 'settle-2m',
           pendingCandidates: waitingCount(),
@@ -104,7 +109,10 @@ export function serveMemory(
     }
   }
 
-  /** Windows name the projects of paired hosts as well. A note must not be filed under one of those here. */
+  /**
+   * Keeps only this host's projects. Windows also send those of paired hosts, under which no note may be
+   * stored here.
+   */
   const ownKeys = (keys: ProjectRepoKeys): ProjectRepoKeys =>
     Object.fromEntries(Object.entries(keys).filter(([id]) => host.catalog.project(id)))
 

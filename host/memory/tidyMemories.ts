@@ -18,7 +18,7 @@ type LastRun = {
   summary: string
   counts?: Counts
   before: StoredMemory[]
-  /** Notes that were learned, or joined from others. */
+  /** The ids of notes that were learned, or merged from others. */
   added?: string[]
 }
 
@@ -26,7 +26,7 @@ const LAST_RUN = 'memory-last-dream'
 const AnswerSchema = z.object({
   merge: z
     .array(
-      // Other hosts take no longer notes, nor anything that comes with one.
+      // The same limit as on other hosts. A note that is too long would make them refuse all notes.
       z.object({ ids: z.array(z.string()).min(2), text: z.string().trim().min(1).max(MAX_NOTE_LENGTH) }),
     )
     .default([]),
@@ -67,8 +67,8 @@ export async function askAboutMemory(
 }
 
 /**
- * Has an agent join what is noted twice. Pinned notes and those in the user's own words stay as they are. `added` are
- * the notes that were just learned, which belong to the same run.
+ * Lets an agent merge duplicate notes. Pinned notes and those that the user has written don't change. `added`
+ * are the notes that were just learned, as part of the same run.
  */
 export async function tidyMemories(
   host: HostContext,
@@ -77,7 +77,7 @@ export async function tidyMemories(
   added: string[],
 ): Promise<{ report?: string }> {
   const open = memories.entries().filter(({ pinned, lockedByUser }) => !pinned && !lockedByUser)
-  // What was learned stays learned if the agent fails now, and can be undone.
+  // Record the learned notes first: if the agent fails now, they are kept, and can still be undone.
   const learned = added.length
   if (learned > 0) noteRun(host, { before: [], added, learned, merged: 0, removed: 0 })
   if (open.length < 2) return learned > 0 ? { report: summaryOf(learned, 0, 0) } : {}
@@ -91,7 +91,7 @@ export async function tidyMemories(
   const plan = AnswerSchema.safeParse(parseJson(/\{.*\}/s.exec(answer)?.[0] ?? '')).data
   if (!plan) throw new HostError(502, 'agent_said_nothing', 'The agent did not say what to change.')
 
-  // Only what was asked about, each note once, and as it still is: the user may have written meanwhile.
+  // Use each note only once, and only if it hasn't changed: the user may have edited it meanwhile.
   const current = new Map(memories.entries().map((entry) => [entry.id, entry.updatedAt]))
   const free = new Map(
     open.filter(({ id, updatedAt }) => current.get(id) === updatedAt).map((entry) => [entry.id, entry]),
@@ -113,7 +113,8 @@ export async function tidyMemories(
       const [first] = copies
       if (!first?.note) continue
       before.push(...copies)
-      // Under the id of one of them it would give way to what another host has made of that one, with all others gone.
+      // Use a new id. With the id of a merged note, another host's version of that one could replace the
+      // result, and the other notes would be lost.
       const id = randomUUID()
       memories.restore([{ ...first, id, note: { ...first.note, summary: text, body: text } }])
       joined.push(id)
@@ -152,7 +153,8 @@ function noteRun({ store }: HostContext, { before, added, learned, merged, remov
 export function undoTidying({ store }: Pick<HostContext, 'store'>, memories: Memories): void {
   const last = lastTidying({ store })
   if (!last) throw new HostError(409, 'nothing_to_undo', 'There is nothing to undo.')
-  // Only notes without the user's own words were joined. Words written since then stay, in a note of their own.
+  // Only notes that the user hadn't written were merged. If the user has edited one since, that text is kept
+  // as a separate note.
   const edited = memories.copyOf(last.before.map(({ id }) => id)).filter(({ note }) => note?.lockedByUser)
   store.transaction(() => {
     memories.restore([...edited.map((copy) => ({ ...copy, id: randomUUID() })), ...last.before])

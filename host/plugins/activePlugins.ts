@@ -16,7 +16,7 @@ import {
 } from '../../renderer/contracts/settings/installedPlugins.ts'
 import { readSkillFile } from '../skills/scanSkills.ts'
 
-/* What agents get of the plugins that the user has switched on. */
+/* What agents get from the plug-ins that the user has enabled. */
 
 type Choice = { installed: InstalledPlugins; overrides?: OverrideMap | undefined }
 
@@ -64,7 +64,7 @@ export async function pluginSkills(plugins: readonly PluginEntry[], choice: Choi
   return Promise.all(entries)
 }
 
-/** `accountOf` names the sign-in under which a server is used. */
+/** `accountOf` returns the account whose login is used for a server. */
 export function pluginMcpServers(
   plugins: readonly PluginEntry[],
   choice: Choice & { accountOf?: (plugin: string, server: string, url: string) => string | undefined },

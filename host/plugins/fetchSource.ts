@@ -3,8 +3,8 @@ import { checkRef, checkRemoteUrl } from '../git/checkNames.ts'
 import { git } from '../git/git.ts'
 
 /**
- * Only the newest state of a repository, in a new folder. Answers its commit. `signedInUrl` is the address with a
- * password: git gets it where no list of processes and no message shows it.
+ * Downloads the latest state of a repository into a new folder, and returns its commit. `signedInUrl` is the
+ * address with a password. It is passed to git in a way that shows it in no process list and no message.
  */
 export async function fetchSource(
   folder: string,

@@ -8,8 +8,8 @@ const MAX_FILES = 5000
 const MAX_BYTES = 100 * 1024 * 1024
 
 /**
- * The digest of a package, over the very bytes that go to `target` when one is named: what was reviewed is what is
- * installed, whatever happens to the folder meanwhile.
+ * Returns the digest of a package. With a `target`, the same bytes are also copied there: what was reviewed
+ * is installed, even if the folder changes meanwhile.
  */
 export async function digestPackage(folder: string, target?: string): Promise<string> {
   const hash = createHash('sha256')

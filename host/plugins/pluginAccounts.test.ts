@@ -58,7 +58,7 @@ it('signs in to a plugin’s server under several names, and agents use the chos
   await fetch(`${asked.get('redirect_uri')}?error=access_denied&state=${asked.get('state')}`)
   expect(await shown()).toHaveLength(2)
 
-  // The service has ended the sign-ins: one is repeated, and that is broken off.
+  // The service has ended the logins. One of them is repeated, but cancelled.
   service.endSignIns()
   const repeated = await run({ action: 'begin', serverName, label: 'Work', accountId: work })
   const added = await run({ action: 'begin', serverName, label: 'Holiday' })
@@ -73,11 +73,11 @@ it('signs in to a plugin’s server under several names, and agents use the chos
   if (again.authorization?.status === 'redirect') await fetch(again.authorization.authorizationUrl)
 
   await run({ action: 'select', serverName, accountId: home })
-  // Two windows may ask for the same.
+  // Two windows may request the same.
   for (const _window of [1, 2]) await run({ action: 'logout', serverName, accountId: work })
   expect(await shown()).toEqual([['Home', 'connected', true]])
 
-  // Nobody could remove it afterwards.
+  // The user couldn't remove this account afterwards.
   await run({ action: 'begin', serverName, label: 'Cut off by the end of the host' })
   isLocked = true
   await host.restart()

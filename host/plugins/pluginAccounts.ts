@@ -9,7 +9,7 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { scanPlugins } from './scanPlugins.ts'
 
 type StoredAccount = Pick<PluginAccount, 'id' | 'pluginName' | 'serverName' | 'label' | 'selected'> & {
-  /** A server that moves elsewhere gets nobody's token. */
+  /** If the server's address changes, it doesn't get the old token. */
   url: string
 }
 type Answer = ProcedureResult<'pluginAccounts'>
@@ -19,7 +19,7 @@ const ACCOUNTS = 'plugin-accounts'
 const readAccounts = ({ store }: Pick<HostContext, 'store'>) =>
   readHostValue<StoredAccount[]>(store, ACCOUNTS) ?? []
 
-/** The account under which agents use a plugin's server. */
+/** Returns the account with which agents use a plug-in's server. */
 export function selectedPluginAccount(
   host: Pick<HostContext, 'store'>,
   pluginName: string,
@@ -37,18 +37,18 @@ export function selectedPluginAccount(
 
 export type PluginAccounts = ReturnType<typeof createPluginAccounts>
 
-/** Several sign-ins for each server that a plugin brings, of which one is used. */
+/** Manages several logins for each server of a plug-in, one of which is selected. */
 export function createPluginAccounts(host: HostContext) {
   const { secrets, store } = host
   const { signIns } = host.mcp
-  /** The last sign-in of each account. A new account is gone when that is cancelled. */
+  /** The last login attempt of each account. Cancelling it also removes a new account. */
   const flows = new Map<string, { flowId: string; isNew: boolean }>()
 
   const targetOf = ({ url, id }: StoredAccount) => ({ url, account: id })
   const isOf = (account: StoredAccount, pluginName: string, serverName: string) =>
     account.pluginName === pluginName && account.serverName === serverName
 
-  /** One of each server's accounts is selected as long as it has any. */
+  /** Saves the accounts. For each server with accounts, one is always selected. */
   function save(accounts: StoredAccount[]): void {
     const chosen = accounts.filter(
       (account, index) =>
@@ -92,7 +92,9 @@ export function createPluginAccounts(host: HostContext) {
     save(readAccounts(host).filter(({ id }) => id !== account.id))
   }
 
-  /** Of what the user wants gone, no token may stay: while the key store is locked, it would. */
+  /**
+   * Removes accounts and their tokens. Throws while the key store is locked, because the tokens would stay.
+   */
   function forget(accounts: readonly StoredAccount[]): void {
     if (accounts.length > 0) secrets.requireReadable()
     for (const account of accounts) remove(account)
@@ -107,11 +109,13 @@ export function createPluginAccounts(host: HostContext) {
 
   function cancel(account: StoredAccount): void {
     const wasNew = endFlow(account)?.isNew
-    // It may have been completed a moment before.
+    // The login may have been completed a moment before.
     if (wasNew && !signIns.isSignedIn(targetOf(account))) remove(account)
   }
 
-  /** A new account whose sign-in is refused goes by itself: only accounts that are signed in can be removed. */
+  /**
+   * Removes a new account if its login fails, because the user can only remove accounts that are logged in.
+   */
   function follow(account: StoredAccount, flowId: string, isNew: boolean): void {
     flows.set(account.id, { flowId, isNew: isNew || flows.get(account.id)?.isNew === true })
     const ended = signIns.wait(flowId).then(({ status }) => {
@@ -126,7 +130,7 @@ export function createPluginAccounts(host: HostContext) {
     action: Extract<ProcedurePayload<'pluginAccounts'>, { action: 'begin' }>,
   ): Promise<Omit<Answer, 'accounts'>> {
     const { pluginName, serverName, label, accountId } = action
-    // Never for what a project brings: its files can name any server.
+    // Ignore the plug-ins of projects, whose files can name any server.
     const plugin = scanPlugins(host.dataDir, undefined).find(({ name }) => name === pluginName)
     const entry = plugin?.mcpServers.find(({ name }) => name === serverName)?.entry
     if (!entry || entry.type === 'stdio') throw notFound('This plugin has no such server to sign in to.')
@@ -148,7 +152,7 @@ export function createPluginAccounts(host: HostContext) {
     return { accountId: account.id, authorization }
   }
 
-  // The end of a host cuts off the sign-ins of new accounts, and nobody else would remove those.
+  // If the host stops during the login of a new account, that account is left over. Remove it here.
   if (secrets.isReadable()) {
     const accounts = readAccounts(host)
     const signedIn = accounts.filter((account) => signIns.isSignedIn(targetOf(account)))
@@ -160,7 +164,7 @@ export function createPluginAccounts(host: HostContext) {
     if (action.action === 'begin') more = await begin(action)
     else if (action.action === 'logout') {
       const account = findAccount(action.pluginName, action.serverName, action.accountId)
-      // Another window may have been first.
+      // Another window may have removed the account already.
       forget(account ? [account] : [])
     } else if (action.action !== 'list') {
       const account = requireAccount(action.pluginName, action.serverName, action.accountId)
@@ -180,10 +184,10 @@ export function createPluginAccounts(host: HostContext) {
 
   return {
     run,
-    /** For a plugin that is gone: nobody would see any more that its sign-ins are still there. */
+    /** Call for a plug-in that was removed: its logins would no longer be visible to the user. */
     forget: (pluginName: string) =>
       forget(readAccounts(host).filter((account) => account.pluginName === pluginName)),
-    /** For a plugin that an update has renamed. */
+    /** Call when an update has renamed a plug-in. */
     rename(former: string, pluginName: string): void {
       save(
         readAccounts(host).map((account) =>

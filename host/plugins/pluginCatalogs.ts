@@ -45,12 +45,12 @@ type Package = {
   release(): Promise<void>
 }
 
-/** Where the secrets are that belong to addresses. */
+/** The scope of the secrets that contain addresses with passwords. */
 const ADDRESSES = 'plugin-catalogs'
 const MAX_ICON_BYTES = 1024 * 1024
 const PNG_HEAD = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 
-/** Where plugins come from, and what was installed from there. Nothing of a package is ever run here. */
+/** The sources of plug-ins, and what was installed from them. Nothing in a package is ever run here. */
 export class PluginCatalogs {
   readonly #host: Host
   readonly #accounts: Pick<PluginAccounts, 'forget' | 'rename'>
@@ -62,7 +62,7 @@ export class PluginCatalogs {
     ignoreFailure(this.#queue('catalogs', () => this.#clearCopies()))
   }
 
-  /** A host that was killed in the middle of its work has left them. */
+  /** Removes temporary copies that a killed host has left. */
   async #clearCopies(): Promise<void> {
     for (const folder of [userPluginsFolder(this.#host.dataDir), this.#cloneOf('')]) {
       const names = await readdir(folder).catch(() => [])
@@ -74,7 +74,8 @@ export class PluginCatalogs {
   }
 
   async run(action: Exclude<PluginCatalogAction, { action: 'artwork' }>): Promise<PluginCatalogResult> {
-    // One after the other: each works on the lists that the last one left. Looking at them waits for no download.
+    // Actions run one after another, because each uses the lists that the last one left. Listing doesn't wait
+    // for downloads.
     const inspection =
       action.action === 'list' ? undefined : await this.#queue('catalogs', () => this.#perform(action))
     return {
@@ -110,7 +111,7 @@ export class PluginCatalogs {
     }
   }
 
-  /** A source that can't be read is not kept. */
+  /** Adds a source, unless it can't be read. */
   async #add(wanted: PluginCatalogSource): Promise<void> {
     const source =
       wanted.type === 'local'
@@ -121,10 +122,10 @@ export class PluginCatalogs {
     const isSameSource = (other: PluginCatalogSource | undefined) =>
       JSON.stringify(other) === JSON.stringify(source)
     const known = this.#catalogs().find((each) => isSameSource(each.source))
-    // With a new password it is worth another look.
+    // With a new password, it is worth trying again.
     if (known && !signedInUrl)
       throw new HostError(409, 'catalog_exists', 'This source is in the list already.')
-    // One that was removed takes its packages back, or they would stand in the way of their own updates.
+    // A source that was removed and added again gets its old id, so that its packages can be updated.
     const former = this.#installations().find(({ catalogSource }) => isSameSource(catalogSource))?.catalogId
     const catalog = known ?? { id: former ?? randomUUID(), name: '', source, refreshedAt: 0, entries: [] }
     await this.#refresh(catalog, signedInUrl || undefined)
@@ -269,7 +270,7 @@ export class PluginCatalogs {
     this.#switchPlugins((installed) => withoutPlugin(installed, pluginName))
   }
 
-  /** The window that asked does so too, to know at once, but it may be gone by now. */
+  /** The window that asked also changes this setting, to show it at once, but may be closed by now. */
   #switchPlugins(change: (installed: InstalledPlugins) => InstalledPlugins): void {
     const settings = this.#host.settings.read()
     const installedPlugins = change(settings.installedPlugins)
@@ -277,7 +278,7 @@ export class PluginCatalogs {
       saveSettings(this.#host, { ...settings, installedPlugins })
   }
 
-  /** The picture of an entry, when its package lies in the catalog itself. */
+  /** Returns the icon of an entry whose package is in the catalog itself. */
   async catalogIcon({ catalogId, entryName }: Target): Promise<string | undefined> {
     const catalog = this.#catalogs().find(({ id }) => id === catalogId)
     const source = catalog?.entries.find(({ name }) => name === entryName)?.source
@@ -285,7 +286,10 @@ export class PluginCatalogs {
     return readIcon(join(this.#folderOf(catalog), source.path))
   }
 
-  /** The address of a catalog with its password. The lists, which clients see, have it without. */
+  /**
+   * Stores the address of a catalog with its password. The lists, which clients see, don't contain the
+   * password.
+   */
   #keepAddress(catalogId: string, url: string | undefined): void {
     const { secrets } = this.#host
     const others = withoutKey(secrets.read(ADDRESSES), catalogId)
@@ -298,7 +302,7 @@ export class PluginCatalogs {
     throw notFound('This source is no longer in the list.')
   }
 
-  /** Only for ids from our own list: any other could lead anywhere. */
+  /** Only pass ids from our own list: any other could lead to any folder. */
   #cloneOf(catalogId: string): string {
     return join(this.#host.dataDir, 'plugin-catalogs', catalogId)
   }
@@ -314,7 +318,7 @@ export class PluginCatalogs {
     writeHostValue(this.#host.store, 'plugin-installations', installations)
 }
 
-/** Whatever isn't an https address arrives as a path. */
+/** Everything that isn't an https address is sent as a path. */
 function requireSourceFolder(typed: string): string {
   if (isFullPath(typed)) return requireFolder(typed)
   throw new HostError(
@@ -324,7 +328,7 @@ function requireSourceFolder(typed: string): string {
   )
 }
 
-/** Tokens stand in the name's place, too, so that goes as well. The name in `ssh://git@…` belongs to the address. */
+/** Also removes the user name, which may be a token. In `ssh://git@…`, the name is a part of the address. */
 function withoutPassword(url: string): string {
   const address = parseUrl(url)
   if (!address?.password && !(address?.username && /^https?:$/.test(address.protocol))) return url
@@ -335,7 +339,7 @@ const isSame = (a: PluginInstallation, b: PluginInstallation) => a.pluginName ==
 
 async function inspect({ folder, revision, entry }: Package): Promise<PluginInspection> {
   const digest = await digestPackage(folder)
-  // Not by its folder, which may be a clone that is made anew each time.
+  // Use the entry's name, not the folder's: the folder may be a temporary clone.
   return { plugin: readPlugin(folder, entry.name, 'user'), revision, digest }
 }
 
@@ -353,7 +357,7 @@ export async function readIcon(folder: string): Promise<string | undefined> {
     if (!content.subarray(0, PNG_HEAD.length).equals(PNG_HEAD)) return undefined
     return `data:image/png;base64,${content.toString('base64')}`
   } catch {
-    // Most plugins have none.
+    // Most plug-ins have no icon.
     return undefined
   }
 }

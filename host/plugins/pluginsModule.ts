@@ -18,7 +18,7 @@ export function createPluginsModule(host: HostContext): HostModule {
   })
   return {
     procedures: [
-      // Every scan looks into the folders, so there is nothing to refresh.
+      // Every scan reads the folders, so there is no cache to refresh.
       ...onKnownFolders(host, [procedure('listPlugins', list), procedure('refreshPlugins', list)]),
       procedure('pluginAccounts', (action) => accounts.run(action)),
       procedure('pluginCatalog', async (action, { session }) => {

@@ -9,8 +9,8 @@ import { HostError } from '../http/hostError.ts'
 import { isFolder, isWithin, PLUGIN_NAME, readJson } from './readPlugin.ts'
 
 /**
- * `catalog.json` at the top of a catalog. A package lies in the catalog, by default in `plugins/<name>`, or in a
- * repository of its own.
+ * `catalog.json` in the root of a catalog. A package is in the catalog, by default in `plugins/<name>`, or in
+ * a repository of its own.
  */
 const CatalogFileSchema = z.looseObject({
   name: z.string().trim().min(1).optional(),

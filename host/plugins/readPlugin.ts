@@ -34,7 +34,7 @@ const ManifestSchema = z.looseObject({
 
 type Diagnostics = PluginEntry['diagnostics']
 
-/** Whatever is wrong with a plugin stands in its diagnostics. What is sound of it can still be used. */
+/** Reads a plug-in. Errors are listed in its diagnostics, and its valid parts can still be used. */
 export function readPlugin(root: string, folderName: string, source: string): PluginEntry {
   const diagnostics: Diagnostics = []
   const { name = folderName, quorvane: section, ...manifest } = readManifest(root, diagnostics)
@@ -143,7 +143,7 @@ function parseJson(name: string, text: string): JsonFile {
   try {
     return { value: JSON.parse(text) as unknown }
   } catch (error) {
-    // Editors show lines, the parser counts characters.
+    // The parser reports positions, while editors show lines.
     const reason = (error as SyntaxError).message.replace(
       / at position (\d+).*$/s,
       (_, position) => ` at line ${text.slice(0, Number(position)).split('\n').length}`,
@@ -152,7 +152,7 @@ function parseJson(name: string, text: string): JsonFile {
   }
 }
 
-/** Strangers write these folders: a link in them must not make us read anything else. */
+/** These folders are untrusted: a link in them must not make the host read other files. */
 export function isWithin(root: string, path: string): boolean {
   return isInside(realpathSync(root), realpathSync(path))
 }

@@ -2,7 +2,7 @@ import { request } from 'node:http'
 
 const PATIENCE_MS = 700
 
-/** Whether a port of this machine serves pages; nothing when it said nothing in time. */
+/** Returns whether a port of this machine serves web pages, or undefined if it didn't answer in time. */
 export function answersHttp(host: string, port: number): Promise<boolean | undefined> {
   return new Promise((resolve) => {
     const ask = request({ host, port, method: 'HEAD', path: '/', timeout: PATIENCE_MS, agent: false })
@@ -15,7 +15,7 @@ export function answersHttp(host: string, port: number): Promise<boolean | undef
         resolve(undefined)
         ask.destroy()
       })
-      // Also an answer that is no HTTP, and a connection that is closed without one.
+      // Also if the answer isn't HTTP, or the connection is closed without one.
       .on('error', () => resolve(false))
       .end()
   })

@@ -5,10 +5,10 @@ import { type ListeningPort, listListeningPorts } from './listeningPorts.ts'
 
 const PATIENCE_MS = 4000
 
-/** Asks the process to end that holds the port, and tells whether the port is free then. */
+/** Asks the process that uses a port to exit, and returns whether the port is free then. */
 export async function closePort(wanted: ProcedurePayload<'closeLocalPort'>): Promise<{ closed: boolean }> {
   const holder = await findHolder(wanted)
-  // Another process may have its number by now.
+  // Its process may have exited, and another one may have its id now.
   if (!holder) return { closed: false }
   if (!canClose(holder)) {
     throw new HostError(
@@ -26,7 +26,10 @@ export async function closePort(wanted: ProcedurePayload<'closeLocalPort'>): Pro
   return { closed: false }
 }
 
-/** Not the host itself, nor what started it: agents and terminals would end with them. */
+/**
+ * Whether the user may close the port here. Not if it belongs to the host or its parent process: agents and
+ * terminals would end with them.
+ */
 export function canClose({ pid, processStartedAt, isOwn }: ListeningPort): boolean {
   return isOwn && Boolean(processStartedAt) && pid !== process.pid && pid !== process.ppid
 }

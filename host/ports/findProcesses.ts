@@ -6,7 +6,7 @@ type FoundProcess = { name: string; startedAt: string; isOwn: boolean }
 
 const run = promisify(execFile)
 
-/** Those that ended meanwhile are missing. */
+/** Returns the processes with these ids, except those that have exited. */
 export async function findProcesses(pids: ReadonlySet<number>): Promise<Map<number, FoundProcess>> {
   if (pids.size === 0) return new Map()
   return process.platform === 'win32' ? askPowerShell(pids) : askPs(pids)
@@ -14,7 +14,7 @@ export async function findProcesses(pids: ReadonlySet<number>): Promise<Map<numb
 
 async function askPs(pids: ReadonlySet<number>): Promise<Map<number, FoundProcess>> {
   const args = ['-o', 'pid=,uid=,lstart=,comm=', '-p', [...pids].join(',')]
-  // It fails when none of them is left.
+  // `ps` fails if none of them is left.
   const { stdout } = await run('ps', args, { env: { ...process.env, LC_ALL: 'C' } }).catch(() => ({
     stdout: '',
   }))
@@ -32,7 +32,7 @@ async function askPowerShell(pids: ReadonlySet<number>): Promise<Map<number, Fou
     "$($_.Id) $(if ($_.StartTime) { $_.StartTime.ToFileTimeUtc() }) $($_.ProcessName)" }`
   const args = ['-NoProfile', '-NonInteractive', '-Command', script]
   const { stdout } = await run(programPath('powershell'), args, { windowsHide: true })
-  // Windows shows the start of a process only to those who may end it.
+  // Windows shows the start time of a process only to accounts that may end it.
   const found = stdout.matchAll(/^(\d+) (\d*) (.*?)\r?$/gm)
   return new Map(
     [...found].map(([, pid, startedAt = '', name = '']) => [

@@ -7,16 +7,16 @@ import type { Tickets } from '../http/tickets.ts'
 const ENTRY_QUERY = 'quorvane-entry'
 const COOKIE_PREFIX = 'quorvane-forward-'
 
-/** Who may see one forwarded port. A pass belongs to a paired client, and ends with its pairing. */
+/** Controls who may see one forwarded port. A pass belongs to a paired client, and ends with its pairing. */
 export type Passes = {
   issueEntry(sessionId: string): string
   entryUrl(origin: string, entry: string): string
-  /** A pass for whoever comes with an unused entry. */
+  /** Returns a pass if the request has an unused entry ticket. */
   redeemEntry(request: IncomingMessage): string | undefined
   issue(sessionId: string): string
-  /** Whether the request has a pass. Those of all forwards are taken out of it. */
+  /** Returns the session whose pass the request has, and removes the passes of all forwards from it. */
   admit(request: IncomingMessage): string | undefined
-  /** Ends it together with its pairing. */
+  /** Closes the socket when the session's pairing ends. */
   hold(sessionId: string, socket: Duplex): void
   revoke(sessionId: string): void
 }
@@ -39,7 +39,7 @@ export function createPasses(
     issueEntry: (sessionId) => entries.issue(sessionId),
     entryUrl: (origin, entry) => `${origin}/?${new URLSearchParams({ [ENTRY_QUERY]: entry })}`,
     redeemEntry({ url = '/' }) {
-      // Any page can have a browser ask for what is no address, so only the query is read.
+      // Any web page can make a browser request an invalid address, so only the query is parsed.
       const searchParams = new URLSearchParams(/\?([^#]*)/.exec(url)?.[1])
       const sessionId = entries.redeem(searchParams.get(ENTRY_QUERY))
       return sessionId !== undefined && sessions.exists(sessionId) ? issue(sessionId) : undefined
@@ -47,7 +47,7 @@ export function createPasses(
     admit({ headers }) {
       const cookies = (headers.cookie ?? '').split(/;\s*/)
       const pass = cookies.find((cookie) => cookie.startsWith(`${name}=`))?.slice(name.length + 1)
-      // Cookies know no ports: the program behind this one would get the passes of all others.
+      // Cookies are shared by all ports, so the program behind this one would get the passes of all others.
       const others = cookies.filter((cookie) => cookie !== '' && !cookie.startsWith(COOKIE_PREFIX))
       if (others.length > 0) headers.cookie = others.join('; ')
       else delete headers.cookie
@@ -55,7 +55,7 @@ export function createPasses(
       return sessionId !== undefined && sessions.exists(sessionId) ? sessionId : undefined
     },
     hold(sessionId, socket) {
-      // Browsers send many requests over one.
+      // Browsers reuse a connection for many requests.
       if (!sockets.has(socket)) socket.once('close', () => sockets.delete(socket))
       sockets.set(socket, sessionId)
     },

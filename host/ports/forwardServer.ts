@@ -18,11 +18,14 @@ export type ForwardServer = { port: number; close(): Promise<void> }
 type Options = {
   targetPort: number
   passes: Passes
-  /** Given, other devices can come. Without it, only this machine's own programs. */
+  /** With a certificate, other devices can connect. Without one, only programs on this machine. */
   tls?: Certificate
 }
 
-/** Development servers listen on either address, and not every machine knows both as `localhost`. */
+/**
+ * Development servers listen on either of these addresses, and `localhost` doesn't stand for both on every
+ * machine.
+ */
 const lookupLoopback: LookupFunction = (_name, _options, answer) =>
   answer(null, [
     { address: '127.0.0.1', family: 4 },
@@ -35,13 +38,13 @@ const PATIENCE_MS = 2_000
 const PLAIN_TEXT = { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' }
 
 export async function openForwardServer({ targetPort, passes, tls }: Options): Promise<ForwardServer> {
-  // Whoever listens there sees a request of this machine's own browser.
+  // To the program that listens there, requests look like those of a browser on this machine.
   const proxy = createProxyServer({
     changeOrigin: true,
     autoRewrite: true,
     xfwd: true,
     protocolRewrite: tls ? 'https' : 'http',
-    // Development servers make their certificates themselves.
+    // Development servers use self-signed certificates.
     secure: false,
   })
   const plain = { target: `http://localhost:${targetPort}`, agent: new Agent(TO_LOOPBACK) }
@@ -52,7 +55,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     const { origin, host } = request.headers
     if (origin !== undefined && URL.canParse(origin) && new URL(origin).host === host) {
       request.headers.origin = way.target
-      // Programs that refuse other sites' forms compare the two.
+      // Programs that refuse forms from other sites compare these with the origin.
       const { host: ownHost, protocol } = new URL(way.target)
       request.headers['x-forwarded-host'] = ownHost
       request.headers['x-forwarded-proto'] = protocol.slice(0, -1)
@@ -61,7 +64,10 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     return passes.admit(request)
   }
 
-  /** Whether nothing is left to say, as the browser asks again where the program is to be asked the other way. */
+  /**
+   * Checks whether the program now expects the other protocol, and then makes the browser repeat its request.
+   * Returns whether the response is complete.
+   */
   async function isAskedAgain(
     request: IncomingMessage,
     response: ServerResponse,
@@ -70,12 +76,12 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     way = (await speaksTls(targetPort)) ? secure : plain
     if (way === taken || response.headersSent) return response.headersSent
     for (const name of response.getHeaderNames()) response.removeHeader(name)
-    // More than one slash would lead it to another machine.
+    // With more than one slash, the address would lead to another machine.
     response.writeHead(307, { location: request.url?.replace(/^[/\\]+/, '/') }).end()
     return true
   }
 
-  // Many programs that take only secure requests answer a plain one with a page that says so.
+  // Many programs that accept only secure requests answer a plain one with an error page.
   proxy.on('proxyRes', (page, request, response) => {
     if (page.statusCode !== 400 || request.method !== 'GET' || page.socket instanceof TLSSocket) return
     const pass = page.pipe.bind(page)
@@ -123,7 +129,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     proxy.ws(request, socket, way, head).catch(() => socket.destroy())
   })
 
-  /** The server no longer knows those that became web sockets. */
+  /** The server itself stops tracking connections once they become web sockets. */
   const sockets = new Set<Socket>()
   server.on('connection', (socket) => {
     sockets.add(socket)
@@ -144,7 +150,10 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
   }
 }
 
-/** Asked of a program that has answered no plain request, or no secure one since it was started anew. */
+/**
+ * Whether a program speaks TLS. Called after a failed request, since a restarted program may have changed its
+ * protocol.
+ */
 function speaksTls(port: number): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect({ ...TO_LOOPBACK, host: 'localhost', port, rejectUnauthorized: false })

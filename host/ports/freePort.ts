@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 const PORT_PAUSE_MS = 300
 
-/** A port of this machine on which nobody listens: the wanted one, if it gets free soon. */
+/** Returns a free port on this machine: the wanted one, if it becomes free soon. */
 export async function freePort(wanted = 0, tries = 10): Promise<number> {
   const server = createServer()
   const port = await new Promise<number | undefined>((resolve) => {
@@ -11,7 +11,7 @@ export async function freePort(wanted = 0, tries = 10): Promise<number> {
     server.listen(wanted, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
   })
   if (port === undefined) {
-    // Mostly the last connection still holds it. At another address, clients would look for their host in vain.
+    // Usually, the last connection still uses the port. Clients wouldn't find their host at another address.
     await wait(PORT_PAUSE_MS)
     return tries > 1 ? freePort(wanted, tries - 1) : freePort()
   }

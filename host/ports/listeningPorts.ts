@@ -2,13 +2,13 @@ import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { findProcesses } from './findProcesses.ts'
 
-/** One socket that takes connections, and who holds it as far as this account may see. */
+/** A socket that accepts connections, and its process, if this account may see it. */
 export type ListeningPort = {
   port: number
   address: string
   pid?: number
   processName?: string
-  /** Tells a process from a later one with the same id. */
+  /** Distinguishes the process from a later one with the same id. */
   processStartedAt?: string
   /** Whether the process belongs to the account that runs the host. */
   isOwn: boolean
@@ -56,7 +56,9 @@ export function parseSs(output: string): Socket[] {
   })
 }
 
-/** A line for each member, told by its first letter: process, command, then every socket that it holds. */
+/**
+ * The first letter of each line says what it contains: a process, then its command, then each of its sockets.
+ */
 export function parseLsof(output: string): Socket[] {
   let pid: number | undefined
   let processName: string | undefined
@@ -69,7 +71,10 @@ export function parseLsof(output: string): Socket[] {
   })
 }
 
-/** `TCP  127.0.0.1:3000  0.0.0.0:0  LISTENING  1234`. The state is in the user's language, the empty peer is not. */
+/**
+ * `TCP  127.0.0.1:3000  0.0.0.0:0  LISTENING  1234`. The state is translated, so listening sockets are
+ * recognized by their empty peer.
+ */
 export function parseNetstat(output: string): Socket[] {
   return output.split('\n').flatMap((line) => {
     const [, local, peer, , pid] = line.trim().split(/\s+/)
@@ -81,7 +86,7 @@ export function parseNetstat(output: string): Socket[] {
 function parsePlace(text = ''): Pick<Socket, 'port' | 'address'> | undefined {
   const [, address, port] = /^(.+):(\d+)$/.exec(text) ?? []
   if (!address) return undefined
-  // Bound to one interface, an address names it: `127.0.0.53%lo`.
+  // An address may also contain its network interface: `127.0.0.53%lo`.
   const bare = address.replace(/^\[|\]$/g, '').replace(/%.*$/, '')
   return { port: Number(port), address: bare === '*' ? '0.0.0.0' : bare }
 }

@@ -12,7 +12,7 @@ const ENTRY_LIFETIME_MS = 10 * 60_000
 type Forward = PortForward & {
   passes: Passes
   local: ForwardServer
-  /** For other devices. Opened when the first of them comes. */
+  /** The server for other devices, started when the first of them connects. */
   secure?: Promise<ForwardServer>
 }
 
@@ -20,23 +20,23 @@ type Options = { sessions: Pick<Sessions, 'exists' | 'onRevoked'>; certificate: 
 
 export type PortForwards = {
   list(): PortForward[]
-  /** The forward of this port, which may run already. */
+  /** Returns the forward of this port, started if needed. */
   start(targetPort: number): Promise<PortForward>
   stop(id: string): Promise<void>
-  /** A path of the host that lets one browser in, once. */
+  /** Returns a path of the host that lets one browser in, once. */
   enterPath(id: string, sessionId: string): string
-  /** The header with which other programs get in. */
+  /** Returns the header with which other programs connect. */
   connectTicket(id: string, sessionId: string): string
-  /** Where the browser that follows an entry goes on. */
+  /** Returns the address to which a browser with this entry ticket is redirected. */
   entryAddress(id: string, entry: string, from: { hostName: string; isSecure: boolean }): Promise<string>
-  /** Back to this machine's own programs. */
+  /** Closes the forwards to other devices. Programs on this machine can still connect. */
   closeToNetwork(): Promise<void>
   close(): Promise<void>
 }
 
 /**
- * Ports of this machine, each served by listeners of its own. Pages that come from there are of another origin than the
- * client, whose stored tokens they must never reach.
+ * Forwards ports of this machine, each through a server of its own. Their pages thus have another origin than
+ * the client, and can't read its stored tokens.
  */
 export function createPortForwards({ sessions, certificate }: Options): PortForwards {
   const forwards = new Map<string, Forward>()
@@ -94,7 +94,7 @@ export function createPortForwards({ sessions, certificate }: Options): PortForw
         openForwardServer({ targetPort, passes, tls }),
       ))
       const { port } = await secure.catch((error: unknown) => {
-        // The next one who comes tries again.
+        // Let the next device try again.
         if (forward.secure === secure) delete forward.secure
         throw error
       })

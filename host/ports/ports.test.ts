@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
-/** Where many development servers listen, and nowhere else. Containers often lack it. */
+/** Many development servers listen only on the IPv6 address, which containers often lack. */
 const LOOPBACK = Object.values(networkInterfaces()).some((all) =>
   all?.some(({ address }) => address === '::1'),
 )
@@ -63,13 +63,13 @@ async function localPort(port: number): Promise<LocalListeningPort | undefined> 
 
 it('lists a listening program with its web address, and ends that very program', async () => {
   const { child, port } = await startServer()
-  // Who doesn't answer at once, as on a busy machine, is asked again with the next list.
+  // A program that doesn't answer in time, as on a busy machine, is asked again for the next list.
   await expect
     .poll(() => localPort(port))
     .toMatchObject({ address: LOOPBACK, pid: child.pid, url: `http://localhost:${port}/`, canClose: true })
   const found = await localPort(port)
   const wanted = { port, address: LOOPBACK, pid: child.pid, processStartedAt: found?.processStartedAt }
-  // A later process with the same number started at another time.
+  // A later process with the same id has another start time.
   const other = await host.callAsWindow('closeLocalPort', { ...wanted, processStartedAt: 'yesterday' })
   expect(other).toEqual({ closed: false })
   expect(child.exitCode ?? child.signalCode).toBeNull()
@@ -101,14 +101,15 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
   expect(entered.headers.get('location')).toBe('/')
   expect((await fetch(entry, { redirect: 'manual' })).status).toBe(401)
 
-  // Cookies know no ports, so other forwards' passes come along; the program must see none of them.
+  // Cookies are shared by all ports, so the passes of other forwards are sent as well. The program must see
+  // none of them.
   const headers = { cookie: `a=1; ${pass}; quorvane-forward-1=x`, origin: page }
   const seen = await (await fetch(page, { headers })).json()
   expect(seen).toEqual({
     cookie: 'a=1',
     origin: `http://localhost:${targetPort}`,
     host: `localhost:${targetPort}`,
-    // Many refuse a form whose origin is another.
+    // Many programs refuse a form from another origin.
     askedHost: `localhost:${targetPort}`,
   })
   const moved = await fetch(`${page}/moved`, { headers, redirect: 'manual' })
@@ -118,12 +119,13 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
 
   const socket = new WebSocket(page.replace('http', 'ws'), { headers })
   expect(String((await once(socket, 'message'))[0])).toBe('hello')
-  // No address at all, which any page can ask for.
+  // This isn't a valid address, but any web page can request it.
   expect((await fetch(`${page}//`)).status).toBe(401)
   const stranger = new WebSocket(page.replace('http', 'ws'))
   await expect(once(stranger, 'open')).rejects.toThrow('401')
 
-  // Whoever comes through another host reaches that one's address, where this port leads nowhere.
+  // A client that comes through another host would be sent to that host's address, where this port doesn't
+  // exist.
   const far = { headers: { [HEADERS.throughParent]: '1' } }
   await expect(host.client.post('/api/ports/enter', { id: started.forward.id }, far)).rejects.toMatchObject({
     code: 'forward_browser_unavailable',
@@ -150,7 +152,7 @@ it('forwards a server that takes only secure requests', async () => {
   expect(String((await once(socket, 'message'))[0])).toBe('hello')
 })
 
-/** As another device, which trusts the host's certificate. */
+/** Requests a page like another device that trusts the host's certificate. */
 function fetchSecurely(
   url: string,
   cookie = '',
@@ -160,7 +162,7 @@ function fetchSecurely(
       const { location = '', 'set-cookie': cookies = [] } = response.headers
       text(response).then(
         (body) => resolve({ location, cookie: cookies[0]?.split(';')[0] ?? '', body }),
-        reject, // The forward has ended in the middle of its answer.
+        reject, // The forward was closed during its answer.
       )
     })
     ask.on('error', reject).end()
@@ -183,7 +185,7 @@ it('lets other devices in over TLS only, for as long as they may reach the host 
 
   const endless = secureRequest(`${origin}/endless`, { rejectUnauthorized: false, headers: { cookie } }).end()
   const [answer] = (await once(endless, 'response')) as [IncomingMessage]
-  endless.on('error', () => undefined) // Its answer tells.
+  endless.on('error', () => undefined) // The test checks the response instead.
   const broken = once(answer.resume(), 'error')
 
   const { sessions } = (await host.callAsWindow('getRemoteAccessPairing', {})) as {

@@ -17,7 +17,9 @@ import { createWebPorts, isLocal, type WebPort } from './webPorts.ts'
 const ForwardSchema = z.object({ id: z.string().min(1) })
 const TargetSchema = z.object({ targetPort: z.int().min(1).max(65_535) })
 
-/** What listens on this machine: told to its desktop windows, and forwarded to the browsers of others. */
+/**
+ * Lists the ports on which programs of this machine listen, and forwards them to browsers on other devices.
+ */
 export function createPortsModule({ dataDir, sessions, signals }: HostContext): HostModule {
   const readWebPorts = createWebPorts()
   const forwards = createPortForwards({ sessions, certificate: () => openCertificate(dataDir) })
@@ -103,7 +105,10 @@ export function createPortsModule({ dataDir, sessions, signals }: HostContext): 
 
 const isSecure = ({ socket }: IncomingMessage) => socket instanceof TLSSocket
 
-/** Whoever comes through a proxy or a tunnel reaches this one port, and none that a forward listens on. */
+/**
+ * Whether the client can reach the port of a forward. Through a proxy or a tunnel, it only reaches the host's
+ * own port.
+ */
 function canFollow(request: IncomingMessage): boolean {
   const isNear = ['127.0.0.1', 'localhost', '[::1]'].includes(hostNameOf(request).toLowerCase())
   const isHandedOn = [...PROXY_HEADERS, HEADERS.throughParent].some((name) => name in request.headers)
@@ -115,7 +120,7 @@ function isClosedToNetwork(access: unknown): boolean {
   return status !== 'starting' && !lanHttpBaseUrl && !tailnetHttpBaseUrl
 }
 
-/** Each port once, though several processes or addresses may hold it. The host's own are of no use to anyone. */
+/** Lists each port once, even if several processes or addresses use it. Leaves out the host's own. */
 function detectedPorts(ports: readonly WebPort[]): DetectedPort[] {
   const byPort = new Map<number, DetectedPort>()
   for (const port of ports) {

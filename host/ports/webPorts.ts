@@ -9,9 +9,9 @@ export type WebPort = ListeningPort & { url?: string }
 /** Whether this machine's own browser reaches the port as `localhost`. */
 export const isLocal = ({ address }: ListeningPort) => EVERYWHERE.has(address) || isLoopback(address)
 
-/** Every listening port, with its web address where it serves pages. */
+/** Returns a function that lists all listening ports. Those that serve web pages have an address. */
 export function createWebPorts(): () => Promise<WebPort[]> {
-  // Not every program takes a stray request lightly, so each is asked only until it has answered.
+  // An unexpected request can disturb a program, so each program is asked only until it has answered.
   let known = new Map<string, boolean>()
   return async () => {
     const ports = await listListeningPorts()

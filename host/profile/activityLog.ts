@@ -4,7 +4,7 @@ import type { PromptSegment } from '../../renderer/contracts/records/threads/pro
 import { writeIfRoom } from '../store/diskFailure.ts'
 import type { Store } from '../store/openStore.ts'
 
-/** How a prompt was sent. Equal choices are equal texts in the store, which counts them by that. */
+/** How a prompt was sent. The store counts equal choices by their JSON text. */
 export type PromptChoice = {
   provider: string
   model: string
@@ -19,13 +19,13 @@ export type Prompt = {
   provider: string
   config: ThreadConfig
   segments?: readonly PromptSegment[]
-  /** Answers to an agent's questions are messages, but no prompts. */
+  /** Whether the message answers an agent's question, and therefore isn't a prompt. */
   isAnswer: boolean
 }
 
 type Run = { kind: 'mcp'; name: string } | { kind: 'subagent' | 'workflow' | 'goal' }
 
-/** What the user does with agents, in rows that outlive the threads. */
+/** Records what the user does with agents. The records are kept when their threads are removed. */
 export type ActivityLog = {
   notePrompt(prompt: Prompt): void
   noteRuns(threadId: string, provider: string, runs: readonly Run[]): void
@@ -57,7 +57,10 @@ export function createActivityLog(store: Store): ActivityLog {
   }
 }
 
-/** The calls of MCP tools, under their server's name, sub-agents and workflows that were led, and goals that were set. */
+/**
+ * Returns the MCP tools that were called, by server, as well as finished sub-agents and workflows, and goals
+ * that were set.
+ */
 export function endedRuns(events: readonly RuntimeEvent[]): Run[] {
   return events.flatMap((event): Run[] => {
     if (event.type === 'item.started' && event.itemType === 'goal') return [{ kind: 'goal' }]

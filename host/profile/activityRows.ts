@@ -4,12 +4,12 @@ import type { PromptChoice } from './activityLog.ts'
 
 const DAY_MS = 86_400_000
 const HOUR_MS = 3_600_000
-/** No place on earth is further from Greenwich. */
+/** The largest offset of any time zone. */
 const MAX_OFFSET_MINUTES = 14 * 60
 
-/** Whose days are counted, and of which agent. */
+/** The time zone in which days are counted, and the agent, or null for all. */
 export type View = { offsetMs: number; provider: string | null }
-/** Local days since 1970; the end is left out. */
+/** Local days since 1970. `to` is exclusive. */
 export type Days = { from: number; to: number }
 
 export type TurnRow = {
@@ -26,11 +26,11 @@ export type TurnRow = {
   pricedTokens: number
 }
 
-/** The sums of all days before `until`, as they are counted at one place on earth. */
+/** The sums of all days before `until`, in one time zone. */
 type SpentDays = { offsetMs: number; until: number; rows: readonly TurnRow[] }
 const MAX_PLACES = 3
 
-/** What ran beside the turns, or an answer to an agent's question. */
+/** Something other than a turn, such as a tool call, a sub-agent, or an answer to an agent's question. */
 export type RunRow = { kind: string; name?: string; provider?: string; model?: string; count: number }
 
 export function viewOf(request: { utcOffsetMinutes: number; provider?: string | undefined }): View {
@@ -41,8 +41,8 @@ export function viewOf(request: { utcOffsetMinutes: number; provider?: string | 
 export const localDay = (time: number, { offsetMs }: View): number => Math.floor((time + offsetMs) / DAY_MS)
 
 /**
- * Sums over the rows of what the user did. They say which index to take: each holds all that its sum needs, which
- * saves reading a hundred thousand records.
+ * Sums up the records of what the user did. The queries name their index, because each index contains all
+ * that its sum needs. That avoids reading a hundred thousand records.
  */
 export function createActivityRows(store: Store) {
   const spanOf = ({ from, to }: Days, { offsetMs }: View) =>
@@ -87,8 +87,8 @@ export function createActivityRows(store: Store) {
     spent.all<TurnRow>(...spanOf(days, { offsetMs, provider: null }), null, offsetMs)
 
   /**
-   * Days that are over don't change any more, and to add up years of them takes longer than all the rest. So their sums
-   * are kept, for the few places on earth from which somebody asked last.
+   * Caches the sums of past days, which don't change any more: adding up years of them takes longer than
+   * everything else. Only the time zones of the latest requests are kept.
    */
   let pasts: readonly SpentDays[] | undefined
   function spentBefore(today: number, offsetMs: number): readonly TurnRow[] {
@@ -108,7 +108,7 @@ export function createActivityRows(store: Store) {
 
   type Count = { key: number; count: number }
   return {
-    /** The day of the first row of this kind, or nothing. */
+    /** Returns the day of the first record of this kind, if there is one. */
     firstDay(kind: 'prompt' | 'turn', view: View): number | undefined {
       const { at } = first.get<{ at: number | null }>(kind)!
       return at === null ? undefined : localDay(at, view)
@@ -137,7 +137,7 @@ export function createActivityRows(store: Store) {
         .all<{ kind: string; record: string; count: number }>(...spanOf(days, view))
         .map(({ kind, record, count }) => ({ ...(JSON.parse(record) as Partial<RunRow>), kind, count }))
         .filter(({ provider }) => view.provider === null || provider === view.provider),
-    /** What was used up, by day, agent and model. The last day is today. */
+    /** Returns the tokens that were used, by day, agent and model. The last day must be today. */
     spent(days: Days, view: View): TurnRow[] {
       const today = days.to - 1
       const rows = [

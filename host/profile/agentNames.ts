@@ -5,7 +5,7 @@ import {
 } from '../../renderer/contracts/records/agents/providerKind.ts'
 import { MODEL_KEY_SEPARATOR } from '../../renderer/contracts/records/usage/activityDays.ts'
 
-/** How agents and models are called. Of those that are gone only the ids are left. */
+/** Display names of agents and models. Removed ones fall back to their id. */
 export function createAgentNames({ windows }: Pick<AgentStatusReport, 'windows'>) {
   const statusOf = (kind: string) => windows.find((status) => status.kind === kind)
   return {
@@ -19,7 +19,7 @@ export function createAgentNames({ windows }: Pick<AgentStatusReport, 'windows'>
 
 export type AgentNames = ReturnType<typeof createAgentNames>
 
-/** The agent behind a profile, whose own kind stands for the account. */
+/** Returns the agent behind a profile. The profile's own kind stands for the account. */
 export const providerOf = (account: string): string =>
   isGenericAgentKind(account) ? account : normalizeProviderKind(account)
 

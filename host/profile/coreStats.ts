@@ -21,7 +21,7 @@ type CoreFigures = Omit<
   'scope' | 'device' | 'generatedAt' | 'timezoneOffsetMinutes' | 'identity'
 >
 
-/** What the user did with agents. All but the streaks is counted within the window that was asked for. */
+/** Returns what the user did with agents. Everything but the streaks covers the requested time window. */
 export function readCoreStats(
   rows: ActivityRows,
   names: AgentNames,
@@ -92,7 +92,7 @@ export function readCoreStats(
 
 const countOf = ({ count }: { count: number }) => count
 
-/** The choice of accounts stays whole while one of them is looked at. */
+/** Returns all accounts, even if only one of them is selected, so that the user can choose another. */
 function readAccounts(rows: ActivityRows, names: AgentNames, days: Days, { offsetMs }: View) {
   const choices = rows.choices(days, { offsetMs, provider: null })
   const accounts = tally(choices, ({ provider }) => provider, countOf)
@@ -165,7 +165,7 @@ function readPeriod(
   return { stats, choices }
 }
 
-/** The first of January 1970 was a Thursday. */
+/** 1 January 1970 was a Thursday. */
 const isWeekend = (day: number) => [0, 6].includes((day + 4) % 7)
 
 const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)

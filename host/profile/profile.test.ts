@@ -50,7 +50,7 @@ it('counts what the practice agent did and used up, also when its thread is gone
     const answer = await host.client.post(`/api/profile/${kind}-stats`, utc)
     return (kind === 'core' ? ProfileCoreStatsSchema : ProfileTokenStatsSchema).parse(answer)
   }
-  // A browser has had a commit message written.
+  // A browser reports that a commit message was written.
   const events = [{ ts: Date.now(), kind: 'ai_commit', provider: 'practice', model: 'one', value: 1 }]
   await host.client.post('/api/profile/usage-events', { events })
   const core = await stats('core')
@@ -164,7 +164,7 @@ it('looks at one account alone', () => {
     availableAccounts: both.availableAccounts,
   })
   expect(readTokenStats(rows, names, request, at).lifetimeTokens).toBe(5)
-  // Also what is added after the first look counts.
+  // Records that are added after the first request count, too.
   const nextDay = at + 86_400_000
   seedActivity(store, [{ at: nextDay, provider: 'codex:work', model: 'a', tokens: [7, 0, 0, 0] }])
   expect(readTokenStats(rows, names, request, nextDay).lifetimeTokens).toBe(12)

@@ -21,7 +21,10 @@ import { readCoreStats } from './coreStats.ts'
 import { readTokenStats } from './tokenStats.ts'
 import { describeDevice, readIdentity, saveIdentity } from './userIdentity.ts'
 
-/** Who the user is, and what they did with agents on this machine: for its own windows and for paired clients. */
+/**
+ * The user's identity, and what they did with agents on this machine, for its own windows and for paired
+ * clients.
+ */
 export function serveProfile(
   { store }: Pick<HostContext, 'store'>,
   agents: Pick<AgentRegistry, 'report'>,
@@ -76,7 +79,7 @@ export function serveProfile(
       post('/api/profile/identity', 'session:operate', '64 KB', ProfileIdentitySchema, ({ body }) =>
         changeIdentity(body),
       ),
-      // From browsers, which have no desktop shell that counts for them.
+      // Reported by browsers. On a desktop, the shell records these events.
       post('/api/profile/usage-events', 'session:operate', '1 MB', UsageEventsSchema, ({ body }) =>
         usage.append(body.events),
       ),

@@ -4,10 +4,10 @@ import type { Days } from './activityRows.ts'
 
 const WINDOW_DAYS = { '7d': 7, '30d': 30 } as const
 
-/** Half a year: less makes a poor picture of someone who has just begun. */
+/** Half a year. A shorter chart would look empty for a new user. */
 const LEAST_DAYS = 26 * 7
 
-/** Ends with today. Without a limit it reaches back to the first day on which anything was counted. */
+/** Returns a window that ends with today. Without a limit, it begins with the first day that has records. */
 export function windowDays(
   window: ProfileStatsRequest['window'],
   today: number,
@@ -27,7 +27,7 @@ export const recentDays = (today: number) => ({
   prev30d: { from: today - 59, to: today - 29 },
 })
 
-/** Quiet days have cells too. */
+/** Days without activity have cells, too. */
 export function toHeatmap(
   metric: StatsHeatmap['metric'],
   { from, to }: Days,

@@ -1,7 +1,7 @@
 import { percentOf } from '../../renderer/contracts/records/usage/activityDays.ts'
 import type { ShareEntry } from '../../renderer/contracts/records/usage/profile.ts'
 
-/** Adds up what has the same key. An empty key stands for what can't be told. */
+/** Sums up the rows by key. An empty key means unknown. */
 export function tally<Row>(
   rows: readonly Row[],
   keyOf: (row: Row) => string,
@@ -15,7 +15,7 @@ export function tally<Row>(
   return counts
 }
 
-/** The most first. */
+/** Returns the entries with the highest count first. */
 export function rank(
   counts: ReadonlyMap<string, number>,
   total: number,

@@ -15,7 +15,10 @@ import { rank, sumOf, tally } from './tally.ts'
 
 type TokenFigures = Omit<ProfileTokenStats, 'scope' | 'device' | 'generatedAt' | 'timezoneOffsetMinutes'>
 
-/** What agents used up and what that cost by their own count, within the window that was asked for. */
+/**
+ * Returns the tokens that agents used, and their cost as the agents estimate it, for the requested time
+ * window.
+ */
 export function readTokenStats(
   activity: ActivityRows,
   names: AgentNames,
@@ -155,11 +158,14 @@ function groupRows(rows: readonly TurnRow[], keyOf: (row: TurnRow) => string): [
   return [...groups]
 }
 
-/** Agents work out what a turn cost from prices. Whoever has a plan pays something else, so it is an estimate. */
+/**
+ * Agents calculate the cost of a turn from list prices. Users with a subscription pay something else, so it
+ * is an estimate.
+ */
 function sumTotals(rows: readonly TurnRow[]): CostTotals {
   const categories = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }
   let [estimatedTokens, estimatedSamples, estimatedUsd] = [0, 0, 0]
-  // There are thousands of these sums, one for each day and model: one loop for all of their members.
+  // There are thousands of these sums, one for each day and model, so all members are summed in one loop.
   for (const row of rows) {
     categories.input += row.input
     categories.output += row.output

@@ -6,7 +6,7 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 const IDENTITY = 'profile-identity'
 const DEFAULT_COLOR = 'oklch(0.62 0.11 245)'
 
-/** Until the user chooses a name, it is that of their account on this machine. */
+/** Until the user chooses a name, returns that of their account on this machine. */
 export function readIdentity(store: Store): ProfileIdentity {
   const saved = readHostValue<ProfileIdentity>(store, IDENTITY)
   if (saved) return saved
@@ -19,7 +19,7 @@ function accountName(): string {
   try {
     return userInfo().username
   } catch {
-    // An account without a name, as in some containers.
+    // The account has no name, as in some containers.
     return 'me'
   }
 }
