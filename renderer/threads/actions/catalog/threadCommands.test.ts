@@ -286,7 +286,7 @@ describe('threads that go', () => {
       gitRemoveWorktree: () => undefined,
       gitListBranches: () => ({ branches: [] }),
     })
-    deleteThreadsAndWorktreesCommand(threads().slice(1))
+    void deleteThreadsAndWorktreesCommand(threads().slice(1))
     await settled()
     expect(useAppStore.getState().threads.map(({ id }) => id)).toEqual(['a'])
     expect(host.called('gitRemoveWorktree')).toMatchObject([{ path: '/wt/2' }])
@@ -362,7 +362,7 @@ describe('threads that go', () => {
         },
       },
     )
-    deleteThreadsAndWorktreesCommand(threads().slice(0, 2))
+    void deleteThreadsAndWorktreesCommand(threads().slice(0, 2))
     await settled()
     expect(sent).toEqual(['remove-threads', 'delete-worktree-group', 'delete', 'delete'])
     expect(danger.mock.calls).toEqual([[expect.any(String), { description: reason }]])
