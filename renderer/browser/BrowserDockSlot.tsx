@@ -6,19 +6,22 @@ import { t } from '../frame/text/t.ts'
 import { useBrowserDockStore } from './stores/useBrowserDockStore.ts'
 import { extractBrowserToWindow, injectBrowserToMain } from './windowActions.ts'
 
-/** The place in a panel that the window's one browser is laid over. */
+/**
+ * Marks where a panel shows the browser. The window has only one browser, which is positioned over this
+ * element.
+ */
 export function BrowserDockSlot({ extracted }: { extracted: boolean }) {
   const register = useCallback((element: HTMLDivElement | null) => {
     useBrowserDockStore.getState().setSlotEl(element)
     return () => {
-      // The browser may have moved to another slot by now.
+      // Another slot may have registered meanwhile.
       const { slotEl, setSlotEl } = useBrowserDockStore.getState()
       if (slotEl === element) setSlotEl(null)
     }
   }, [])
   if (!extracted)
     return (
-      // The handle of a floating panel lies inside it, and the page would cover it.
+      // Leave space for the resize handle of a floating panel, because the browser would cover it.
       <div className="size-full in-data-overlay:ps-1">
         <div ref={register} className="size-full" />
       </div>

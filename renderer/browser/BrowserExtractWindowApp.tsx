@@ -5,11 +5,11 @@ import { useKeybindingDispatcher } from '../shell/keys/useKeybindingDispatcher.t
 import { BrowserPanel } from './panel/BrowserPanel.tsx'
 import { useBrowserSync } from './useBrowserSync.ts'
 
-/** The root of the browser's own window. */
+/** The root component of the browser's separate window. */
 export function BrowserExtractWindowApp() {
   useBrowserSync()
   useKeybindingDispatcher()
-  // Nobody knows of consent before.
+  // Whether the user has consented to usage statistics is known only after the settings have loaded.
   const isHydrated = useSharedSettingsStore((settings) => settings.sharedSettingsHydrated)
   useWindowSurfaceTracking('browser_extracted', isHydrated)
   return (

@@ -25,8 +25,8 @@ import { useBrowserSync } from './useBrowserSync.ts'
 const panels = usePanelStore.getState
 
 /**
- * Shows the main window's one browser where it belongs. It is the same element in all places, so that pages stay as
- * they are when it moves.
+ * Positions the main window's single browser. It stays the same element everywhere, so that pages keep their
+ * state when it moves.
  */
 export function BrowserHost() {
   useBrowserSync()
@@ -41,7 +41,7 @@ export function BrowserHost() {
 }
 
 const CLASSES: Record<Exclude<BrowserPlacementMode, 'hidden'>, string> = {
-  // Among the layers of the shell: above its panel, below the handle and the drop marks there.
+  // Above the panel, but below the panel's resize handle and drop markers.
   docked: 'z-10 bg-content',
   drawer: 'z-60 overflow-hidden rounded-xl border border-border bg-content shadow-overlay',
   fullscreen: 'z-80 bg-content',
@@ -56,7 +56,7 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
 
   useLayoutEffect(() => (mode === 'docked' ? followDockSlot(wrapper.current!) : undefined), [mode])
   useEffect(() => (isFloating ? subscribeDismissAll(closeOverlay) : undefined), [isFloating])
-  // Else settings that a key opens would come up beneath it, unseen.
+  // Otherwise settings that the user opens with a shortcut would appear below the browser, invisible.
   useEffect(() => (isFloating ? subscribeSurfaceOpened(closeOverlay) : undefined), [isFloating])
   useClosedByBack(isFloating, closeOverlay)
 
@@ -68,12 +68,12 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
       <div
         ref={wrapper}
         role="presentation"
-        // In a page, in the address and in a menu, the key has its own work.
+        // The page, the address bar and menus handle Escape themselves.
         onKeyDown={(event) => {
           if (!isFloating || event.key !== 'Escape' || event.defaultPrevented) return
           if (event.currentTarget.contains(event.target as Node)) closeOverlay()
         }}
-        // Every place starts from its own style, and leaves none of the last.
+        // `placeOf` sets every property again, so that no style of the last position remains.
         className={`fixed ${CLASSES[mode]}`}
         style={placeOf(mode, drawerWidth)}
       >
@@ -106,7 +106,7 @@ function placeOf(mode: BrowserPlacementMode, drawerWidth: number): CSSProperties
   }
 }
 
-/** The browser falls back to its panel, where that is open. */
+/** Closes the floating browser. It moves back into its panel, if that is open. */
 function closeOverlay(): void {
   panels().setBrowserOverlayMaximized(false)
   panels().setBrowserOverlayOpen(false)

@@ -2,7 +2,10 @@ import { useKeyboardOffset } from '../shell/phone/useKeyboardOffset.ts'
 import { BrowserPanel } from './panel/BrowserPanel.tsx'
 import { useBrowserSync } from './useBrowserSync.ts'
 
-/** On a phone the browser has a page of its own. It ends above the keyboard, or one would write into fields unseen. */
+/**
+ * The browser's full-screen page on a phone. It ends above the keyboard, so that the user sees the field in
+ * which they type.
+ */
 export function BrowserPhonePage() {
   useBrowserSync()
   const { liftOffset } = useKeyboardOffset()

@@ -24,14 +24,17 @@ import type { LiveView } from './devices/workspace/liveView.ts'
 type Props = {
   threadId: string
   visible?: boolean
-  /** Places in the panel's header. Without them the workspace has a header of its own. */
+  /**
+   * Elements in the panel's header in which to render the title and actions. Without them, the workspace
+   * renders its own header.
+   */
   titleTarget?: Element | null
   actionsTarget?: Element | null
 }
 
-/** The devices of a thread's machine, and one of them to look at and to use. */
+/** Lists the devices on a thread's machine, and shows the selected one for viewing or control. */
 export function DeviceWorkspace(props: Props) {
-  // Another machine knows nothing of a session that this one has lent.
+  // Remount for another host, because it doesn't have the sessions of this one.
   return <WorkspaceOfHost key={useDeviceHostKey(props.threadId)} {...props} />
 }
 
@@ -55,7 +58,7 @@ function WorkspaceOfHost({ threadId, visible: isPanelShown = true, titleTarget, 
   })
   const live: LiveView = { ...preview, isActive }
 
-  // It is the same element in both windows, so that the picture goes on when it moves.
+  // The same element is used in both windows, so that the live picture continues when it moves.
   const [place] = useState(() =>
     Object.assign(document.createElement('div'), { className: 'min-h-0 flex-1' }),
   )
@@ -67,7 +70,7 @@ function WorkspaceOfHost({ threadId, visible: isPanelShown = true, titleTarget, 
   )
   const slot = <div ref={holdPlace} className="flex min-h-0 flex-1 flex-col" />
   return (
-    // Menus and dialogs open in the window of the workspace.
+    // Open menus and dialogs in the window that shows the workspace.
     <UNSAFE_PortalProvider getContainer={target ? () => target.document.body : null}>
       {target ? (
         <DeviceDetachedWindow target={target} title={title} actions={actions} onDock={dockDeviceWorkspace}>

@@ -1,4 +1,4 @@
-/** A public search engine, of which a build may choose another: its first page, and searches at "/?q=". */
+/** The default search engine. A build can set another one, which must support searches at "/?q=". */
 const SEARCH_ENGINE = (
   (import.meta.env.VITE_SEARCH_ENGINE_URL as string | undefined) ?? 'https://duckduckgo.com'
 ).replace(/\/$/, '')
@@ -11,24 +11,27 @@ export const isSearchAddress = (address: string): boolean => address.startsWith(
 
 const LOCAL_ADDRESS_PATTERN = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:]+\])(?::\d+)?(?:$|[/?#])/i
 
-/** The address that a typed text means: itself, a host's page or a search. Empty for nothing. */
+/**
+ * Converts typed text to an address: a complete address, a host's page or a search. Returns an empty string
+ * for empty text.
+ */
 export function normalizeBrowserAddress(typed: string): string {
   const text = typed.trim()
   if (!text || /^[a-z]+:\/\//i.test(text) || text.startsWith('about:')) return text
-  // Servers under development rarely have a certificate.
+  // Local development servers rarely have a certificate.
   if (LOCAL_ADDRESS_PATTERN.test(text)) return `http://${text}`
   return /\s/.test(text) || !text.includes('.') ? searchAddress(text) : `https://${text}`
 }
 
-/** As a reader would say it: without the scheme and "www". */
+/** Removes the scheme and "www." for display. */
 export const stripAddressScheme = (address: string): string => address.replace(/^https?:\/\/(?:www\.)?/i, '')
 
 /**
- * What continues the text, to be offered behind the caret: up to the next slash. Whoever types a host means its first page, not
- * the page there that was visited most.
+ * Returns the text to suggest after the caret, up to the next slash. A user who types a host usually wants
+ * its first page, not the page that they visited most.
  */
 export function completeAddress(typed: string, address: string): string | undefined {
-  // Nor is anything missing behind a slash.
+  // After a slash, the typed part is complete.
   if (!typed || /[^:/]\/$/.test(typed)) return undefined
   const rest = [address, stripAddressScheme(address)]
     .find((form) => form.length > typed.length && form.toLowerCase().startsWith(typed.toLowerCase()))

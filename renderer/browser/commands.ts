@@ -13,7 +13,8 @@ import {
 import { requestAddressFocus } from './toolbar/useAddressFocusStore.ts'
 
 /*
- * How the browser's controls reach its host. No failure is told: what the host reports next shows how things stand.
+ * Commands that the browser's controls send to its host. Failures aren't reported, because the host's next
+ * report shows the actual state.
  */
 
 const store = useBrowserTabsStore.getState
@@ -24,7 +25,10 @@ export const closeKey = (tabId: string): string => `browser:close:${tabId}`
 
 let activation: { ownerRevision: number; last: Promise<unknown> } | undefined
 
-/** Shows the tab at once. Of several quick choices only the first and the last reach the host. */
+/**
+ * Shows the tab immediately. If the user switches quickly, only the first and the last tab are sent to the
+ * host.
+ */
 export function activateBrowserTab(tabId: string): void {
   const { ownerRevision, beginActivation } = store()
   const token = beginActivation(tabId)
@@ -45,7 +49,7 @@ export function activateBrowserTab(tabId: string): void {
   })
 }
 
-/** The commands of one tab reach its host in the order given. */
+/** Queues the commands of a tab, so that they reach its host in order. */
 export function runBrowserNavigation(tabId: string, command: () => Promise<unknown>): void {
   const { ownerRevision } = store()
   const run = async () => store().ownerRevision === ownerRevision && (await command())
@@ -59,11 +63,11 @@ export function openStartPage(): Promise<BrowserTab> {
   return runKeyedAction(key, () => callHost('browserCreateTab', { url: BROWSER_START_PAGE, activate: true }))
 }
 
-/** For who asks for one, and goes on with its address. */
+/** Opens a new tab at the user's request, and focuses the address bar. */
 export function openNewBrowserTab(): void {
   ignoreFailure(
     openStartPage().then(({ tabId }) => {
-      // On a phone that would cover the page with a keyboard. Whoever works elsewhere by now stays there.
+      // Don't take the focus from another part of the app. On a phone, the keyboard would cover the page.
       const { activeElement } = document
       const isElsewhere =
         activeElement !== document.body && !activeElement?.closest('[data-quorvane-browser]')
@@ -72,7 +76,7 @@ export function openNewBrowserTab(): void {
   )
 }
 
-/** Shows the change before the host has made it, and takes it back if the host refuses. */
+/** Shows a change before the host has applied it, and reverts it if the host refuses. */
 export function applyBrowserTabEdit(edit: BrowserTabEdit, send: () => Promise<unknown>): void {
   const handle = beginBrowserTabEdit(edit)
   const run = async () => handle.dispatch() && (await send())

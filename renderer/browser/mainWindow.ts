@@ -6,9 +6,7 @@ import { deliverPick, type PickNotice } from './picker/deliverPick.ts'
 import { type BrowserPickTarget, currentPickTargets } from './picker/pickTargets.ts'
 import type { BrowserPickCapture } from './tabs/useBrowserTabsStore.ts'
 
-/*
- * The browser's own window has neither threads nor settings. What it needs of them, it has the main window do.
- */
+/* The browser's separate window has no threads and no settings, so it runs these tasks in the main window. */
 
 const tasks = {
   pickTargets: async (): Promise<BrowserPickTarget[]> => currentPickTargets(),
@@ -31,7 +29,10 @@ type Answer<Task extends Name> = Awaited<ReturnType<Tasks[Task]>>
 type Message = { id: string } & ({ task: Name; values: unknown[] } | { answer: unknown })
 
 const CHANNEL = 'quorvane-browser-window-v1'
-/** It may copy a picture to another machine. While it reloads, nobody answers. */
+/**
+ * The timeout for an answer. A task may copy an image to another machine, and while the main window reloads
+ * there is no answer.
+ */
 const PATIENCE_MS = 20_000
 
 export const isBrowserWindow = (): boolean => readBridge()?.windowKind === 'browser'
@@ -44,13 +45,14 @@ export function serveBrowserWindow(): () => void {
   channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
     if (!('task' in data)) return
     const { id, task, values } = data
-    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a BroadcastChannel has no target
+    // origin
     ignoreFailure(perform(task, values).then((answer) => channel.postMessage({ id, answer })))
   })
   return () => channel.close()
 }
 
-/** Does it here, if this is the main window. */
+/** Runs a task in the main window, or directly if this is the main window. */
 export async function inMainWindow<Task extends Name>(
   task: Task,
   ...values: Parameters<Tasks[Task]>
@@ -64,7 +66,8 @@ export async function inMainWindow<Task extends Name>(
         if (data.id === id && 'answer' in data) resolve(data.answer as Answer<Task>)
       })
       setTimeout(() => reject(new Error(t('The main window does not answer. Try again.'))), PATIENCE_MS)
-      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a BroadcastChannel has no
+      // target origin
       channel.postMessage({ id, task, values })
     })
   } finally {

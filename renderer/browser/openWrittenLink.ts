@@ -9,14 +9,20 @@ import { showBrowser } from './placement/showBrowser.ts'
 
 const TAB_LISTED_MS = 400
 
-/** Opens what an agent, a file or a program on the host names: "localhost" is that machine, which a phone isn't. */
+/**
+ * Opens a link from an agent, a file or a program on the host. There "localhost" means the host, which isn't
+ * the device in a remote session, so such links open in the host's browser.
+ */
 export function openWrittenLink(href: string, openHere = openExternalWithToast): void {
   const url = parseUrl(href)
   if (url && runsBesideTheHost(url)) openBesideTheHost(href)
   else openHere(href)
 }
 
-/** For a press inside a frame, with which Safari lets the page around open nothing. */
+/**
+ * Opens a link that the user pressed inside a frame. Safari doesn't let the surrounding page open a window
+ * directly then.
+ */
 export const openLinkOfFrame = (href: string): void =>
   openWrittenLink(href, (url) => void openAwaitedUrl(url, 'openExternal').catch(showFailure))
 
@@ -29,8 +35,8 @@ function openBesideTheHost(href: string): void {
   const opened = callHost('browserCreateTab', { url: href, activate: true })
   const show = () =>
     isCompactLayout() ? usePanelStore.getState().openMobileUtilityPage('browser') : showBrowser('panel')
-  // The first page starts the host's browser, which takes seconds. Its tab is there before, and an empty browser would
-  // open one more.
+  // Opening the first page starts the host's browser, which takes seconds. So don't wait for the page, but
+  // only until its tab is listed: an empty browser would open another tab.
   const isListed = new Promise((resolve) => setTimeout(resolve, TAB_LISTED_MS))
   Promise.race([opened, isListed]).then(show, () => undefined)
   opened.catch(showFailure)

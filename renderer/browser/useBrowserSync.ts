@@ -17,7 +17,10 @@ import { useBrowserDownloadsStore } from './stores/useBrowserDownloadsStore.ts'
 import { useBrowserFindStore } from './stores/useBrowserFindStore.ts'
 import { useBrowserTabsStore } from './tabs/useBrowserTabsStore.ts'
 
-/** Keeps this window's copy of its host's browser. Each window that shows it runs this once. */
+/**
+ * Keeps this window's state of the browser in sync with its host. Use it once in each window that shows the
+ * browser.
+ */
 export function useBrowserSync(): void {
   const isAvailable = useRemoteServersStore(selectBrowserPanelAvailable)
   useEffect(() => (isAvailable ? followBrowser() : undefined), [isAvailable])
@@ -34,7 +37,7 @@ function followBrowser(): () => void {
   })
   ignoreFailure(
     callHost('browserGetState').then((state) => {
-      // What the host has said since is newer than this answer.
+      // An event that has arrived since is newer than this answer.
       if (!isStopped && !hasState) useBrowserTabsStore.getState().setState(state)
     }),
   )
@@ -49,7 +52,7 @@ export function applyBrowserEvent(event: BrowserEvent): void {
   switch (event.type) {
     case 'state': {
       const panels = usePanelStore.getState()
-      // A tab that the user closes is gone from `tabs` before its host says so.
+      // Check `residentTabs`, because `tabs` no longer contains a tab that the user has just closed.
       const hadTabs = tabs.residentTabs.length > 0
       tabs.setState(event.state)
       if (event.state.extracted && isMainWindow()) panels.setBrowserOverlayOpen(false)
@@ -103,7 +106,7 @@ const showDownloads = () => ({
   onPress: () => ignoreFailure(callHost('browserOpenInternalPage', { page: 'downloads' })),
 })
 
-/** Their page shows it as well, but hardly anybody has that open. */
+/** Notifies the user, because the page with the downloads is rarely open. */
 function tellOfEnd({ filename, state }: BrowserDownload): void {
   if (state === 'completed')
     toast.success(t('Saved {name}.', { name: filename }), { actionProps: showDownloads() })
@@ -116,7 +119,10 @@ function tellOfEnd({ filename, state }: BrowserDownload): void {
 
 let offer: string | undefined
 
-/** Nobody pressed for it, or not for so many. One note is enough for a page that hands out several. */
+/**
+ * Notifies the user of a download that they didn't start. If a page starts several, only one notification is
+ * shown.
+ */
 function tellOfOfferedFile({ filename }: BrowserDownload): void {
   if (offer !== undefined) toast.close(offer)
   offer = toast.warning(t('A page wants to save a file'), {

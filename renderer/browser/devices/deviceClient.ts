@@ -2,7 +2,10 @@ import { t } from '../../frame/text/t.ts'
 import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 
-/** Devices belong to the machine of the thread. `hostThreadId` is the thread's id there. */
+/**
+ * Runs an operation on the machine of a thread, which has its devices. `hostThreadId` is the thread's id
+ * there.
+ */
 export async function withThreadDeviceClient<Result>(
   threadId: string,
   operation: (client: RemoteHostClient, hostThreadId: string) => Promise<Result>,

@@ -1,2 +1,4 @@
-/** Answers after which a device session no longer exists at the host, so that there is nothing left to detach. */
+/**
+ * The HTTP statuses that mean that a device session no longer exists on the host, so it needn't be detached.
+ */
 export const SESSION_GONE = [401, 403, 404, 410]

@@ -4,11 +4,17 @@ import { remoteServers } from '../../remote/servers/state.ts'
 import { getManagedLoopbackHost, subscribeManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { useThread } from '../../state/selectors/records.ts'
 
-/** Of this machine's own host. It stays while a lost connection is made anew: the user's device is still theirs. */
+/**
+ * The address of this machine's own host. Kept while the connection is restored, because the user's devices
+ * stay the same.
+ */
 let ownEndpoint: string | undefined
 const readOwnEndpoint = () => (ownEndpoint = getManagedLoopbackHost()?.endpoint ?? ownEndpoint)
 
-/** Changes when a thread's devices are those of another machine, or are reached in another way. */
+/**
+ * Returns a key that changes when a thread's devices are on another machine, or are reached over another
+ * connection.
+ */
 export function useDeviceHostKey(threadId: string): string {
   const { remoteServerId = '', remoteId } = useThread(threadId) ?? {}
   const server = remoteServers((state) => findRemoteServer(state, remoteServerId))

@@ -10,7 +10,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
-/** A new one has no id. */
+/** A new credential has no id. */
 export type BrowserCredentialFields = {
   id?: string
   updatedAt?: number

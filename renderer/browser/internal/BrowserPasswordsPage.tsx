@@ -112,10 +112,10 @@ export function BrowserPasswordsPage() {
   )
 }
 
-/** Assumed until the host knows better. */
+/** Whether the host has a system key store. True until the host reports otherwise. */
 const useHasKeyStore = () => useSharedSettingsStore((settings) => settings.hostSecretsPlace !== 'file')
 
-/** Read again whenever the host says that it has changed. */
+/** Loads the credentials, and reloads them whenever the host reports a change. */
 function useCredentialList() {
   const revision = useBrowserCredentialsStore((state) => state.revision)
   return useLoaded(
@@ -167,7 +167,7 @@ function CredentialList({ isLoading, onEdit }: ListProps) {
           ))}
         </ul>
       ) : isLoading && !hasAny ? (
-        // A locked key store asks the user first.
+        // This can take long, because the system asks the user to unlock a locked key store.
         <CenteredLoader />
       ) : (
         <EmptyState

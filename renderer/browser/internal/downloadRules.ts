@@ -1,6 +1,6 @@
 import type { BrowserDownload } from '../../contracts/records/hosts/browser.ts'
 
-/** The name of an address's host, or the address itself when it has none. */
+/** Returns the hostname of an address, or the address itself if it has none. */
 export const urlHostLabel = (address: string): string =>
   (URL.canParse(address) && new URL(address).hostname) || address
 
@@ -9,7 +9,7 @@ export function matchesDownload({ filename, url }: BrowserDownload, search: stri
   return !query || [filename, urlHostLabel(url), url].some((text) => text.toLowerCase().includes(query))
 }
 
-/** None while nobody knows how much there is to come. */
+/** Returns undefined while the total size is unknown. */
 export function downloadPercent({
   state,
   receivedBytes,

@@ -37,14 +37,14 @@ const EDITS: Readonly<Record<string, Extract<BrowserInput, { kind: 'edit' }>['ac
 type Gesture = {
   pointerId: number
   start: { x: number; y: number }
-  /** In the window. */
+  /** In the window's coordinates. */
   touched: { x: number; y: number }
   last: { x: number; y: number }
   startedAt: number
   hasScrolled: boolean
 }
 
-/** The active tab of another machine's browser, as a picture that takes taps, scrolls and keys. */
+/** Shows the active tab of another machine's browser as a picture. Sends taps, scrolling and keys to it. */
 export function BrowserMirrorView({
   activeTabId,
   visible,
@@ -76,7 +76,7 @@ export function BrowserMirrorView({
   const pointAt = (x: number, y: number) =>
     shown && mirrorPointToPage(image.current?.getBoundingClientRect(), shown.metadata, x, y)
 
-  // Pointer events don't count clicks.
+  // Counted here, because pointer events contain no click count.
   const lastTap = useRef({ at: 0, x: 0, y: 0, clicks: 0 })
   const press = (event: PointerEvent<HTMLDivElement>) => {
     const point = pointAt(event.clientX, event.clientY)
@@ -100,7 +100,8 @@ export function BrowserMirrorView({
     const { start, touched, last } = current
     const isStill =
       Math.hypot(point.x - start.x, point.y - start.y) < MIRROR_TAP_SLOP ||
-      // No finger rests within the few pixels that those are where a whole page is fitted to a phone.
+      // If a whole page is scaled down to a phone, a finger can't stay within these few pixels of the page.
+      // So compare the distance in the window, too.
       (event.pointerType === 'touch' &&
         Math.hypot(event.clientX - touched.x, event.clientY - touched.y) < MIRROR_TAP_SLOP)
     if (!current.hasScrolled && isStill) return
@@ -124,7 +125,7 @@ export function BrowserMirrorView({
       event.pointerType === 'mouse' && at - last.at < 500 && Math.hypot(x - last.x, y - last.y) < 5
     lastTap.current = { at, x, y, clicks: isAgain ? (clicks % 3) + 1 : 1 }
     sendBrowserMirrorInput({ kind: 'tap', ...point, clicks: lastTap.current.clicks })
-    // Typing goes there from now on, and on a phone the keyboard opens.
+    // Send all following keys to the page. On a phone, this also opens the keyboard.
     field.current?.focus({ preventScroll: true })
   }
 
@@ -153,7 +154,7 @@ export function BrowserMirrorView({
     if (event.ctrlKey || event.metaKey || event.altKey) return
     const key = MIRROR_KEY_NAMES[event.key]
     const isInField = event.target === field.current
-    // The field's own listener knows these keys from the on-screen keyboard too.
+    // The field's own listener handles these keys, which also come from on-screen keyboards.
     if (isInField) return
     if (key) sendBrowserMirrorInput({ kind: 'key', key })
     else if (isCharacter(event.key)) sendBrowserMirrorInput({ kind: 'insert-text', text: event.key })
@@ -173,7 +174,8 @@ export function BrowserMirrorView({
         onPointerMove={move}
         onPointerUp={release}
         onPointerCancel={release}
-        // Touching screens send this after the tap. It would take the focus from the field, and close the keyboard.
+        // Touch screens send this event after a tap. It would take the focus from the field and close the
+        // keyboard.
         onMouseDown={(event) => event.preventDefault()}
         onKeyDown={pressKey}
       >
@@ -186,7 +188,7 @@ export function BrowserMirrorView({
             className="size-full object-contain"
           />
         )}
-        {/* A field of one line would join pasted ones. */}
+        {/* Not an `input`, which would join pasted lines. */}
         <textarea
           ref={field}
           tabIndex={-1}
@@ -201,7 +203,7 @@ export function BrowserMirrorView({
           {activeTabId !== null && !shown && <CenteredLoader />}
         </MirrorVeil>
       </div>
-      {/* Outside, or what is typed into it would go to the page. */}
+      {/* Outside the view above, because keys typed in this dialog would be sent to the page otherwise. */}
       <PageQuestionDialog
         question={question}
         onAnswer={({ paths: _paths, ...answer }) => sendBrowserMirrorInput({ kind: 'answer', ...answer })}
@@ -210,7 +212,10 @@ export function BrowserMirrorView({
   )
 }
 
-/** Not with every step of a drag or a keyboard that opens: the page is laid out anew, elsewhere. */
+/**
+ * Waits until a drag or an opening keyboard has settled, because each new size makes the remote page update
+ * its layout.
+ */
 const SETTLED_MS = 150
 
 function followSize(element: HTMLElement, appearance: ThemeAppearance): () => void {

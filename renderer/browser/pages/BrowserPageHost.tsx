@@ -9,11 +9,11 @@ type Props = {
   tabId: string
   visible: boolean
   emulation?: BrowserDeviceEmulation
-  /** A still picture in place of the page. */
+  /** An image to show instead of the page. */
   previewDataUrl?: string | null
 }
 
-/** A tab's page, in a frame of the emulated size where there is one. */
+/** Shows a tab's page. If a device is emulated, the frame has that device's size. */
 export function BrowserPageHost({ tabId, visible, emulation, previewDataUrl }: Props) {
   const [dragged, setDragged] = useState<Size>()
   const size = emulation && { ...emulation, ...dragged }

@@ -16,13 +16,13 @@ import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 
-/** A page selects and drags only with a move that names its button. */
+/** Returns the pressed button of a mouse move. Without it, pages can't select text or drag. */
 const heldButton = (buttons: number) =>
   buttons & 1 ? 'left' : buttons & 4 ? 'middle' : buttons & 2 ? 'right' : 'none'
 
 /**
- * A web page, drawn by the host's own browser. Pictures come in, and the user's hands go out: a field that nobody sees
- * takes the keys, so that compositions and the clipboard work as in any other field.
+ * Shows a web page that the host's browser renders. It receives pictures, and sends the user's input back. A
+ * hidden text field receives the keys, so that input methods and the clipboard work as usual.
  */
 export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boolean }) {
   const canvas = useRef<HTMLCanvasElement>(null)
@@ -63,7 +63,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     ignoreFailure(callHost('browserAttachWebContents', { tabId, webContentsId: viewId }))
     return () => {
       watcher.disconnect()
-      // Only a page that is shown takes an answer. It asks again when it is back.
+      // Only a visible page accepts an answer. It repeats the question when it is shown again.
       setQuestion(null)
       ignoreFailure(callHost('hidePage', viewId))
     }
@@ -75,7 +75,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
   const lastPoint = useRef<PagePoint>(undefined)
   const sendMouse = (event: PointerEvent, action: 'pressed' | 'released' | 'moved') => {
     const { buttons } = event
-    // What is dragged out of the page stays at its edge, and is let go there.
+    // If the user drags beyond the page, the pointer stays at its edge and is released there.
     const isDragged = action === 'released' || (action === 'moved' && buttons > 0)
     const point = pointAt(event.clientX, event.clientY) ?? (isDragged ? lastPoint.current : undefined)
     if (!point) return
@@ -92,7 +92,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     })
   }
 
-  // Pointer events don't count clicks.
+  // Counted here, because pointer events contain no click count.
   const clicks = useRef(1)
   const lastPress = useRef({ at: 0, x: 0, y: 0 })
   const press = (event: PointerEvent<HTMLCanvasElement>) => {
@@ -117,7 +117,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
   useEffect(() => {
     const element = canvas.current
     const listener = (event: WheelEvent) => scroll(event)
-    // React's own listener may not keep the window from scrolling.
+    // React's own wheel listener is passive, so it couldn't prevent the window from scrolling.
     element?.addEventListener('wheel', listener, { passive: false })
     return () => element?.removeEventListener('wheel', listener)
   }, [])
@@ -130,7 +130,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     const isCopy = holdsCommandKey(event) && ['c', 'x'].includes(commandLetter(event))
     if (isCopy && input.action === 'down') {
       const copied = callHost('readPageSelection', viewId).then((text) => (text ? copyText(text) : undefined))
-      // Only then may the page cut it out.
+      // The page may cut the text only after it has been copied.
       return ignoreFailure(copied.then(() => send(input)))
     }
     send(input)
@@ -174,7 +174,8 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
         autoComplete="off"
         autoCorrect="off"
         spellCheck={false}
-        // It takes the keys also while a still picture hides the page, as when an address is chosen from the list.
+        // Must stay `visible`, because it receives keys even while a preview image hides the page, such as
+        // after the user selects an address.
         className="pointer-events-none visible absolute top-0 left-0 size-px resize-none opacity-0"
         onKeyDown={(event) => handleKey(event.nativeEvent)}
         onKeyUp={(event) => handleKey(event.nativeEvent)}
@@ -201,7 +202,7 @@ function readBase64(file: File): Promise<string> {
 
 const decoding = new WeakMap<HTMLCanvasElement, { next?: Uint8Array<ArrayBuffer> }>()
 
-/** While a picture is decoded, only the newest of those that come is kept. */
+/** Draws an image. While one is being decoded, only the newest of the following images is kept. */
 function drawNewest(canvas: HTMLCanvasElement | null, image: Uint8Array<ArrayBuffer>): void {
   if (!canvas) return
   const busy = decoding.get(canvas)

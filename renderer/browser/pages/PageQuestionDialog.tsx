@@ -10,7 +10,9 @@ import { callHost } from '../../runtime/bridge.ts'
 type Answer = Omit<PageAnswer, 'viewId'>
 type Props = { question: PageQuestion | null; onAnswer: (answer: Answer) => void }
 
-/** What a page asks in a dialog of its own, and the choice of files for it. The page stands still meanwhile. */
+/**
+ * Shows a question that a page asks, or lets the user choose files for it. The page is blocked until then.
+ */
 export function PageQuestionDialog({ question, onAnswer }: Props) {
   const chooseFiles = useEffectEvent(async () => {
     const paths = await callHost('pickFiles', {}).catch(() => null)
@@ -53,7 +55,7 @@ function ScriptDialog({
               {isLeaving ? t('Stay') : t('Cancel')}
             </Button>
           )}
-          {/* Enter answers as in any browser, but never loses anything by itself. */}
+          {/* Enter confirms as in other browsers, except where the user could lose data. */}
           <Button autoFocus={!isPrompt && !isLeaving} onPress={accept}>
             {isLeaving ? t('Leave') : t('OK')}
           </Button>

@@ -1,6 +1,6 @@
 /**
- * Hands the keys to the tab's page, or where it takes none, to the browser around it. Left to itself, the focus would
- * fall out of the browser, and its keys with it.
+ * Moves the focus to the tab's page, or to the browser around it if the page can't take it. Otherwise the
+ * focus would leave the browser, and its shortcuts would stop working.
  */
 export function focusPage(inside: Element | null, tabId: string | null): void {
   const browser = inside?.closest<HTMLElement>('[data-quorvane-browser]')

@@ -3,7 +3,7 @@ import { createKeyReader } from './keyInput.ts'
 
 type Key = Partial<KeyboardEvent> & { key: string }
 
-/** What the page types of itself. All else is left to the field, which has it from the system. */
+/** Returns what is sent to the page as keys. All other keys are left to the hidden field. */
 function typed(keys: Key[]): (string | undefined)[] {
   const read = createKeyReader()
   const press = (key: Key) => read({ type: 'keydown', code: '', ...key } as KeyboardEvent)

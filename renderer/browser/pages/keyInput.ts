@@ -10,13 +10,17 @@ export const modifierBits = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers):
 
 type KeyPress = Extract<PageInput, { kind: 'key' }>
 
-/** Reads one key after the other. None: the field of this window takes it, and what stands there then is sent as text. */
+/**
+ * Creates a function that converts key events for the page. It returns undefined if the hidden field must
+ * handle the key; the resulting text is sent to the page then.
+ */
 export function createKeyReader(): (event: KeyboardEvent) => KeyPress | undefined {
   let isAccented = false
   return (event) => {
     const { type, key, ctrlKey, metaKey } = event
     if (type !== 'keydown' || MODIFIERS.has(key)) return keyInput(event)
-    // Windows names the letter after a dead key as if it had no accent. Only the field gets the right one.
+    // On Windows, the event after a dead key contains the letter without its accent. Only the field receives
+    // the accented letter.
     const isFields = isAccented && isCharacter(key) && !ctrlKey && !metaKey
     isAccented = key === 'Dead'
     return isFields ? undefined : keyInput(event)
@@ -25,7 +29,10 @@ export function createKeyReader(): (event: KeyboardEvent) => KeyPress | undefine
 
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
 
-/** A key that is part of a composition, or stands for the clipboard, does its work in the field of this window. */
+/**
+ * Returns undefined for keys that belong to a composition or paste from the clipboard. The hidden field
+ * handles these.
+ */
 function keyInput(event: KeyboardEvent): KeyPress | undefined {
   const { key, code, keyCode, repeat, type } = event
   const isCommand = event.ctrlKey || event.metaKey
@@ -45,5 +52,5 @@ function keyInput(event: KeyboardEvent): KeyPress | undefined {
   }
 }
 
-/** Other keys have names of several letters. */
+/** Whether a key types a character. All others have names with several letters, such as "Enter". */
 export const isCharacter = (key: string): boolean => /^.$/su.test(key)

@@ -22,8 +22,9 @@ export const MIRROR_KEY_NAMES: Readonly<Record<string, NamedKey | undefined>> = 
 const MOST_UNITS = 1024
 
 /**
- * Turns what happens in a hidden field into input for a mirrored page. One letter of an on-screen keyboard comes as a
- * key, as an input and as part of a composition; each must count once. Returns the end of listening.
+ * Converts the events of a hidden field to input for a mirrored page. On-screen keyboards may report one
+ * letter as a key, as input and as part of a composition, so duplicates are skipped. Returns a function that
+ * stops listening.
  */
 export function createMirrorTyping(
   field: HTMLTextAreaElement,
@@ -35,7 +36,7 @@ export function createMirrorTyping(
   let justCommitted: string | undefined
   const sentKeys = new Set<NamedKey>()
 
-  /** A key reaches the key handler and the field within one turn. */
+  /** The key handler and the field may both report the same key during one task, so send it only once. */
   const sendKey = (key: NamedKey) => {
     if (sentKeys.has(key)) return
     sentKeys.add(key)
@@ -111,7 +112,10 @@ export function createMirrorTyping(
   return () => listening.abort()
 }
 
-/** Hosts take so many UTF-16 units at once. No character is torn apart. */
+/**
+ * Splits a text into parts with the maximum length that hosts accept, in UTF-16 units. Keeps surrogate pairs
+ * together.
+ */
 export function splitText(text: string): string[] {
   const parts: string[] = []
   for (let start = 0; start < text.length;) {

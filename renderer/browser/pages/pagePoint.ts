@@ -3,7 +3,10 @@ import type { BrowserFrameMetadata } from '../../contracts/wire/frames.ts'
 export type PagePoint = { x: number; y: number }
 type Box = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>
 
-/** The point of the page below a point of the window. None on the bars beside a picture that is fitted into its box. */
+/**
+ * Converts a point in the window to a point on the page. Returns null for the empty bars beside the scaled
+ * picture.
+ */
 export function mirrorPointToPage(
   box: Box | undefined,
   { deviceWidth, deviceHeight }: Pick<BrowserFrameMetadata, 'deviceWidth' | 'deviceHeight'>,
@@ -22,7 +25,7 @@ export function mirrorPointToPage(
 
 const LINE_PX = 16
 
-/** A wheel may count lines or pages. */
+/** Converts wheel deltas to pixels. Some browsers report lines or pages. */
 export function wheelPixels({ deltaX, deltaY, deltaMode }: WheelEvent, pageHeight: number) {
   const unit = deltaMode === WheelEvent.DOM_DELTA_LINE ? LINE_PX : deltaMode ? pageHeight : 1
   return { deltaX: deltaX * unit, deltaY: deltaY * unit }

@@ -9,7 +9,7 @@ import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
 
 const COPIED_MS = 1500
 
-/** The code that a sign-in page wants. It is on the clipboard as soon as it is there. */
+/** Shows the code that a sign-in page asks for, and copies it to the clipboard. */
 export function BrowserDeviceCodeChip() {
   const deviceCode = useBrowserTabsStore((state) => state.usageLoginDeviceCode)
   return deviceCode && <DeviceCode key={deviceCode.code} {...deviceCode} />
@@ -25,7 +25,7 @@ function DeviceCode({ providerLabel, code }: { providerLabel: string; code: stri
   useEffect(() => {
     copyText(code).then(
       () => setCopied(true),
-      () => undefined, // It was not, and the button still can.
+      () => undefined, // The user can still press the button to copy it.
     )
   }, [code])
   useEffect(() => {

@@ -12,7 +12,10 @@ import { BrowserDeviceCodeChip } from './BrowserDeviceCodeChip.tsx'
 const CONTROLS = 'quorvane-overlay-header__controls'
 const panels = usePanelStore.getState
 
-/** Of a browser that floats or has a window of its own. A whole one holds the tabs in its title bar. */
+/**
+ * The header of a floating browser or a separate window. It contains the tabs if the browser fills the
+ * window.
+ */
 export function BrowserHeader({ isWindow, tabStrip }: { isWindow: boolean; tabStrip?: ReactNode }) {
   return (
     <header

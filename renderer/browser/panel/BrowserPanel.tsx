@@ -25,7 +25,7 @@ import { BrowserImportDialogGate } from '../tools/BrowserImportDialog.tsx'
 import { BrowserHeader } from './BrowserHeader.tsx'
 import { browserShortcut } from './browserShortcut.ts'
 
-/** The embedded browser, wherever it is shown: docked, floating, in its own window or on a phone's page. */
+/** The built-in browser, used wherever it is shown: in a panel, floating, in its own window or on a phone. */
 export function BrowserPanel({ visible, surface }: { visible: boolean; surface?: 'window' }) {
   const isWindow = surface === 'window'
   const isPhone = useCompactLayout()
@@ -88,7 +88,7 @@ function PageArea({ isShown, preview }: { isShown: boolean; preview: string | nu
   const activeTabId = useBrowserTabsStore((state) => state.activeTabId)
   const active = useBrowserTabsStore(({ tabs }) => tabs.find(({ tabId }) => tabId === activeTabId))
   const area = useRef<HTMLDivElement>(null)
-  // Who has typed in the last page goes on in this one.
+  // If the last page had the focus, move it to this one, so that the user can continue to type.
   useLayoutEffect(() => {
     if (area.current?.contains(document.activeElement)) focusPage(area.current, activeTabId)
   }, [activeTabId])
@@ -116,7 +116,7 @@ function PageArea({ isShown, preview }: { isShown: boolean; preview: string | nu
   )
 }
 
-/** An empty browser opens a first page by itself. One whose last tab the user has closed doesn't. */
+/** Opens a first page in an empty browser, but not after the user has closed the last tab. */
 function useFirstTab(isShown: boolean): void {
   const isEmpty = useBrowserTabsStore(({ initialized, tabs }) => initialized && tabs.length === 0)
   const hasTab = useBrowserTabsStore(({ tabs }) => tabs.length > 0)
@@ -132,7 +132,7 @@ function handleShortcut(event: KeyboardEvent): void {
   const tab = tabs.find((each) => each.tabId === tabId)
   const shortcut = browserShortcut(event)
   if (!shortcut || !tab || !tabId || tab.internalPage) return
-  // A mirror's host takes a plain reload only.
+  // A mirrored browser supports only a normal reload.
   if (shortcut !== 'reload' && !hasClientCapability('nativeBrowserWebContents')) return
   event.preventDefault()
   event.stopPropagation()

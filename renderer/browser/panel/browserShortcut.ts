@@ -5,11 +5,14 @@ type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey
 
 export type BrowserShortcut = 'reload' | 'hardReload' | 'find' | 'print'
 
-/** A Mac's text fields and terminals have commands of their own with Control. */
+/**
+ * Whether the platform's command key is pressed. On a Mac, Control has other functions in text fields and
+ * terminals.
+ */
 export const holdsCommandKey = ({ ctrlKey, metaKey }: Pick<KeyboardEvent, 'ctrlKey' | 'metaKey'>): boolean =>
   metaKey || (ctrlKey && devicePlatform() !== 'darwin')
 
-/** What a key does to the browser itself. All others belong to the page. */
+/** Returns the browser command of a key. All other keys are sent to the page. */
 export function browserShortcut(event: Keys): BrowserShortcut | undefined {
   const { altKey, shiftKey } = event
   const isCommand = holdsCommandKey(event) && !altKey

@@ -11,10 +11,10 @@ import { getDraftPaneProjectId, isDraftPaneId, paneComposerKey } from '../../sta
 import type { BrowserPickCapture } from '../tabs/useBrowserTabsStore.ts'
 import type { BrowserPickRoute } from './pickTargets.ts'
 
-/** How it went, for the window in which the user has picked. */
+/** The result, shown in the window where the user picked the element. */
 export type PickNotice = { tone: 'success' | 'warning' | 'danger'; text: string }
 
-/** Hands an element to a thread or a draft of this window. */
+/** Adds a picked element to a thread or draft in this window. */
 export async function deliverPick(
   picked: BrowserPickCapture,
   threadId: string,
@@ -29,7 +29,7 @@ export async function deliverPick(
   const toComposer = () => useBrowserAttachInboxStore.getState().enqueue({ threadId, ...capture })
   if (route === 'composer') {
     toComposer()
-    // What shall become of it is typed next, and not into the page.
+    // Focus the composer, because the user's next input should describe the task, not go to the page.
     if (isDraftPaneId(threadId)) focusComposerInSight(paneComposerKey(threadId))
     else useAppStore.getState().requestComposerFocus(threadId)
     return { tone: 'success', text: t('The element is in the composer.') }
@@ -57,7 +57,7 @@ function pickTerminalInput({ attachmentPath: path, mimeType, selector, sourceUrl
   }
 }
 
-/** The picture lies on this machine; a thread of another one needs a copy that travels with its message. */
+/** Copies the image to the thread's machine, if that isn't this one. */
 async function relocatePickedImage(
   capture: BrowserPickCapture,
   threadId: string,

@@ -6,10 +6,10 @@ import { useAppStore } from '../../state/app/store.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { getDraftPaneProjectId, isDraftPaneId } from '../../state/drafts/draftPaneId.ts'
 
-/** "ask" where the user has to choose. */
+/** Where to send the element. "ask" means that the user must choose. */
 export type BrowserPickRoute = 'composer' | 'terminal' | 'ask'
 
-/** A thread or a draft on screen that can take an element of a page. */
+/** A visible thread or draft to which an element of a page can be added. */
 export type BrowserPickTarget = {
   threadId: string
   title: string

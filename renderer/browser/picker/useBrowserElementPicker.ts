@@ -22,7 +22,7 @@ const BROWSER_PICKER_THREAD_PREFIX = 'picker-'
 
 const browser = useBrowserTabsStore.getState
 
-/** Has the user point at an element of the page, and hands it to a thread or a draft that is on screen. */
+/** Lets the user select an element on the page, and adds it to a visible thread or draft. */
 export function useBrowserElementPicker() {
   const pickerActive = useBrowserTabsStore((state) => state.pickerActive)
   const pendingPickerAttachment = useBrowserTabsStore((state) => state.pendingPickerAttachment)
@@ -73,7 +73,7 @@ async function startPicker(onTargets: (targets: BrowserPickTarget[]) => void): P
   } catch (error) {
     showFailure(error)
   } finally {
-    // A cancelled pick may answer when the next one runs already.
+    // A cancelled pick may finish after the next one has started.
     if (pick === lastPick) setPickerActive(false)
   }
 }
@@ -94,13 +94,13 @@ async function deliver(
   toast[tone](text)
 }
 
-/** Just below the element. */
+/** Returns the position of the menu, just below the element. */
 function pickMenuAnchor(tabId: string, rect: { x: number; y: number; height: number }) {
   const page = findBrowserPageRect(tabId)
   return page && { anchorX: page.left + rect.x, anchorY: page.top + rect.y + rect.height }
 }
 
-/** Where the tab's page is on screen, or else any page. */
+/** Returns the position of the tab's page, or of any visible page if that tab isn't shown. */
 export function findBrowserPageRect(tabId: string): DOMRect | undefined {
   const boxes = [...document.querySelectorAll<HTMLElement>('[data-tab-id]')]
     .toSorted((a, b) => Number(b.dataset.tabId === tabId) - Number(a.dataset.tabId === tabId))

@@ -3,7 +3,10 @@ import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { usePanelTabShown } from '../../state/selectors/panels.ts'
 
-/** Where the main window shows its one browser. "background": laid out but unseen, while an agent uses it. */
+/**
+ * Where the main window shows its single browser. "background" means rendered but invisible, while an agent
+ * uses it.
+ */
 export type BrowserPlacementMode = 'hidden' | 'fullscreen' | 'drawer' | 'docked' | 'background'
 
 export function useBrowserPlacement(): BrowserPlacementMode {

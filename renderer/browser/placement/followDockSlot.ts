@@ -1,11 +1,11 @@
 import { useBrowserDockStore } from '../stores/useBrowserDockStore.ts'
 
-/** Above a side panel that floats over the panes, and below a sidebar that does. */
+/** A z-index above a side panel that floats over the panes, but below a floating sidebar. */
 const ABOVE_FLOATING_PANEL = '34'
 
 /**
- * Keeps the browser over its slot, which moves with its panel: also in the middle of a transition, frame by frame.
- * Returns the end of following.
+ * Keeps the browser positioned over its slot. During a transition of the panel, it is updated on each frame.
+ * Returns a function that stops this.
  */
 export function followDockSlot(wrapper: HTMLElement): () => void {
   let frame = 0
@@ -57,7 +57,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
       listening.abort()
     }
     measure()
-    // The panel may be on its way already.
+    // The panel may already be moving.
     request()
   }
 
@@ -74,7 +74,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
   }
 }
 
-/** Whether a transition carries the slot along. */
+/** Whether a transition is currently moving the slot. */
 function isMoving(slot: HTMLElement | null): boolean {
   for (let element: Element | null = slot; element; element = element.parentElement) {
     if (element.getAnimations().some(({ playState }) => playState === 'running')) return true

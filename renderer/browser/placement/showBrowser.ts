@@ -1,7 +1,10 @@
 import { isAnyOverlayOpen } from '../../state/panels/overlays.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
-/** Whole for "overlay". Over a screen that covers the panes, as a drawer; else beside them. */
+/**
+ * Shows the browser: full-screen for "overlay", as a drawer if another overlay is open, and otherwise in the
+ * side panel.
+ */
 export function showBrowser(mode: string): void {
   const panels = usePanelStore.getState()
   if (mode === 'overlay' || isAnyOverlayOpen()) {

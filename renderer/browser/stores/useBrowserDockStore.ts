@@ -1,9 +1,12 @@
 import { create } from 'zustand'
 
 interface BrowserDock {
-  /** The element that the docked browser covers. There is one at most. */
+  /** The element over which the docked browser is positioned. There is at most one. */
   slotEl: HTMLElement | null
-  /** The side panel shows its slot. Another tab may have been chosen last, and closed since. */
+  /**
+   * Whether the side panel shows the browser. The selected tab alone doesn't say so, because that tab may
+   * have been closed.
+   */
   isShownInPanel: boolean
   setSlotEl: (element: HTMLElement | null) => void
 }

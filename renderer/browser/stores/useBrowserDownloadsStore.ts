@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { BrowserDownload } from '../../contracts/records/hosts/browser.ts'
 
 interface BrowserDownloads {
-  /** The newest first. */
+  /** Sorted from newest to oldest. */
   downloads: readonly BrowserDownload[]
   setDownloads: (downloads: readonly BrowserDownload[]) => void
   upsertDownload: (download: BrowserDownload) => void

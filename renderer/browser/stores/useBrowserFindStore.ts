@@ -2,14 +2,14 @@ import { create } from 'zustand'
 import type { BrowserFindResult } from '../../contracts/records/hosts/browser.ts'
 
 interface BrowserFind {
-  /** The tab that is searched; none while the bar is closed. */
+  /** The tab that is searched, or null while the search bar is closed. */
   tabId: string | null
   query: string
   matchCase: boolean
   matches: number
-  /** Counts from 0; -1 when no match is current. */
+  /** Starts at 0. It is -1 if there is no current match. */
   currentIndex: number
-  /** Raised at each opening, so that an open bar takes the focus again. */
+  /** Incremented each time the user opens the search, so that an open bar takes the focus again. */
   openToken: number
   open: (tabId: string) => void
   close: () => void

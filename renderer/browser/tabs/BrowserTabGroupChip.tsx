@@ -22,7 +22,7 @@ export function BrowserTabGroupChip({ group, displayTitle, count, onContextMenu 
       aria-expanded={!group.collapsed}
       className="quorvane-overlay-header__controls flex h-7 shrink-0 items-center gap-1.5 rounded-t-md px-2 not-first:ms-1 text-xs font-medium outline-focus focus-visible:outline-2"
       style={{
-        // Text in the pure colour would be too pale on a light surface.
+        // Mix in the text color, because the group's color alone is too pale on a light background.
         color: `color-mix(in oklab, ${color}, var(--foreground) 45%)`,
         backgroundColor: `${color}2b`,
         boxShadow: `inset 0 -1px ${color}99`,

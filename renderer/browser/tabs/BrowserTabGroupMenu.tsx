@@ -20,7 +20,7 @@ const ROW =
 
 type Props = { group: BrowserTabGroup; x: number; y: number; onClose: () => void }
 
-/** A name, a colour and what can be done with a group of tabs. */
+/** The menu of a tab group, in which the user can also change its name and color. */
 export function BrowserTabGroupMenu({ group, x, y, onClose }: Props) {
   const { id: groupId } = group
   const menu = useRef<HTMLDivElement>(null)

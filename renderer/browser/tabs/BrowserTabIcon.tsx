@@ -4,7 +4,7 @@ import type { BrowserInternalPage } from '../../contracts/records/hosts/browser.
 
 type Props = { loading?: boolean; faviconUrl?: string; internalPage?: BrowserInternalPage }
 
-/** A site's own icon, or what stands for it. */
+/** Shows the site's icon, or a replacement. */
 export function BrowserTabIcon({ loading, faviconUrl, internalPage }: Props) {
   if (loading) {
     return (

@@ -126,7 +126,7 @@ function Tab({ tab, group, isActive, wantsAttention, isBusy, isClosing, isDragge
     <div
       role="group"
       className={`quorvane-browser-tab group/tab relative flex h-7 w-40 min-w-12 items-center ${
-        // With its chip, a group looks like one thing.
+        // Without a gap, so that the group's chip and tabs look connected.
         group ? 'rounded-t-md' : 'rounded-md not-first:ms-1'
       } ${CONTROLS} ${
         isActive ? 'bg-default' : 'hover:bg-row-hover'
@@ -162,7 +162,7 @@ export function browserTabLabel({ internalPage, title, url }: BrowserTab): strin
   return title || url || t('New tab')
 }
 
-/** A group that belongs to a thread bears its name. */
+/** Returns the titles of threads, which are used as the names of their tab groups. */
 function useThreadTitles(groups: readonly BrowserTabGroup[]): Record<string, string | undefined> {
   return useAppStore(
     useShallow(({ threads }) =>
@@ -175,7 +175,7 @@ function useThreadTitles(groups: readonly BrowserTabGroup[]): Record<string, str
   )
 }
 
-/** Only what this strip shows: other actions of the window must not redraw it. */
+/** Selects only the actions that this strip shows, so that others don't cause a render. */
 function usePendingTabs(tabs: readonly BrowserTab[]) {
   const revision = useBrowserTabsStore((state) => state.ownerRevision)
   const named = (key: string) => browserActionOwnerKey(key, revision)

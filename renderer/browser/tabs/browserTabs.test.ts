@@ -16,7 +16,7 @@ const report = (ids: string, activeTabId: string): BrowserState => ({
   activeTabId,
 })
 const browser = () => useBrowserTabsStore.getState()
-/** Open tabs, the active one in brackets. */
+/** Returns the ids of the open tabs, with the active one in brackets. */
 const shown = () =>
   browser()
     .tabs.map(({ tabId }) => (tabId === browser().activeTabId ? `[${tabId}]` : tabId))
@@ -35,7 +35,7 @@ it('closes a tab at once, and not again for a host that is behind', () => {
   expect(shown()).toBe('a [c]')
   edit.settle(true)
   browser().setState(report('a c', 'c'))
-  // A tab with that id would be another one.
+  // A tab with the same id would be a different one now.
   browser().setState(report('a b c', 'b'))
   expect(shown()).toBe('a [b] c')
 })

@@ -1,7 +1,7 @@
 import type { BrowserTabGroupColor } from '../../contracts/records/hosts/browser.ts'
 import { msg } from '../../frame/text/t.ts'
 
-/** In the order in which they are offered. */
+/** The colors for tab groups, in the order of the menu. */
 export const BROWSER_GROUP_COLORS = {
   gray: '#9aa0a6',
   blue: '#3b82f6',

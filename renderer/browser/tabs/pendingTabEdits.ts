@@ -1,10 +1,10 @@
 import type { BrowserBookmark, BrowserState } from '../../contracts/records/hosts/browser.ts'
 
-/** What the user did to the browser's tabs and bookmarks. */
+/** A change that the user made to the browser's tabs or bookmarks. */
 export type BrowserTabEdit =
   | { kind: 'close'; tabId: string }
   | { kind: 'bookmark-bar'; visible: boolean }
-  /** Without a bookmark, the one of that address goes. */
+  /** Without `bookmark`, removes the bookmark of this address. */
   | { kind: 'bookmark'; url: string; bookmark?: BrowserBookmark }
 
 interface PendingEdit {
@@ -12,19 +12,24 @@ interface PendingEdit {
   isDispatched: boolean
 }
 
-/** In the order in which the user made them. */
+/** The edits that the host hasn't confirmed, in the order in which the user made them. */
 let pending: PendingEdit[] = []
 
 export interface PendingTabEdit {
-  /** Names the edit among the window's actions: see `browserActionOwnerKey`. */
+  /** Identifies the edit among the window's pending actions. See `browserActionOwnerKey`. */
   readonly key: string
-  /** Call right before it is sent. False when the browser has another owner by now: then it must not be sent. */
+  /**
+   * Call this right before sending the edit. Returns false if the browser belongs to another host by now; the
+   * edit must not be sent then.
+   */
   dispatch: () => boolean
-  /** Tells how sending went. False when the edit was over already. */
+  /** Call this with the result. Returns false if the edit had already ended. */
   settle: (hasSucceeded: boolean) => boolean
 }
 
-/** Registers an edit that the host has not confirmed. `onChange` is called when what is shown has to change. */
+/**
+ * Registers an edit before the host has confirmed it. `onChange` is called when the visible state changes.
+ */
 export function addPendingTabEdit(edit: BrowserTabEdit, onChange: () => void): PendingTabEdit {
   const entry: PendingEdit = { edit, isDispatched: false }
   pending.push(entry)
@@ -38,7 +43,7 @@ export function addPendingTabEdit(edit: BrowserTabEdit, onChange: () => void): P
     },
     settle(hasSucceeded) {
       if (!isPending()) return false
-      // After a success, the host's next report takes the edit's place.
+      // After a success, the edit stays until the host's next report contains it.
       if (!hasSucceeded) {
         pending = pending.filter((other) => other !== entry)
         onChange()
@@ -52,7 +57,10 @@ export function forgetPendingTabEdits(): void {
   pending = []
 }
 
-/** The browser as the user sees it. `isReport`: the state has just come from the host, which may confirm edits. */
+/**
+ * Returns the browser's state with the pending edits applied. Pass `isReport` if the state has just come from
+ * the host, because it may confirm edits.
+ */
 export function applyPendingBrowserTabEdits(state: BrowserState, isReport: boolean): BrowserState {
   if (isReport)
     pending = pending.filter(({ edit, isDispatched }) => !isDispatched || !isReflected(state, edit))

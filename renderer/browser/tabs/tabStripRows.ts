@@ -4,7 +4,10 @@ export type TabStripRow =
   | { kind: 'group'; group: BrowserTabGroup; count: number }
   | { kind: 'tab'; tab: BrowserTab; group?: BrowserTabGroup }
 
-/** A chip stands before the tabs of each group, and alone where the group is collapsed. */
+/**
+ * Returns the entries of the tab strip. Each group starts with a chip, which is its only entry while the
+ * group is collapsed.
+ */
 export function tabStripRows(tabs: readonly BrowserTab[], groups: readonly BrowserTabGroup[]): TabStripRow[] {
   const rows: TabStripRow[] = []
   let previous: BrowserTabGroup | undefined

@@ -26,9 +26,11 @@ interface MirrorFrame {
 interface BrowserMirror {
   frame: MirrorFrame | null
   status: BrowserMirrorStatus | null
-  /** The page stands still until somebody answers it. */
+  /** A question of the page. The page is blocked until the user answers it. */
   question: PageQuestion | null
-  /** Somebody looks at the host's browser; `paused` while the page can't be seen. */
+  /**
+   * `watching` means that a view shows the host's browser; `paused` means that this view is currently hidden.
+   */
   watching: boolean
   paused: boolean
   setState: (state: BrowserState) => void
@@ -40,7 +42,7 @@ interface BrowserMirror {
   reset: () => void
 }
 
-/** A host's browser as a picture, for windows that can't show web pages themselves. */
+/** The picture of a host's browser, for windows that can't show web pages themselves. */
 export const useBrowserMirrorStore = create<BrowserMirror>()(
   quiet((set) => ({
     frame: null,
@@ -49,7 +51,7 @@ export const useBrowserMirrorStore = create<BrowserMirror>()(
     watching: false,
     paused: false,
     setState: (state) => {
-      // A picture of another tab would take the user's clicks to the wrong page.
+      // Remove the picture of another tab, because the user's clicks would go to the wrong page.
       set(({ frame }) => (frame && frame.tabId !== state.activeTabId ? { frame: null } : {}))
       useBrowserTabsStore.getState().setState(state)
     },
@@ -67,14 +69,17 @@ export const useBrowserMirrorStore = create<BrowserMirror>()(
 
 type Sender = (message: HostSocketClientMessage) => boolean
 
-/** The connection whose host's browser is shown. Frames of other hosts go nowhere. */
+/** The connection to the host whose browser is shown. Frames from other hosts are ignored. */
 let mirror: { connectionKey: string; send: Sender } | undefined
-/** The room that the page has here. Its host lays it out for that, if no window of its own shows it. */
+/**
+ * The available space for the page. The host uses it as the page's size, unless one of its own windows shows
+ * the page.
+ */
 let size: PageSize | undefined
 
 const watchMessage = (): HostSocketClientMessage => ({ type: 'browser-watch', size, answers: true })
 
-/** Without a sender, there is no host to show a browser of. */
+/** Sets the connection to the host whose browser is shown. Without a sender, there is none. */
 export function setBrowserMirrorSender(connectionKey: string | undefined, send: Sender | undefined): void {
   mirror = connectionKey !== undefined && send ? { connectionKey, send } : undefined
   if (isWatching()) send?.(watchMessage())
@@ -114,12 +119,15 @@ export function resumeBrowserMirror(): void {
   if (watching) send(watchMessage())
 }
 
-/** False when there is no connection to send it over. */
+/** Returns false if there is no connection. */
 export function sendBrowserMirrorInput(input: BrowserInput): boolean {
   return send({ type: 'browser-input', input })
 }
 
-/** False when the frame is none of the mirror, or came from a host whose browser nobody looks at here. */
+/**
+ * Handles a frame from a host. Returns false if it doesn't concern the mirrored browser, or comes from
+ * another host.
+ */
 export function takeBrowserMirrorFrame(connectionKey: string, frame: HostSocketFrame): boolean {
   if (mirror?.connectionKey !== connectionKey) return false
   const { setState, setFrame, setStatus, setQuestion } = useBrowserMirrorStore.getState()

@@ -15,47 +15,47 @@ import {
   type PendingTabEdit,
 } from './pendingTabEdits.ts'
 
-/** A tab that was chosen here before its host knows. */
+/** A tab that the user has selected, before the host has confirmed it. */
 interface ActivationIntent {
   tabId: string
   token: string
   previousTabId: string | null
   isDispatched: boolean
 }
-/** An element of a page, with its picture on this machine. */
+/** An element that the user picked on a page. Its image is a file on this machine. */
 export interface BrowserPickCapture {
   attachmentPath: string
   attachmentName: string
   mimeType: string
   selector: string
   sourceUrl: string
-  /** Just below the element, in window coordinates. */
+  /** Just below the element, in the window's coordinates. */
   anchorX?: number
   anchorY?: number
 }
 
 interface BrowserTabsState {
-  /** As the user sees them; `residentTabs` are the host's own. */
+  /** The tabs as the user sees them. `residentTabs` are those that the host reported. */
   tabs: readonly BrowserTab[]
   residentTabs: readonly BrowserTab[]
   groups: readonly BrowserTabGroup[]
   activeTabId: string | null
   hostActiveTabId: string | null
-  /** The present owner has reported. */
+  /** Whether the current host has reported its state. */
   initialized: boolean
   selectionRevision: number
-  /** Raised when another host, or a new connection to it, owns the browser. */
+  /** Incremented when the browser belongs to another host or a new connection. */
   ownerRevision: number
   activationIntent: ActivationIntent | null
-  /** The browser lives in a window of its own. */
+  /** Whether the browser is shown in its own window. */
   extracted: boolean
   bookmarks: readonly BrowserBookmark[]
   bookmarkBarVisible: boolean
   pickerActive: boolean
   attentionTabId: string | null
-  /** An agent is using the browser. */
+  /** Whether an agent is using the browser. */
   automationActive: boolean
-  /** An element that the user picked, on its way into the composer. */
+  /** A picked element for which the user must still choose a thread. */
   pendingPickerAttachment: BrowserPickCapture | null
   usageLoginConfirmation: { requestId: string; providerLabel: string } | null
   usageLoginDeviceCode: { providerId: string; providerLabel: string; code: string } | null
@@ -63,11 +63,11 @@ interface BrowserTabsState {
 
 interface BrowserTabsActions {
   resetOwner: () => void
-  /** Takes in a report of the host. */
+  /** Stores the state reported by the host. */
   setState: (report: BrowserState) => void
   upsertTab: (tab: BrowserTab) => void
   setActive: (tabId: string) => void
-  /** Shows a tab at once. Answers the token by which the host's call is settled. */
+  /** Shows a tab immediately. Returns a token with which to report the result of the host's call. */
   beginActivation: (tabId: string) => string
   markActivationDispatched: (token: string) => boolean
   settleActivation: (token: string, hasSucceeded: boolean) => void
@@ -81,7 +81,7 @@ interface BrowserTabsActions {
   clearUsageLoginDeviceCode: (providerId: string) => void
 }
 
-/** Of the present owner; nothing of the state belongs to one that is gone. */
+/** The initial state for a new host. It contains everything that belongs to one host. */
 const noBrowser = {
   tabs: [],
   residentTabs: [],
@@ -94,12 +94,12 @@ const noBrowser = {
   bookmarkBarVisible: false,
 } satisfies Partial<BrowserTabsState>
 
-/** What the owner reported last, to lay edits over when one of them fails. */
+/** The last report of the host. Pending edits are applied to it again when one of them fails. */
 let lastReport: BrowserState | undefined
 
 /**
- * The embedded browser of a host, as it last reported it, with what the user did since laid over it: the tab strip must
- * not wait for the host, nor jump back while it catches up.
+ * The state of a host's browser, with the user's latest actions already applied. This way, the tab strip
+ * responds immediately, and doesn't jump back while the host catches up.
  */
 export const useBrowserTabsStore = create<BrowserTabsState & BrowserTabsActions>()(
   quiet((set, get) => ({
@@ -160,7 +160,7 @@ export const useBrowserTabsStore = create<BrowserTabsState & BrowserTabsActions>
         const { activeTabId } = applyPendingBrowserTabEdits(state, false)
         set({ activationIntent: null, activeTabId })
       } else if (hostActiveTabId === intent.tabId) set({ activationIntent: null })
-      // Else the host's next report ends it.
+      // Otherwise, the host's next report clears the intent.
     },
 
     setPickerActive: (pickerActive) => set({ pickerActive }),
@@ -180,7 +180,9 @@ export const useBrowserTabsStore = create<BrowserTabsState & BrowserTabsActions>
   })),
 )
 
-/** Shows a change before the host has made it. Whoever sends it tells the answer how that went. */
+/**
+ * Shows a change before the host has applied it. The caller must report the result to the returned object.
+ */
 export function beginBrowserTabEdit(edit: BrowserTabEdit): PendingTabEdit {
   return addPendingTabEdit(edit, () => {
     const report = lastReport
@@ -188,12 +190,15 @@ export function beginBrowserTabEdit(edit: BrowserTabEdit): PendingTabEdit {
   })
 }
 
-/** Keeps an action on the browser of one owner from joining the same action on another's. */
+/**
+ * Returns an action's key for one owner of the browser, so that it isn't merged with the same action on
+ * another host.
+ */
 export function browserActionOwnerKey(actionKey: string, ownerRevision: number): string {
   return `${actionKey}:owner:${ownerRevision}`
 }
 
-/** Parts that say the same stay the same objects. */
+/** Returns the new visible state. Equal parts keep their objects, to avoid renders. */
 function show(state: BrowserTabsState, report: BrowserState, isReport: boolean): Partial<BrowserTabsState> {
   const shown = applyPendingBrowserTabEdits(report, isReport)
   const { activationIntent: intent } = state

@@ -27,13 +27,16 @@ type Props = {
   activeTabId: string | null
   activeUrl: string
   disabled: boolean
-  /** A still picture of the page, to show while the suggestions cover part of it. */
+  /**
+   * Called with an image of the page to show while suggestions cover a part of it. The live page would cover
+   * them.
+   */
   onPreviewChange: (dataUrl: string | null) => void
 }
 
 export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewChange }: Props) {
   const input = useRef<HTMLInputElement>(null)
-  /** What was typed. Without focus, the field shows the page's own address. */
+  /** The user's text. Undefined without the focus, when the field shows the page's own address. */
   const [typed, setTyped] = useState<string>()
   const [rows, setRows] = useState<BrowserAddressSuggestion[]>([])
   const [highlight, setHighlight] = useState(-1)
@@ -50,7 +53,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
 
   const complete = (address: string) => {
     const field = input.current
-    // A text that an input method is still putting together must not be touched.
+    // Don't change the field during a composition of an input method.
     if (composes.current) return
     const text = field?.value ?? ''
     const rest = completeAddress(text, address)
@@ -62,7 +65,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
 
   const suggest = (query: string, mayComplete: boolean) => {
     clearRows()
-    // Only the user's own machine is asked, and a mirror's host has no such call.
+    // Suggestions come from the user's own machine only. The host of a mirrored browser doesn't support them.
     if (!query.trim() || !hasClientCapability('nativeBrowserWebContents')) return
     const { number } = request.current
     request.current.timer = window.setTimeout(async () => {
@@ -75,7 +78,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   }
 
   const go = (value?: string) => {
-    // What can be read in the field: a completion that has only just come isn't rendered yet.
+    // Read the field itself, because a new completion may not be rendered yet.
     const url = value ?? normalizeBrowserAddress(input.current?.value ?? '')
     if (!url || !activeTabId) return
     runBrowserNavigation(activeTabId, () => callHost('browserNavigate', { tabId: activeTabId, url }))
@@ -85,7 +88,8 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   const handleKey = (event: KeyboardEvent) => {
     if (isComposing(event)) return
     if (event.key === 'Enter') {
-      // The page has the focus next, and one that takes a line break while it leaves never answers a hand again.
+      // The page gets the focus next. If it received this Enter key while loading another page, it would stop
+      // responding to input.
       event.preventDefault()
       go(rows[highlight]?.value)
     } else if (event.key === 'Escape') {
@@ -106,7 +110,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   const takeFocus = useEffectEvent(() => {
     const field = input.current
     if (!field) return
-    // Who had the focus here already has the last tab's address in it.
+    // If the field already had the focus, it still contains the last tab's address.
     field.value = activeUrl
     setTyped(activeUrl)
     clearRows()
@@ -222,15 +226,16 @@ function SuggestionPopup(props: {
           aria-selected={index === highlight}
           tabIndex={-1}
           className={`flex h-7 items-center gap-2 rounded-md px-2 text-start ${index === highlight ? 'bg-default' : ''}`}
-          // The field keeps the focus.
+          // Keep the focus in the field.
           onMouseDown={(event) => event.preventDefault()}
-          // Not on entering: rows that open under a resting pointer would take the place of what is typed.
+          // Not on `mouseenter`, because a list that opens below a resting pointer would replace the typed
+          // text.
           onMouseMove={() => index !== highlight && onHighlight(index)}
           onClick={() => onChoose(value)}
         >
           <RowIcon kind={kind} value={value} />
           <span className="min-w-0 flex-1 truncate">{label}</span>
-          {/* Side by side in little room, neither could be told from those of the next row. */}
+          {/* Hide the detail in a narrow list, where both texts would be too short to read. */}
           {detail && detail !== label && (
             <span className="max-w-[50%] truncate text-xs text-muted @max-[320px]:hidden">{detail}</span>
           )}

@@ -109,7 +109,10 @@ function BookmarkStar({ url }: { url: string | undefined }) {
   )
 }
 
-/** Starts a pick. While a picked element has several places to go, its menu opens below it. */
+/**
+ * Starts the selection of an element. If there are several threads to which it can be added, their menu opens
+ * below the element.
+ */
 function PickerButton({ picker, isDisabled }: { picker: ElementPicker; isDisabled: boolean }) {
   const { pendingPickerAttachment: pending, pickerActive } = picker
   const [below, setBelow] = useState<MenuPosition>({ x: 0, y: 0 })
@@ -147,7 +150,7 @@ function PickerButton({ picker, isDisabled }: { picker: ElementPicker; isDisable
           const route = id.slice(0, colon) === 'terminal' ? 'terminal' : 'composer'
           void picker.chooseTargetForPendingPick(id.slice(colon + 1), route)
         }}
-        // A choice closes the menu first, and still needs what was picked.
+        // Selecting an entry closes the menu first, so keep the element until the selection has been handled.
         onClose={() => queueMicrotask(picker.cancelPendingPick)}
       />
     </>

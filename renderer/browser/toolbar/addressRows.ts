@@ -5,7 +5,7 @@ export type BrowserAddressSuggestion = {
   kind: 'history' | 'search'
   label: string
   detail?: string
-  /** The address that it opens. */
+  /** The address to open. */
   value: string
 }
 

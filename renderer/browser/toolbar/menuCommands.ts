@@ -18,13 +18,13 @@ import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
 
 export const TOOLBAR_ACTION = 'browser:toolbar'
 
-/** One of them at a time; the bookmark star shows that it runs. */
+/** Runs one action at a time. The bookmark button shows its progress. */
 export function runBrowserToolbarAction(command: () => Promise<unknown>): void {
   ignoreFailure(runKeyedAction(TOOLBAR_ACTION, command))
 }
 
 const BROWSER_ZOOM_STEPS = [0.25, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5]
-/** A factor that differs from a step by rounding counts as that step. */
+/** The tolerance for rounding errors when comparing zoom factors. */
 const SAME_STEP = 0.001
 
 export function nextZoom(command: 'zoomIn' | 'zoomOut' | 'zoomReset', current = 1): number {
@@ -44,7 +44,7 @@ const FIRST_EMULATION: BrowserDeviceEmulation = {
   preset: 'Responsive',
 }
 
-/** Carries out an entry of the browser's menu. The id of a bookmark or a visited page is its address. */
+/** Runs an entry of the browser's menu. For bookmarks and recent pages, the id is the address. */
 export function runBrowserMenuCommand(id: string, tab: BrowserTab | undefined): void {
   switch (id) {
     case 'newTab':

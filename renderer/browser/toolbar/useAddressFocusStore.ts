@@ -2,9 +2,12 @@ import { create } from 'zustand'
 
 type AddressFocus = { isWanted: boolean; tabId?: string | undefined }
 
-/** Who opens the browser by keys, or a tab, goes on with an address. The panel or the tab may only come after that. */
+/**
+ * A request to focus the address bar, such as after the user opened a tab with a shortcut. Stored, because
+ * the panel or tab may not be rendered yet.
+ */
 export const useAddressFocusStore = create<AddressFocus>()(() => ({ isWanted: false }))
 
-/** With a tab, once that one is shown. */
+/** Requests the focus. With a tab's id, it waits until that tab is shown. */
 export const requestAddressFocus = (tabId?: string) =>
   useAddressFocusStore.setState({ isWanted: true, tabId })

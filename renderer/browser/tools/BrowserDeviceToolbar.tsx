@@ -77,7 +77,10 @@ function BrowserDeviceToolbar({ tab, emulation }: { tab: BrowserTab; emulation: 
   )
 }
 
-/** Quick changes build on each other, also before the host has reported the first. */
+/**
+ * Returns a function that changes the emulated device. Each change is based on the previous one, even if the
+ * host hasn't reported that yet.
+ */
 function useEmulationChange(tabId: string, shown: BrowserDeviceEmulation) {
   const sent = useRef<BrowserDeviceEmulation>(undefined)
   return (next: (base: BrowserDeviceEmulation) => BrowserDeviceEmulation | null) => {
@@ -97,7 +100,7 @@ function useEmulationChange(tabId: string, shown: BrowserDeviceEmulation) {
 
 function SideField(props: { label: string; value: number; onCommit: (side: number) => void }) {
   const { label, value, onCommit } = props
-  // Forgotten as soon as the host reports another value.
+  // Ignored as soon as the host reports another value.
   const [typed, setTyped] = useState<{ text: string; over: number }>()
   const text = typed?.over === value ? typed.text : String(value)
   return (

@@ -22,7 +22,7 @@ function BrowserImportDialog() {
   const { value: sources, error } = useLoaded('sources', () => callHost('browserListImportSources'), {
     onFailure: () => toast.danger(t("The browsers of this computer couldn't be read.")),
   })
-  /** Until the user chooses, everything that the first browser offers. */
+  /** Undefined until the user changes the selection. Everything from the first browser is selected then. */
   const [chosen, setChoice] = useState<Choice>()
   const choice = chosen ?? allOf(sources?.[0])
   const [isImporting, setImporting] = useState(false)
@@ -123,7 +123,7 @@ type ImportRequest = {
   acknowledgeProtectedData: boolean
 }
 
-/** Tells what came of it, and whether anything did. */
+/** Imports the data and shows the result. Returns whether anything was imported. */
 async function runImport(request: ImportRequest): Promise<boolean> {
   const result = await callHost('browserImportData', request).catch(() => undefined)
   if (!result) {
@@ -155,7 +155,7 @@ async function runImport(request: ImportRequest): Promise<boolean> {
     if (errors.length > 0)
       toast.warning(t("Some of it couldn't be read. Close that browser, then import again."))
   } else if (protectedItemsSkipped === 0) {
-    // Whatever isn't protected is skipped only when it is here already.
+    // Unprotected entries are skipped only if they already exist.
     if (hasSkipped && errors.length === 0) toast.info(t('There is nothing new to import.'))
     else toast.danger(t('Nothing could be imported.'))
   }

@@ -5,12 +5,12 @@ const device = (id: string, width: number, height: number, deviceScaleFactor = 1
   width,
   height,
   deviceScaleFactor,
-  // Whatever is not drawn one to one is held in a hand.
+  // Screens with a higher pixel density are treated as mobile devices with touch.
   mobile: deviceScaleFactor > 1,
   touch: deviceScaleFactor > 1,
 })
 
-/** Products, whose names are the same in all languages. `Responsive` keeps the present size. */
+/** The names are products, so they aren't translated. `Responsive` keeps the current size. */
 export const BROWSER_DEVICE_PRESETS = [
   device('4K', 3840, 2160),
   device('Laptop L', 1440, 900),
@@ -37,7 +37,7 @@ export function withPreset(base: BrowserDeviceEmulation, id: string): BrowserDev
   return { ...base, ...size, preset: id }
 }
 
-/** None for anything but a whole number within the limits. */
+/** Returns undefined unless the text is a whole number within the limits. */
 export function readSide(typed: string): number | undefined {
   const side = /^\s*\d+\s*$/.test(typed) ? Number(typed) : Number.NaN
   return side >= 240 && side <= 7680 ? side : undefined

@@ -3,20 +3,20 @@ import { isComposing } from '../../../frame/util/isComposing.ts'
 import type { DeviceStream, Point } from './createDeviceStream.ts'
 import { useDeviceStream, useDeviceStreamState } from './DeviceStreamProvider.tsx'
 
-/** What the screen view does with touches and keys. */
+/** The functions that handle touches and keys on the device's screen. Folding is optional. */
 export type DeviceScreenInput = Omit<DeviceStream['input'], 'fold'> & Partial<DeviceStream['input']>
 
 type Props = {
   input: DeviceScreenInput
   interactive: boolean
   ariaLabel: string
-  /** Pixels. */
+  /** In pixels. */
   borderRadius: number
 }
 
 const LINE_PX = 16
 
-/** The device's screen as it is now. With the focus, it takes what the user types. */
+/** Shows the device's live screen. While it has the focus, it sends the user's keys to the device. */
 export function DeviceScreenView({ input, interactive, ariaLabel, borderRadius }: Props) {
   const stream = useDeviceStream()
   const screen = useRef<HTMLDivElement>(null)
@@ -29,7 +29,7 @@ export function DeviceScreenView({ input, interactive, ariaLabel, borderRadius }
     return () => stream.drawOn(null)
   }, [stream])
 
-  // React's own listener could not keep the panel from scrolling along.
+  // React's own wheel listener is passive, so it couldn't prevent the panel from scrolling.
   useEffect(() => {
     const element = screen.current!
     const scroll = (event: WheelEvent) => {
@@ -66,7 +66,7 @@ export function DeviceScreenView({ input, interactive, ariaLabel, borderRadius }
     input.cancelInput()
   }
   const type = (event: KeyboardEvent) => {
-    // Chords are the window's own commands.
+    // Key combinations with Ctrl or Cmd are shortcuts of this window.
     if (event.ctrlKey || event.metaKey || isComposing(event)) return
     if (input.sendKey(event)) event.preventDefault()
   }

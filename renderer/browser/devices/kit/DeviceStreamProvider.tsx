@@ -9,7 +9,7 @@ import {
 
 const StreamContext = createContext<DeviceStream | null>(null)
 
-/** Holds one live picture. Another one needs another provider: give it a key. */
+/** Provides one live stream. Options are read only once, so set a `key` to switch to another stream. */
 export function DeviceStreamProvider({
   children,
   ...options

@@ -25,27 +25,27 @@ export type DeviceStreamOptions = {
 export type DeviceStreamState = {
   status: DeviceStreamStatus
   screen: PreviewScreen
-  /** Nothing before the first one. */
+  /** Undefined before the first picture. */
   picture?: UprightPicture
-  /** Presses a button of the device by its name. */
+  /** Presses a button of the device, given its name. */
   pressButton: (name: string) => void
 }
 
 export type DeviceStream = ReturnType<typeof createDeviceStream>
 
-/** There is a connection, and another one would show no more. */
+/** The connection works, but can't show a picture, so reconnecting wouldn't help. */
 class NoPictureError extends Error {
   override name = 'NoPictureError'
 }
 
 const FIRST_PAUSE_MS = 500
 const MAX_FAILURES = 5
-/** The first picture comes at once, also of a screen that stands still. */
+/** How long to wait for the first picture. Devices send it immediately, even if the screen doesn't change. */
 const FIRST_PICTURE_MS = 20_000
-/** Even with every character escaped, one has room in a message. */
+/** Splits a text into pieces that fit in one message, even if every character is escaped. */
 const TEXT_PIECES = /.{1,2000}/gsu
 
-/** The live picture of a device on a canvas, and the way for input back. It connects again by itself. */
+/** Draws a device's live stream on a canvas, and sends input back. Reconnects automatically. */
 export function createDeviceStream(options: DeviceStreamOptions) {
   const { platform, baseUrl, device, transport, inputEnabled } = options
   let canvas: HTMLCanvasElement | null = null
@@ -77,7 +77,7 @@ export function createDeviceStream(options: DeviceStreamOptions) {
   const urlOf = (path: string, isSocket = false) =>
     `${isSocket ? baseUrl.replace(/^http/, 'ws') : baseUrl}${path}?device=${encodeURIComponent(device)}`
 
-  /** Ends only by failing. */
+  /** Shows the stream until it fails, so this never resolves. */
   async function watch(signal: AbortSignal): Promise<never> {
     const connection = new AbortController()
     const until = AbortSignal.any([signal, connection.signal])
@@ -149,11 +149,11 @@ export function createDeviceStream(options: DeviceStreamOptions) {
 
   return {
     store,
-    /** Where pictures are drawn from now on, as they come. */
+    /** Sets the canvas for all following pictures. */
     drawOn(target: HTMLCanvasElement | null) {
       canvas = target
     },
-    /** Returns the end. */
+    /** Starts the stream. Returns a function that stops it. */
     begin(): () => void {
       const ending = new AbortController()
       if (canDecodePictures()) void keepWatching(ending.signal)
@@ -165,7 +165,7 @@ export function createDeviceStream(options: DeviceStreamOptions) {
       sendMultiTouch: (points: Point[]) => send({ type: 'touch', points }),
       cancelInput: () => send({ type: 'cancel' }),
       sendScroll: (at: Point, x: number, y: number) => send({ type: 'scroll', at, x, y }),
-      /** False for keys that belong to the window. */
+      /** Sends a key to the device. Returns false for keys that the window should handle. */
       sendKey({ type, key, code }: Pick<KeyboardEvent, 'type' | 'key' | 'code'>): boolean {
         if (key.length > 1 && !DEVICE_KEYS.has(key)) return false
         send({ type: 'key', phase: type === 'keydown' ? 'down' : 'up', key, code })
@@ -195,7 +195,7 @@ const DEVICE_KEYS = new Set([
   'ArrowRight',
 ])
 
-/** Another try would end like this one. */
+/** Whether a retry would fail in the same way. */
 const isFinal = (error: unknown): boolean =>
   error instanceof NoPictureError ||
   (error instanceof RemoteRequestError && [400, 401, 403, 404, 410, 501].includes(error.status))
@@ -207,7 +207,7 @@ const failureOf = (signal: AbortSignal): Promise<never> =>
     else signal.addEventListener('abort', fail, { once: true })
   })
 
-/** Puts the parts of each record together. */
+/** Joins the parts of each record. */
 function createRecordReader(take: (tag: number, payload: Uint8Array<ArrayBuffer>) => void) {
   let parts: Uint8Array[] = []
   return new DevicePreviewEnvelopeReader((tag, part, isLast) => {

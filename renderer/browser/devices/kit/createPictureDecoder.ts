@@ -1,21 +1,24 @@
 import { PREVIEW_TAGS } from '../../../contracts/wire/devicePreview.ts'
 
-/** After a pause, many pictures come at once. A decoder that is further behind than that never catches up. */
+/**
+ * The maximum number of pictures waiting to be decoded. A pause can cause this many at once, but a decoder
+ * with more never catches up.
+ */
 const MAX_WAITING = 120
 
 type Options = {
-  /** It is closed afterwards. */
+  /** The decoder closes the frame afterwards. */
   onPicture: (frame: VideoFrame) => void
-  /** Pictures build on lost ones, until one comes that stands by itself. */
+  /** Called when pictures were lost. Later ones depend on them, so a new key frame is needed. */
   onLost: () => void
-  /** This browser can't show such a video at all. */
+  /** Called if this browser doesn't support the video format. */
   onForeign: () => void
 }
 
-/** Only pages with a secure address may decode. */
+/** Browsers provide the decoder on secure pages only. */
 export const canDecodePictures = (): boolean => typeof VideoDecoder !== 'undefined'
 
-/** Decodes the pictures of a device's video, with whatever hardware the browser has for that. */
+/** Decodes a device's video, with hardware acceleration if the browser supports it. */
 export function createPictureDecoder({ onPicture, onLost, onForeign }: Options) {
   let format: VideoDecoderConfig | undefined
   let decoder: VideoDecoder | undefined
@@ -66,12 +69,12 @@ export function createPictureDecoder({ onPicture, onLost, onForeign }: Options) 
       }
       decoder ??= open()
       needsKeyFrame = false
-      // Pictures are shown as they come, so their times only have to rise.
+      // Pictures are shown as soon as they arrive, so the timestamps only have to increase.
       decoder.decode(new EncodedVideoChunk({ type, timestamp: (count += 1), data: payload }))
     },
   }
 }
 
-/** The record's second to fourth byte name profile and level. */
+/** Returns the codec string. Bytes 2 to 4 of the record contain the profile and the level. */
 const codecOf = (record: Uint8Array): string =>
   `avc1.${Array.from(record.subarray(1, 4), (byte) => byte.toString(16).padStart(2, '0')).join('')}`

@@ -2,19 +2,19 @@ import { type RefObject, useEffect, useRef } from 'react'
 import type { ScreenOrientation } from '../../../contracts/wire/devicePreview.ts'
 import { drawFoldHalf, type FoldSide } from './foldHalf.ts'
 
-/** How far a page stands off when the device is closed. */
+/** The angle of each half when the device is closed, in degrees. */
 const MAX_TURN = 52
 const SIDES: readonly FoldSide[] = ['left', 'right']
 
 type Props = {
-  /** Holds the live picture, which goes on underneath. */
+  /** Contains the live picture, which continues below this view. */
   sourceContainerRef: RefObject<HTMLElement | null>
-  /** Degrees, from closed at 0 to flat at 180. */
+  /** The hinge's angle in degrees, from 0 (closed) to 180 (flat). */
   angle: number
   orientation: ScreenOrientation
 }
 
-/** The inner display of a device that can be folded, bent at its hinge. */
+/** Shows the inner display of a foldable device, bent at its hinge. */
 export function DeviceFoldBook({ sourceContainerRef, angle, orientation }: Props) {
   const left = useRef<HTMLCanvasElement>(null)
   const right = useRef<HTMLCanvasElement>(null)
@@ -46,7 +46,7 @@ export function DeviceFoldBook({ sourceContainerRef, angle, orientation }: Props
       aria-hidden
       data-fold-angle={Math.round(bend)}
       className="pointer-events-none absolute inset-0 flex"
-      // The outer edges come nearer, and would stand out over the place of the screen.
+      // Perspective enlarges the outer edges, so scale down to stay within the screen's area.
       style={{ perspective: 950, scale: 1 - 0.25 * Math.sin((turn * Math.PI) / 180) }}
     >
       {SIDES.map((side) => {

@@ -2,7 +2,7 @@ import { DeviceStreamProvider } from '../kit/DeviceStreamProvider.tsx'
 import { DeviceLiveScreen, type DeviceLiveScreenProps } from './DeviceLiveScreen.tsx'
 import type { DevicePreviewState } from './holdDevicePreview.ts'
 
-/** An open preview as a screen that can be touched. */
+/** Shows an open preview as an interactive screen. */
 export function DeviceLivePreview({
   state: { preview, baseUrl, transport },
   ...screen

@@ -7,15 +7,15 @@ import { DeviceFoldBook } from './DeviceFoldBook.tsx'
 import { useAnimatedHingeAngle } from './useAnimatedHingeAngle.ts'
 
 export type DeviceLiveScreenProps = {
-  /** Whether touches and keys go to the device now. */
+  /** Whether touches and keys are sent to the device. */
   control: boolean
   framed: boolean
   foldable: boolean
   activeDisplay: 'inner' | 'outer' | undefined
   hingeAngle: number | undefined
-  /** The hinge's slider is held. */
+  /** Whether the user is dragging the hinge's slider. */
   dragging: boolean
-  /** The device is being folded. */
+  /** Whether the device is currently folding. */
   folding: boolean
   onStatusChange: (status: DeviceStreamStatus) => void
   onLivePressButtonChange: (press: ((name: string) => void) | null) => void
@@ -84,7 +84,7 @@ export function DeviceLiveScreen(props: DeviceLiveScreenProps) {
         {status !== 'streaming' && (
           <p
             role="status"
-            // The last picture stays, and may be as bright as the text.
+            // The last picture stays visible below and may be as bright as the text, so darken it.
             className={`absolute inset-0 grid place-items-center bg-black/70 p-4 text-center ${status === 'error' ? 'text-danger' : 'text-white/80'}`}
           >
             {statusText(status)}

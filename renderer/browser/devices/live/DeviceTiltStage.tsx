@@ -14,7 +14,9 @@ const STEPS: Record<string, Tilt | undefined> = {
   ArrowDown: { x: STEP, y: 0 },
 }
 
-/** Shows the screen in space, to be turned by pointer or keys. No touch gets to the device meanwhile. */
+/**
+ * Shows the screen in 3D. The user can rotate it with the pointer or keys, which aren't sent to the device.
+ */
 export function DeviceTiltStage({ depth, children }: { depth: boolean; children: ReactNode }) {
   const [tilt, setTilt] = useState(START)
   const drag = useRef<{ at: Tilt; tilt: Tilt }>(undefined)

@@ -3,7 +3,7 @@ import { uprightPicture } from '../kit/pictureTurn.ts'
 
 export type FoldSide = 'left' | 'right'
 
-/** Draws one half of a picture, turned upright, on a canvas of exactly that size. */
+/** Rotates a picture upright and draws one half of it. The canvas gets exactly that size. */
 export function drawFoldHalf(
   target: HTMLCanvasElement,
   source: CanvasImageSource,
@@ -16,7 +16,7 @@ export function drawFoldHalf(
   const leftWidth = Math.floor(width / 2)
   const halfWidth = side === 'left' ? leftWidth : width - leftWidth
   if (halfWidth <= 0 || height <= 0) return
-  // A new size empties the canvas, also when it is the same.
+  // Setting the size clears a canvas, even if the size is the same.
   if (target.width !== halfWidth) target.width = halfWidth
   if (target.height !== height) target.height = height
   const context = target.getContext('2d')

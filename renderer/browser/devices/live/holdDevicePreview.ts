@@ -16,7 +16,7 @@ import { SESSION_GONE } from '../sessionGone.ts'
 
 const RENEWAL_MS = 20_000
 
-/** An open preview, with all that the viewer needs. */
+/** An open preview and what is needed to show it. */
 export type DevicePreviewState = {
   preview: DevicePreview
   baseUrl: string
@@ -26,15 +26,18 @@ export type DevicePreviewState = {
 type Options = {
   threadId: string
   session: DeviceSession
-  /** The end of the preview before: a host lends a workspace one at a time. */
+  /** Resolves when the previous preview has closed, because a host allows only one per workspace. */
   after: Promise<void>
   onOpen: (state: DevicePreviewState) => void
   onFailure: (message: Message) => void
-  /** The host has ended the session itself. */
+  /** Called when the host has ended the session. */
   onLost: (error: RemoteRequestError) => void
 }
 
-/** Opens the live preview of a session and renews it until it is told to end. The end settles once the host knows. */
+/**
+ * Opens the live preview of a session, and renews it. Returns a function that closes it, and resolves once
+ * the host has been informed.
+ */
 export function holdDevicePreview(options: Options): () => Promise<void> {
   const { threadId, session, after } = options
   const ending = new AbortController()
@@ -98,7 +101,7 @@ export function holdDevicePreview(options: Options): () => Promise<void> {
     await opening
     if (!held) return
     const { host, preview } = held
-    // The host ends what nobody renews.
+    // If this fails, the host closes the preview itself when it isn't renewed.
     await host.client.closeDevicePreview(host.hostThreadId, preview).catch(() => undefined)
   }
   function end(): Promise<void> {

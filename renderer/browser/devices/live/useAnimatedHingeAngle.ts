@@ -2,7 +2,10 @@ import { useEffect, useRef, useState } from 'react'
 
 const DURATION_MS = 420
 
-/** The angle to draw: it follows a dragged slider at once, and else moves to its new place. */
+/**
+ * Returns the hinge angle to draw. It follows the slider immediately while the user drags it, and is animated
+ * otherwise.
+ */
 export function useAnimatedHingeAngle(target: number | undefined, isDragging: boolean): number | undefined {
   const [drawn, setDrawn] = useState(target)
   const latest = useRef(target)

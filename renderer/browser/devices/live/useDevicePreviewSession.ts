@@ -8,11 +8,11 @@ type Outcome = { attempt: number; sessionId: string; state?: DevicePreviewState;
 export type DevicePreviewSession = {
   state: DevicePreviewState | null
   error: string | null
-  /** A failed preview opens again only by this. */
+  /** Opens the preview again after a failure, which doesn't happen automatically. */
   retry: () => void
 }
 
-/** The live preview of a session, for as long as it is wanted. */
+/** Keeps the live preview of a session open while `isWanted` is true. */
 export function useDevicePreviewSession(
   threadId: string,
   session: DeviceSession | undefined,

@@ -2,24 +2,24 @@ import { MAX_PREVIEW_MESSAGE_BYTES } from '../../../contracts/wire/devicePreview
 
 const LENGTH_BYTES = 4
 
-/** Gets a part of a record, which is whole with the last. */
+/** Receives the parts of a record. */
 type TakePart = (tag: number, part: Uint8Array, isLast: boolean) => void
 
-/** Follows the records of a video stream, however they are cut into messages. */
+/** Parses the records in a video stream, independent of how they are split into messages. */
 export class DevicePreviewEnvelopeReader {
   readonly #take: TakePart | undefined
   #length = 0
   #lengthBytes = 0
   #owed = 0
-  /** 0 until it has come. */
+  /** The current record's tag, or 0 until it has been read. */
   #tag = 0
 
-  /** Without a listener it only checks. */
+  /** Without a callback, the reader only validates the stream. */
   constructor(take?: TakePart) {
     this.#take = take
   }
 
-  /** Throws where the bytes can't be a stream of records. */
+  /** Throws if the bytes aren't a valid stream of records. */
   push(bytes: Uint8Array): void {
     let at = 0
     while (at < bytes.length) {

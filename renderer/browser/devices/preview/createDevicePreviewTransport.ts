@@ -6,13 +6,13 @@ import { withThreadDeviceClient } from '../deviceClient.ts'
 import { openDevicePreviewRelaySocket } from './openDevicePreviewRelaySocket.ts'
 import { openDevicePreviewStream } from './openDevicePreviewStream.ts'
 
-/** All that the viewer gets of a host: what belongs to one open preview, for as long as that is open. */
+/** The viewer's only access to a host. It is limited to one preview, and ends when that is closed. */
 export type DevicePreviewTransport = {
   fetch(input: string | URL | Request, init?: Pick<RequestInit, 'method' | 'signal'>): Promise<Response>
   createWebSocket(url: string | URL, signal?: AbortSignal): Promise<WebSocket>
 }
 
-/** The host that lent the preview, and the thread's id there. */
+/** The host that provides the preview, and the thread's id there. */
 export type PreviewHost = { threadId: string; hostThreadId: string; client: RemoteHostClient }
 
 export function createDevicePreviewTransport(
@@ -74,7 +74,7 @@ export function createDevicePreviewTransport(
   }
 }
 
-/** Runs a call on the host of an open preview, unless the thread has moved since. */
+/** Runs a call on the host of an open preview. Rejects if the thread has moved to another host since. */
 export function withPreviewHost<Result>(
   { threadId, hostThreadId, client }: PreviewHost,
   signal: AbortSignal,
@@ -90,7 +90,10 @@ export function withPreviewHost<Result>(
   })
 }
 
-/** The path below the preview's own address. Throws for every other address, and for another device. */
+/**
+ * Returns the path of an address relative to the preview's own. Throws if the address is outside it or
+ * belongs to another device.
+ */
 function pathBelow(base: URL, address: string, device: string, { isSocket = false } = {}): string {
   const url = URL.canParse(address) ? new URL(address) : undefined
   const scheme = isSocket ? base.protocol.replace('http', 'ws') : base.protocol

@@ -7,7 +7,7 @@ import { openDevicePreviewRelaySocket } from './openDevicePreviewRelaySocket.ts'
 import { openDevicePreviewStream } from './openDevicePreviewStream.ts'
 import { openSocketAbortable } from './openPreviewSocket.ts'
 
-/** A socket whose host is the test. */
+/** A WebSocket whose messages come from the test. */
 class TestSocket extends EventTarget {
   readonly OPEN = 1
   readyState = 1
@@ -42,7 +42,7 @@ async function openStream() {
   return { socket, body: response.body!.getReader() }
 }
 
-/** A record of `size` bytes, its length included. */
+/** Creates a record with `size` bytes, including its length field. */
 function record(size: number, tag = 3) {
   const data = new Uint8Array(size)
   new DataView(data.buffer).setUint32(0, size - 4)

@@ -17,12 +17,12 @@ import {
 } from './openPreviewSocket.ts'
 import { devicePreviewCreditMessage, messageByteLength } from './previewMessages.ts'
 
-/** Longer texts are no messages about the screen. */
+/** Longer messages can't be about the screen's size. */
 const MAX_GEOMETRY_LENGTH = 512
 
 /**
- * The socket that takes the viewer's input. The viewer uses it like any other; in between, each input is stamped with
- * the screen that it was meant for, and whatever breaks a limit closes the socket.
+ * Opens the socket for the viewer's input. The viewer uses it like any other WebSocket. In between, each
+ * input is marked with the screen that the user saw, and any message over a limit closes the socket.
  */
 export async function openDevicePreviewRelaySocket(
   url: string,
@@ -113,7 +113,7 @@ export async function openDevicePreviewRelaySocket(
 
   function take(event: MessageEvent<unknown>) {
     const receiver = judge(event.data)
-    // This listener is the socket's first, so the viewer's haven't heard of it yet.
+    // This listener was added first, so it can still hide the message from the viewer's listeners.
     if (receiver !== 'viewer') event.stopImmediatePropagation()
     if (receiver === 'refused') close()
   }

@@ -14,8 +14,8 @@ import {
 import { devicePreviewCreditMessage, devicePreviewStreamClosedError } from './previewMessages.ts'
 
 /**
- * The host's video as the body of a response. The host sends on only as far as the body has been read, and a body that
- * ends by itself ends in an error: a live picture has no end.
+ * Opens the host's video stream as the body of a response. The host sends more only after the body has been
+ * read. If the stream ends by itself, the body fails, because live video has no end.
  */
 export async function openDevicePreviewStream(
   url: string,
@@ -36,7 +36,7 @@ export async function openDevicePreviewStream(
   const timer = setTimeout(() => close(devicePreviewStreamClosedError()), PREVIEW_OPEN_MS)
   const cancel = () => close(signal.reason ?? devicePreviewStreamClosedError())
 
-  /** Without an error when the reader has had enough. */
+  /** Closes the stream. There is no error if the reader has cancelled it. */
   function close(error?: unknown) {
     if (isClosed) return
     isClosed = true

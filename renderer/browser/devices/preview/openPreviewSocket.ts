@@ -1,12 +1,15 @@
 import { remoteServers } from '../../../remote/servers/state.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 
-/** Until a socket is open. */
+/** How long to wait for a socket to open. */
 export const PREVIEW_OPEN_MS = 30_000
 
 export type OpenSocket = (url: string) => Promise<WebSocket>
 
-/** The opener can't be stopped: a socket that comes after the cancellation is closed at once. */
+/**
+ * Opens a socket that can be cancelled. The opener itself can't be stopped, so a socket that opens after the
+ * cancellation is closed immediately.
+ */
 export async function openSocketAbortable(
   url: string,
   signal: AbortSignal,
@@ -16,7 +19,7 @@ export async function openSocketAbortable(
   const opening = open(url)
   let cancel = () => {}
   const cancelled = new Promise<never>((_, reject) => {
-    // As the signal's owner gave it, also where that is no error.
+    // Reject with the signal's own reason, even if it isn't an Error.
     cancel = () => reject(signal.reason as Error)
     signal.addEventListener('abort', cancel, { once: true })
   })
@@ -35,10 +38,10 @@ export async function openSocketAbortable(
   }
 }
 
-/** Over whichever road leads to the thread's host. */
+/** Opens the socket over the connection to the thread's host, whichever type it has. */
 export const openDevicePreviewSocket: OpenSocket = async (url) => {
   const socket = await remoteServers.getState().socketFactory(url)
-  // A policy may have its own kind of socket, which carries texts only.
+  // Some connections use their own kind of socket, which supports only text.
   const { binaryType, addEventListener, send } = socket as Partial<WebSocket>
   if (binaryType && addEventListener && send) return socket
   socket.close()

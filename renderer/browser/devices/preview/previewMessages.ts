@@ -1,6 +1,6 @@
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 
-/** Tells the host how much more it may send. */
+/** Creates the message that allows the host to send more data. */
 export const devicePreviewCreditMessage = (bytes: number, packets: number): string =>
   JSON.stringify({ type: 'device-preview-credit', version: 1, bytes, packets })
 
@@ -13,7 +13,7 @@ export const devicePreviewStreamClosedError = (): RemoteRequestError =>
 
 const encoder = new TextEncoder()
 
-/** -1 for what is neither a text nor bytes. */
+/** Returns -1 if the message is neither text nor binary. */
 export function messageByteLength(message: unknown): number {
   if (typeof message === 'string') return encoder.encode(message).byteLength
   return message instanceof ArrayBuffer ? message.byteLength : -1

@@ -6,7 +6,7 @@ import { t } from '../../../frame/text/t.ts'
 import { mirrorLook } from './mirrorLook.ts'
 
 type Props = {
-  /** An empty window of this page's own. */
+  /** An empty window that this page has opened. */
   target: Window
   title: ReactNode
   actions: ReactNode
@@ -14,7 +14,7 @@ type Props = {
   children: ReactNode
 }
 
-/** Fills another window with the device workspace, and closes it when the workspace leaves. */
+/** Renders the device workspace in another window, and closes that window on unmount. */
 export function DeviceDetachedWindow({ target, title, actions, onDock, children }: Props) {
   const content = useRef<HTMLDivElement>(null)
   const dock = useEffectEvent(onDock)
@@ -23,7 +23,7 @@ export function DeviceDetachedWindow({ target, title, actions, onDock, children 
     const close = () => target.close()
     const leave = () => dock()
     target.addEventListener('beforeunload', leave)
-    // A reload of this page would leave a window behind that nothing fills.
+    // Reloading this page would otherwise leave an empty window behind.
     addEventListener('pagehide', close)
     content.current?.focus()
     target.focus()

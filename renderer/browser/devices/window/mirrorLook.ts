@@ -1,10 +1,13 @@
 const STYLES = 'style, link[rel="stylesheet"]'
 
-/** Dialogs measure the window that their code runs in. */
+/** The dialog library measures the main window, so override its height in this one. */
 const OWN_HEIGHT =
   '.modal__backdrop, .alert-dialog__backdrop { --visual-viewport-height: 100dvh !important; }'
 
-/** Gives another window the styles and the theme of this one, and keeps them in step. Returns the end. */
+/**
+ * Copies the styles and theme of this window to another one, and keeps them in sync. Returns a function that
+ * stops this.
+ */
 export function mirrorLook({ document: target }: Window, title: string): () => void {
   target.title = title
   const height = target.createElement('style')
@@ -16,7 +19,7 @@ export function mirrorLook({ document: target }: Window, title: string): () => v
     for (const node of nodes) {
       if (!(node instanceof Element) || !node.matches(STYLES)) continue
       const copy = target.importNode(node, true)
-      // The other page has no address from which a short one could be completed.
+      // The other page has no base URL, so relative addresses wouldn't work there.
       if (node instanceof HTMLLinkElement) copy.setAttribute('href', node.href)
       added.push(copy)
       height.before(copy)
@@ -29,7 +32,7 @@ export function mirrorLook({ document: target }: Window, title: string): () => v
   }
   copyStyles(document.querySelectorAll(STYLES))
   copyAttributes()
-  // Screens that load later bring styles of their own.
+  // Code that loads later adds its own styles.
   const styles = new MutationObserver((changes) =>
     changes.forEach(({ addedNodes }) => copyStyles(addedNodes)),
   )

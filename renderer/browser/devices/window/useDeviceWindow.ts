@@ -15,7 +15,7 @@ const idsOf = (threadId: string) => ({
   tools: [`thread-tool-devices-${threadId}`, `thread-tools-${threadId}`],
 })
 
-/** Whether the workspace stands in a window of its own, and the ways there and back. */
+/** Manages whether the device workspace is shown in a separate window. */
 export function useDeviceWindow(threadId: string, visible: boolean, onBlocked: () => void) {
   const [opened, setOpened] = useState<Window | null>(null)
   const isDetached = usePanelStore(
@@ -65,7 +65,7 @@ export function useDeviceWindow(threadId: string, visible: boolean, onBlocked: (
     }
   }, [visible, isDetached, threadId])
   useEffect(() => {
-    // The window of a workspace that stood here before went with it.
+    // When the previous workspace unmounted, its window was closed, too, so reset the state.
     const { deviceWorkspaceThreadId, deviceWorkspaceDetached } = usePanelStore.getState()
     if (deviceWorkspaceThreadId === threadId && deviceWorkspaceDetached) {
       usePanelStore.getState().setDeviceWorkspaceDetached(false)
@@ -76,7 +76,7 @@ export function useDeviceWindow(threadId: string, visible: boolean, onBlocked: (
   return { target, popOutDeviceWorkspace, dockDeviceWorkspace }
 }
 
-/** The workspace stands docked in the panel, for the thread that the user is at. */
+/** Whether the workspace is docked in the panel, and belongs to the focused thread. */
 function isInFront(threadId: string): boolean {
   const panels = usePanelStore.getState()
   return (
@@ -87,7 +87,10 @@ function isInFront(threadId: string): boolean {
   )
 }
 
-/** Elements of another window are no instances of this one's classes. */
+/**
+ * Whether an element belongs to the workspace. Doesn't use `instanceof`, which is false for elements of
+ * another window.
+ */
 function isOurs(target: EventTarget | null, threadId: string): boolean {
   if (!target || !('closest' in target)) return false
   const element = target as Element
@@ -100,7 +103,10 @@ function isOurs(target: EventTarget | null, threadId: string): boolean {
   )
 }
 
-/** The focus went with the closed workspace: the next key press should still go to what stood beside it. */
+/**
+ * Moves the focus to a nearby control after the workspace has closed, because the focus would be lost
+ * otherwise.
+ */
 function focusWhatIsLeft(threadId: string): void {
   const focus = () => {
     const panels = usePanelStore.getState()

@@ -26,7 +26,7 @@ import type { LiveView } from './liveView.ts'
 
 type Props = { model: DeviceWorkspaceModel; live: LiveView; visible: boolean; canInput: boolean }
 
-/** All that is under the screen of a device. */
+/** The controls below a device's screen. */
 export function DeviceControls({ model, live, visible, canInput }: Props) {
   const state = useStore(model.store)
   const { session, isBusy, inspection, isFramed, isTilted, hasLivePreview, usesSnapshots } = state
@@ -147,7 +147,7 @@ function TextEntry({ model, canInput, isBusy }: Pick<Props, 'model' | 'canInput'
   const [text, setText] = useState('')
   const send = async () => {
     await model.input({ kind: 'text', text })
-    // A text that did not arrive stays.
+    // Keep the text if it couldn't be sent.
     if (!model.store.getState().error) setText('')
   }
   return (

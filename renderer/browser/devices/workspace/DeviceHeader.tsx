@@ -40,7 +40,7 @@ function badgeOf({ isActive, state, error }: LiveView, status: string): Badge {
 
 type Props = { model: DeviceWorkspaceModel; live: LiveView }
 
-/** Which device it is, what may be done to it, and how its picture comes. */
+/** Shows the device's name, the type of access and the status of its picture. */
 export function DeviceTitle({ model, live }: Props) {
   const { session, streamStatus } = useStore(model.store)
   if (!session) return t('Devices')
@@ -167,7 +167,7 @@ function SessionMenu({ model, live, onPopOut }: Parameters<typeof DeviceWorkspac
 
 const MENU_WIDTH = 180
 
-/** Menus open from their corner. */
+/** Returns a menu position below the right end of an element. */
 export function belowEndOf(target: Element): MenuPosition {
   const { right, bottom } = target.getBoundingClientRect()
   return { x: Math.max(4, right - MENU_WIDTH), y: bottom + 4 }

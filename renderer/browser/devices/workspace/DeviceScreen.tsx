@@ -11,11 +11,11 @@ type Props = {
   model: DeviceWorkspaceModel
   live: LiveView
   canInput: boolean
-  /** True while a finger is on a still picture. */
+  /** Whether the user is pressing on the still picture. */
   isPressedRef: RefObject<boolean>
 }
 
-/** The screen of the device in use: live, or as it was a moment ago. */
+/** Shows the current device's screen, as a live stream or as still pictures. */
 export function DeviceScreen(props: Props) {
   const isTilted = useStore(props.model.store, (state) => state.isTilted)
   return (

@@ -13,16 +13,16 @@ type Props = {
   frame: DeviceFrame
   isFramed: boolean
   canInput: boolean
-  /** While a finger is down the picture stays as it is. */
+  /** Called when a press starts and ends. The picture isn't updated in between. */
   onPress: (isDown: boolean) => void
   onInput: (action: DeviceActionRequest) => void
 }
 
-/** The device's screen as it was a moment ago. Taps and swipes on it reach the device. */
+/** Shows a still picture of the device's screen. Taps and swipes on it are sent to the device. */
 export function DeviceStillScreen({ frame, isFramed, canInput, onPress, onInput }: Props) {
   const press = useRef<ScreenPress>(undefined)
   const image = useRef<HTMLImageElement>(null)
-  // A picture that goes under the finger never hears of its end.
+  // If the picture is removed during a press, no event reports the end of the press.
   const forget = useEffectEvent(() => onPress(false))
   useEffect(() => () => forget(), [])
   const pointOf = (event: PointerEvent) =>
@@ -50,7 +50,7 @@ export function DeviceStillScreen({ frame, isFramed, canInput, onPress, onInput 
       disabled={!canInput}
       className="flex size-full min-h-0 touch-none items-center justify-center outline-focus focus-visible:outline-2 enabled:cursor-crosshair"
       onPointerDown={(event) => {
-        // Beside the picture there is no screen.
+        // Ignore presses outside the picture.
         if (event.target !== image.current) return
         event.currentTarget.setPointerCapture(event.pointerId)
         press.current = { ...pointOf(event), at: event.timeStamp, frameId: frame.id }

@@ -24,7 +24,7 @@ export function DeviceToolsDialog({ onClose, ...form }: Props) {
     <Modal
       isOpen
       title={t('Device tools')}
-      // In another window the kit doesn't find the title.
+      // In another window, the dialog library doesn't find the title.
       aria-label={t('Device tools')}
       onOpenChange={(isOpen) => !isOpen && onClose()}
     >
@@ -221,7 +221,7 @@ function AppForm({
 function LocationForm({ disabled, onAction }: FormProps) {
   const [latitude, setLatitude] = useState('')
   const [longitude, setLongitude] = useState('')
-  // A blank field would count as 0.
+  // `Number('')` is 0, so check for empty fields.
   const isFilled = latitude.trim() !== '' && longitude.trim() !== ''
   const control =
     isFilled && check({ type: 'location', latitude: Number(latitude), longitude: Number(longitude) })

@@ -19,7 +19,7 @@ type Props = {
   model: DeviceWorkspaceModel
   live: LiveView
   visible: boolean
-  /** The window that shows it is in sight. */
+  /** Whether the window that contains the workspace is visible. */
   isWatched: boolean
 }
 

@@ -20,21 +20,21 @@ import type { DeviceStreamStatus } from '../kit/createDeviceStream.ts'
 import { canDecodePictures } from '../kit/createPictureDecoder.ts'
 import { SESSION_GONE } from '../sessionGone.ts'
 
-/** What goes with a session. */
+/** The state that is reset together with the session. */
 type SessionState = {
   session: DeviceSession | undefined
   frame: DeviceFrame | undefined
   controls: DeviceControlState | undefined
-  /** The screen as text. */
+  /** A text description of the screen. */
   inspection: string | undefined
-  /** Still pictures, though the device could be seen live. */
+  /** Whether the user has chosen still pictures although a live preview is available. */
   usesSnapshots: boolean
   streamStatus: DeviceStreamStatus
-  /** Presses a button of the device over its live picture. */
+  /** Presses a button of the device. Set only while the live stream is connected. */
   pressButton: ((name: string) => void) | null
-  /** Where the hinge is on its way to. */
+  /** The angle to which the device is folding. */
   foldTarget: number | undefined
-  /** Where the user holds the hinge's slider. */
+  /** The angle at which the user is holding the hinge's slider. */
   heldAngle: number | undefined
   hasTools: boolean
   asksPowerOff: boolean
@@ -43,13 +43,13 @@ type SessionState = {
 export type DeviceWorkspaceState = SessionState & {
   inventory?: DeviceInventory
   hasLivePreview: boolean
-  /** The host has live pictures, and this browser can't show them. */
+  /** Whether the host supports live pictures, but this browser can't decode them. */
   lacksDecoder: boolean
-  /** Agents of this host may open sessions of their own. */
+  /** Whether agents on this host can open device sessions. */
   lendsToAgents: boolean
   isBusy: boolean
   error?: string | undefined
-  /** What to open once a device that is being started runs. */
+  /** The device to open after it has started. */
   pendingOpen?: { deviceId: string; access: DeviceAccess } | undefined
   isFramed: boolean
   isTilted: boolean
@@ -75,8 +75,8 @@ export const offersControl = ({ controls }: DeviceEntry, type: DeviceControl['ty
   controls?.actions.includes(type) === true
 
 /**
- * One thread's hold on a device. Operations don't queue: a new one takes the place of the last, whose late results are
- * dropped, and a session that nobody waits for any more is given back at once.
+ * The state of one thread's device session. Operations don't queue: a new one replaces the last, whose late
+ * results are ignored. A session that is no longer wanted when it opens is detached immediately.
  */
 export function createDeviceWorkspace(threadId: string) {
   const store = createStore<DeviceWorkspaceState>()(() => ({
@@ -92,13 +92,16 @@ export function createDeviceWorkspace(threadId: string) {
   let isOver = false
   let latest = 0
   let isAdopting = false
-  /** What the last picture failed with. Other errors stay until the user goes on. */
+  /**
+   * The error of the last picture. Only this one is cleared by the next picture; others stay until the user's
+   * next action.
+   */
   let frameError: string | undefined
 
   const detach = (session: DeviceSession) =>
     withThreadDeviceClient(threadId, (client, id) => client.detachDevice(id, session.id)).catch(
       (error: unknown) => {
-        // A device that was switched off has taken its sessions along.
+        // If the device was turned off, its sessions have already ended.
         if (!(error instanceof RemoteRequestError && [404, 410].includes(error.status))) throw error
       },
     )
@@ -107,7 +110,7 @@ export function createDeviceWorkspace(threadId: string) {
     if (isOver) return
     const isGone = error instanceof RemoteRequestError && SESSION_GONE.includes(error.status)
     setState({ error: translateErrorMessage(error), ...(isGone && NO_SESSION) })
-    // Its device may have gone, too.
+    // The device may be gone, too, so reload the list.
     if (isGone) ignoreFailure(readInventory())
   }
 
@@ -160,7 +163,7 @@ export function createDeviceWorkspace(threadId: string) {
     const session = await withThreadDeviceClient(threadId, (client, id) =>
       client.attachDevice(id, request),
     ).catch((error: unknown) => {
-      // Devices have come or gone since: the next try needs the new list.
+      // The list of devices has changed since, so reload it for the next attempt.
       if (error instanceof RemoteRequestError && error.status === 409) ignoreFailure(readInventory())
       throw error
     })
@@ -168,7 +171,7 @@ export function createDeviceWorkspace(threadId: string) {
     await detach(session)
   }
 
-  /** Through a short session of its own, which nobody sees and the agent has no part in. */
+  /** Starts a device through a short session that isn't shown to the user or shared with the agent. */
   async function start(device: DeviceEntry, isCurrent: () => boolean) {
     const session = await attach(device, 'control', 'none', isCurrent)
     if (!session) return
@@ -185,7 +188,7 @@ export function createDeviceWorkspace(threadId: string) {
   const actControl = async (session: DeviceSession, control: DeviceControl) =>
     (await act(session, { kind: 'control', version: 1, control })).controls
 
-  /** Does something with the present session, unless it has ended meanwhile. */
+  /** Runs an operation on the current session. Tells it whether the session is still current. */
   const withSession = (step: (session: DeviceSession, isStill: () => boolean) => Promise<unknown>) =>
     run(async (isCurrent) => {
       const { session } = getState()
@@ -210,7 +213,10 @@ export function createDeviceWorkspace(threadId: string) {
     store,
     report,
     refresh: () => run((isCurrent) => readInventory(isCurrent)),
-    /** Without marking the workspace busy: for the first read and while a device starts. */
+    /**
+     * Reloads the devices without showing the workspace as busy. Used for the first load, and while a device
+     * starts.
+     */
     poll: () => readInventory().catch(report),
 
     open: (device: DeviceEntry, access: DeviceAccess) =>
@@ -236,18 +242,20 @@ export function createDeviceWorkspace(threadId: string) {
       }),
     release: () => run(release),
 
-    /** Takes over what the thread's agent has opened. The next try makes up for a failed one. */
+    /**
+     * Takes over a session that the thread's agent has opened. After a failure, the next call tries again.
+     */
     async adopt(): Promise<void> {
       if (isAdopting || getState().isBusy || getState().session) return
       isAdopting = true
       try {
         const session = await withThreadDeviceClient(threadId, (client, id) => client.adoptDeviceSession(id))
         if (!session) return
-        // The user is about to open another one.
+        // The user has started to open another session, which has priority.
         if (isOver || getState().isBusy || getState().session) await detach(session)
         else setState({ session, usesSnapshots: false })
       } catch {
-        // Nothing was taken over.
+        // The next call tries again.
       } finally {
         isAdopting = false
       }
@@ -296,13 +304,13 @@ export function createDeviceWorkspace(threadId: string) {
           }
           if (!isStill()) return
           if (controls) setState({ controls })
-          // The next picture shows the new pose.
+          // The old picture shows the device before folding, so remove it.
           if (control.type === 'fold' && !isLive) setState({ frame: undefined })
         } finally {
           if (control.type === 'fold') setState({ foldTarget: undefined })
         }
       }),
-    /** The user may fold a device by hand, too. */
+    /** Reads the device's state, because the user may also fold it by hand. */
     async readControls(isLive: boolean): Promise<void> {
       const { session } = getState()
       if (!session) return
@@ -310,7 +318,7 @@ export function createDeviceWorkspace(threadId: string) {
         const controls = await actControl(session, { type: 'read' })
         if (controls && !isOver && getState().session === session) setControls(controls, isLive)
       } catch {
-        // It is read again soon.
+        // The next poll tries again.
       }
     },
 
@@ -322,7 +330,10 @@ export function createDeviceWorkspace(threadId: string) {
         if (isStill()) setState({ inspection: text })
       }),
 
-    /** Reads what there is, and takes a session that was opened elsewhere. Returns the end, which gives it back. */
+    /**
+     * Loads the devices, and uses an adopted session if given. Returns a function that ends the workspace and
+     * detaches its session.
+     */
     begin(adopted?: DeviceSession): () => void {
       isOver = false
       if (adopted) setState({ session: adopted })

@@ -1,7 +1,7 @@
 import type { DevicePreviewSession } from '../live/useDevicePreviewSession.ts'
 
-/** The live picture as the workspace has it. */
+/** The live preview as the workspace uses it. */
 export type LiveView = DevicePreviewSession & {
-  /** It is what the user wants to see now, whether it has come or not. */
+  /** Whether the user wants to see the live preview now, even if it hasn't loaded yet. */
   isActive: boolean
 }

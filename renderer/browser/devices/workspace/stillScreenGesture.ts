@@ -6,7 +6,10 @@ export type ScreenPress = Point & { at: number; frameId: string }
 const TAP_SLOP = 0.02
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
-/** As shares of the picture, which may lie beside the pointer once that has left it. */
+/**
+ * Returns a pointer's position relative to the picture, from 0 to 1. Clamped, because the pointer may have
+ * left the picture.
+ */
 export const normalizedScreenPoint = (
   { left, top, width, height }: Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>,
   { clientX, clientY }: { clientX: number; clientY: number },
@@ -15,7 +18,10 @@ export const normalizedScreenPoint = (
   y: clamp((clientY - top) / height, 0, 1),
 })
 
-/** The frame is the one that the user pressed on; the screen may show another by now. */
+/**
+ * Converts a press to a tap or swipe. It contains the id of the frame that the user saw, because the screen
+ * may have changed since.
+ */
 export function screenGesture(start: ScreenPress, end: Point & { at: number }): DeviceActionRequest {
   const { frameId } = start
   if (Math.hypot(end.x - start.x, end.y - start.y) <= TAP_SLOP) {

@@ -8,14 +8,14 @@ const FRAME_MS = 750
 const CONTROLS_MS = 5000
 
 type Sight = {
-  /** In its panel or window, whether that is in sight or not. */
+  /** Whether the panel or window shows the workspace, even if that window is hidden. */
   visible: boolean
-  /** The window that shows it is in sight. */
+  /** Whether the window that contains the workspace is visible. */
   isWatched: boolean
   isLive: boolean
 }
 
-/** What has to be asked again and again, each for as long as somebody can see the answer. */
+/** Polls the host for everything that changes by itself, but only while the user can see the result. */
 export function useDevicePolls(
   model: DeviceWorkspaceModel,
   { visible, isWatched, isLive }: Sight,
@@ -33,7 +33,7 @@ export function useDevicePolls(
 
   useRepeated(isInSight && !session && lendsToAgents, ADOPTION_MS, () => model.adopt())
   useRepeated(isInSight && session !== undefined && !isLive, FRAME_MS, async (signal) => {
-    // Under a finger the picture stays as it is.
+    // Don't change the picture while the user is pressing on it.
     if (!isPressed.current) await model.readFrame(signal)
   })
   const canFold =
@@ -43,7 +43,7 @@ export function useDevicePolls(
   useRepeated(visible && canFold, CONTROLS_MS, () => model.readControls(isLive))
 }
 
-/** Opens the device that the user chose, once it runs. */
+/** Opens the device that the user has selected as soon as it has started. */
 export function usePendingOpen(model: DeviceWorkspaceModel, { visible, isWatched }: Sight): void {
   const { inventory, session, pendingOpen, isBusy } = useStore(model.store)
   useEffect(() => {
@@ -57,7 +57,7 @@ export function usePendingOpen(model: DeviceWorkspaceModel, { visible, isWatched
   }, [model, visible, isWatched, session, isBusy, pendingOpen, inventory])
 }
 
-/** At once, and each time that long after the last has ended. */
+/** Runs the work immediately, then again after each pause. Runs never overlap. */
 function useRepeated(isWanted: boolean, pauseMs: number, work: (signal: AbortSignal) => Promise<void>): void {
   const run = useEffectEvent(work)
   useEffect(() => {

@@ -2,12 +2,15 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { DeviceWorkspaceModel } from './createDeviceWorkspace.ts'
 
-/** Controls are off while something runs, and lose the focus by that. It comes back unless the user has moved it. */
+/**
+ * Restores the focus after an operation. Controls are disabled meanwhile and lose it. If the user has moved
+ * the focus, it stays there.
+ */
 export function useKeptFocus(region: RefObject<HTMLElement | null>, { store }: DeviceWorkspaceModel): void {
   const held = useRef<HTMLElement | null>(null)
   useEffect(
     () =>
-      // Once the controls are drawn as off, the focus is gone already.
+      // Read the focus here, because it is already lost after the controls have rendered as disabled.
       store.subscribe(({ isBusy }, last) => {
         if (isBusy && !last.isBusy) held.current = region.current?.ownerDocument.activeElement as HTMLElement
       }),
