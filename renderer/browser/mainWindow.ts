@@ -45,8 +45,7 @@ export function serveBrowserWindow(): () => void {
   channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
     if (!('task' in data)) return
     const { id, task, values } = data
-    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a BroadcastChannel has no target
-    // origin
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has no origin
     ignoreFailure(perform(task, values).then((answer) => channel.postMessage({ id, answer })))
   })
   return () => channel.close()
@@ -66,8 +65,7 @@ export async function inMainWindow<Task extends Name>(
         if (data.id === id && 'answer' in data) resolve(data.answer as Answer<Task>)
       })
       setTimeout(() => reject(new Error(t('The main window does not answer. Try again.'))), PATIENCE_MS)
-      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a BroadcastChannel has no
-      // target origin
+      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has no origin
       channel.postMessage({ id, task, values })
     })
   } finally {
