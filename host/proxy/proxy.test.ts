@@ -9,7 +9,7 @@ import { followProxy } from './followProxy.ts'
 import { proxyFor } from './proxyFor.ts'
 import { tunnelAgent } from './tunnelAgent.ts'
 
-/** Leads every name to a site on this machine, and notes what it was asked. */
+/** Starts a proxy that leads every name to a site on this machine, and records the requests. */
 async function startProxy() {
   const asked: string[] = []
   const site = createServer((_request, response) => void response.end('site')).listen(0, '127.0.0.1')
@@ -27,7 +27,7 @@ async function startProxy() {
   onTestFinished(() => {
     for (const server of [site, proxy]) server.close().closeAllConnections()
   })
-  // Without "http://", as many write it.
+  // Many users omit "http://".
   const address = `me:pass%20word@127.0.0.1:${(proxy.address() as AddressInfo).port}`
   for (const name of ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy']) vi.stubEnv(name, '')
   vi.stubEnv('HTTP_PROXY', address)
@@ -35,7 +35,7 @@ async function startProxy() {
   return { asked, own: `http://127.0.0.1:${port()}/` }
 }
 
-/** Leads there, too, for those who know the password. */
+/** Starts a SOCKS proxy to the same site, which requires a password. */
 async function startSocksProxy(sitePort: number) {
   const asked: string[] = []
   const proxy = createTcpServer(async (socket) => {

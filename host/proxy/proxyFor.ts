@@ -1,24 +1,27 @@
-/* Where a network lets nobody out but through a proxy, the user's variables name it. Node itself reads none of them. */
+/*
+ * In some networks, all connections must use a proxy, which is named in the user's environment variables.
+ * Node itself ignores these.
+ */
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
-/** Our own programs talk to each other there. */
+/** Our own programs use these to reach each other. */
 const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
 
-/** The lower-case name counts first, as for most programs. */
+/** The lower-case name takes precedence, as in most programs. */
 const readVariable = (env: Environment, name: string) => env[name.toLowerCase()] || env[name] || undefined
 
-/** Any other kind would end the host while it starts. */
+/** Any other protocol would make the host fail at its start. */
 const KNOWN_KIND = /^(https?|socks5):\/\/[^/]/i
 
-/** Most programs also take `proxy.example:8080`, so that is what many people have there. */
+/** Returns the address of the user's proxy. Accepts `proxy.example:8080`, because most programs do. */
 export function readProxy(env: Environment, name: 'HTTP_PROXY' | 'HTTPS_PROXY'): string | undefined {
-  // That one is where most people have a SOCKS proxy, which desktops write as "socks://".
+  // ALL_PROXY often names a SOCKS proxy, which desktops write as "socks://".
   const proxy = (readVariable(env, name) ?? readVariable(env, 'ALL_PROXY'))?.trim()
   const address =
     proxy &&
     (proxy.includes('://') ? proxy.replace(/^socks(5h)?:/i, 'socks5:') : `http://${proxy}`)
-      // In a password as it was typed, a percent sign begins no code.
+      // A password may contain a percent sign that doesn't begin an escape code.
       .replace(/%(?![\da-f]{2})/gi, '%25')
   return address && KNOWN_KIND.test(address) && URL.canParse(address) ? address : undefined
 }
@@ -27,8 +30,10 @@ export const directHosts = (env: Environment) =>
   [...LOOPBACK, ...(readVariable(env, 'NO_PROXY') ?? '').split(/[\s,]+/)].filter(Boolean)
 
 /**
- * For agents, which reach the host's own servers on this machine: most would ask the proxy for them. Without one they get
- * nothing, as some programs look no further for the system's proxy then. Others fail at an IPv6 address there.
+ * Environment variables for agents that have to reach the host's own servers on this machine. Without these,
+ * most agents would use the proxy for that. Empty if there is no proxy, because some programs ignore the
+ * system's proxy once a variable is set. IPv6 addresses are left out, because some programs fail to read
+ * them.
  */
 export function pastProxy(env: Environment): Record<string, string> {
   if (!['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'].some((name) => readVariable(env, name))) return {}
@@ -37,7 +42,7 @@ export function pastProxy(env: Environment): Record<string, string> {
   return { NO_PROXY: direct(env.NO_PROXY || common), no_proxy: direct(common) }
 }
 
-/** The proxy for an address; none where the way there is direct. */
+/** Returns the proxy for an address, or undefined for a direct connection. */
 export function proxyFor(address: string | URL, env: Environment = process.env): URL | undefined {
   const { protocol, hostname, port } = new URL(address)
   const proxy = (protocol === 'https:' && readProxy(env, 'HTTPS_PROXY')) || readProxy(env, 'HTTP_PROXY')

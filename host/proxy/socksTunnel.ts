@@ -7,7 +7,7 @@ const WITH_PASSWORD = 2
 const NAME = 3
 const ADDRESS_LENGTHS: Record<number, number> = { 1: 4, 4: 16 }
 
-/** A connection through a SOCKS proxy, which looks the name up itself. */
+/** Opens a connection through a SOCKS proxy, which resolves the name itself. */
 export async function openSocksTunnel(proxy: URL, hostname: string, port: number): Promise<Socket> {
   const socket = connect({ host: proxy.hostname.replace(/^\[|\]$/g, ''), port: Number(proxy.port) || 1080 })
   try {
@@ -48,7 +48,7 @@ async function askFor(socket: Socket, proxy: URL, hostname: string, port: number
   socket.write(Buffer.from([VERSION, 1, 0, NAME, ...sized(hostname), port >> 8, port & 0xff]))
   const [, failure, , kind = 0] = await read(4)
   if (failure !== 0) throw new Error(`The proxy ${proxy.host} couldn't reach ${hostname} (${failure}).`)
-  // Where it connects from is nothing to us.
+  // Skip the address from which the proxy connects.
   await read((ADDRESS_LENGTHS[kind] ?? (await read(1))[0]!) + 2)
   socket.off('close', close)
 }

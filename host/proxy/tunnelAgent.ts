@@ -8,8 +8,8 @@ import { openSocksTunnel } from './socksTunnel.ts'
 type Connected = (error: Error | null, socket?: Duplex) => void
 
 /**
- * For requests by Node's own modules, which `followProxy` doesn't reach. Each gets a connection of its own; directly, as
- * `agent: false` means it, or through the user's proxy.
+ * Returns an agent for requests of Node's own modules, which `followProxy` doesn't affect. Each request gets
+ * a new connection: a direct one if this returns false, or one through the user's proxy.
  */
 export function tunnelAgent(address: string | URL): Agent | false {
   const proxy = proxyFor(address)
@@ -27,7 +27,8 @@ export function tunnelAgent(address: string | URL): Agent | false {
           connected(null, connect({ ...(options.ca && { ca: options.ca }), socket, servername }))
         })
       if (!options.lookup) return go()
-      // It may refuse where a name leads. One that only the proxy can look up leads out of this network.
+      // `lookup` may refuse the address. A name that only the proxy can resolve doesn't belong to this
+      // network.
       options.lookup(hostname, { all: true }, (error) => {
         if (error && !error.code) connected(error)
         else go()

@@ -1,6 +1,6 @@
 import { isUntrusted } from './isUntrusted.ts'
 
-/** Node says "fetch failed" of everything, and the reason stands below. */
+/** Explains a failed request. Node reports every failure as "fetch failed", with the reason in `cause`. */
 export function whyUnreached(host: string, error: unknown): string {
   const { code } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException
   return isUntrusted(code)

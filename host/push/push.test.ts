@@ -24,7 +24,7 @@ import { startTestHost } from '../testing/startTestHost.ts'
 import { createPushModule } from './pushModule.ts'
 import { addressCheckFor } from './sendPush.ts'
 
-/** A browser's keys, and the service of its maker, on this machine. */
+/** The keys of a browser, and a push service on this machine. */
 const receiver = createECDH('prime256v1')
 receiver.generateKeys()
 const auth = randomBytes(16).toString('base64url')
@@ -110,7 +110,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.settings.write({ ...host.settings.read(), remotePushRedactContent: true })
   expect(JSON.stringify(await tell())).not.toContain('Secret')
 
-  // A device that wants to hear of the end alone, without a sound and in its own language.
+  // A device that only wants to know when a thread has finished, without a sound and in its own language.
   const wishes = { outcomes: ['finished'], silent: true, words: { finished: 'Fertig' } }
   call('/api/push/register', { ...subscriptionAt(endpoint), wishes })
   host.events.publish(notice)
@@ -121,7 +121,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.catalog.saveThread(answered)
   host.events.publish({ ...notice, threadId: answered.id })
   host.catalog.saveThread({ ...answered, status: 'working' })
-  // At the desk. Whoever has only read a question may leave it there.
+  // The user has seen these threads at the desk. A question that was only read still needs an answer.
   const failed = { id: 'failed', status: 'error' } as Thread
   host.catalog.saveThread(failed)
   host.signals.threadSeen(failed.id)
@@ -131,7 +131,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.signals.threadSeen(asking.id)
   await tell({ threadId: asking.id })
 
-  // A device says itself which one it is.
+  // A device can claim to be any other.
   const other = sessions.pair(sessions.issuePairingToken(), ['session:read'], phone)
   const { id: otherId } = sessions.authenticate(other.accessToken)!
   call('/api/push/register', subscriptionAt(`${endpoint}-other`), { id: otherId })
@@ -151,7 +151,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.settings.write({ ...host.settings.read(), remotePushEnabled: false })
   host.events.publish(notice)
   host.settings.write({ ...host.settings.read(), remotePushEnabled: true })
-  // The service, or the way to it, is away for a moment.
+  // The push service can't be reached for a moment.
   status = 503
   await tell()
   status = 201
@@ -159,11 +159,11 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   status = 410
   await tell()
   await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
-  // Neither the five before, nor one after the service has forgotten the device.
+  // Nothing was sent for the five earlier notices, nor for one after the service had forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(received).toHaveLength(9)
-  // Its browser may not have heard, and brings the same address again.
+  // The browser may not know that its subscription has ended, and registers the same address again.
   expect(call('/api/push/register', subscriptionAt(endpoint))).toEqual({ isSubscriptionEnded: true })
   expect(readHostValue(store, 'push-devices')).toEqual({})
   store.close()

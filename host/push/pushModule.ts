@@ -27,16 +27,25 @@ const DevicesSchema = z.record(
 )
 type Devices = z.infer<typeof DevicesSchema>
 
-/** Who sits at another device answers there at once. A phone need not ring for that. */
+/** How long the user has to answer on another device before a phone rings. */
 const PATIENCE_MS = 10_000
-/** In turns of the same patience. An agent often fails because the host has no network, which then brings no message either. */
+/**
+ * When to retry, in multiples of that time. An agent often fails because the host is offline, which then
+ * can't send the message either.
+ */
 const TRIES_AGAIN_AFTER = [3, 12, 60, 180]
-/** Services take 4 KB and drop what is longer. An imported thread may be called by the whole of its first message. */
+/**
+ * Push services refuse messages over 4 KB, and an imported thread may have its whole first message as its
+ * title.
+ */
 const LONGEST_TITLE = 200
 const DEVICES = 'push-devices'
 const SECRETS = 'push'
 
-/** Tells paired devices that a thread has ended or asks, while none of their pages is connected to hear it. */
+/**
+ * Notifies paired devices that a thread has ended or needs an answer, unless one of their pages is connected
+ * and awake.
+ */
 export function createPushModule(
   host: HostContext,
   network?: PushNetwork,
@@ -45,14 +54,26 @@ export function createPushModule(
   const { store, settings, secrets, sessions, events, signals, catalog, log } = host
   const connected = new Map<string, () => Promise<boolean>>()
   const closing = new AbortController()
-  /** By thread, while there is patience. An agent that was answered may ask again at once. */
+  /**
+   * The last notice of each thread that still waits to be sent. An agent that got its answer may ask again at
+   * once.
+   */
   const latest = new Map<string, ThreadNotice>()
-  /** Threads whose failure somebody has read. Their status goes on to say it. A question that was read still waits for its answer. */
+  /**
+   * Threads whose failure the user has seen. Their status doesn't change by that. Questions aren't included,
+   * because they still need an answer.
+   */
   const readFailures = new Set<string>()
-  /** Addresses that their service no longer knows. Some browsers go on to hold them, and would bring them back for ever. */
+  /**
+   * Addresses that their push service has removed. Some browsers keep them, and would register them again and
+   * again.
+   */
   const endedEndpoints = new Set<string>()
 
-  /** Made once: every subscription is bound to them. */
+  /**
+   * Returns the keys for the push services. They are created only once, because every subscription depends on
+   * them.
+   */
   function vapidKeys(): PushKeys {
     const { publicKey, privateKey } = secrets.read(SECRETS)
     if (publicKey && privateKey) return { publicKey, privateKey }
@@ -69,7 +90,7 @@ export function createPushModule(
     )
 
   function describe({ threadId, projectId, title, outcome }: ThreadNotice, wishes: PushWishes | undefined) {
-    // Browsers of earlier builds don't bring their own words.
+    // Browsers with an earlier version send no translations.
     const news = wishes?.words?.[outcome] ?? OUTCOME_WORDS[outcome]
     if (settings.read().remotePushRedactContent) return { title: 'Quorvane', body: news }
     const project = catalog.projects().find(({ id }) => id === projectId)?.name
@@ -81,10 +102,11 @@ export function createPushModule(
     const { threadId, outcome: news } = notice
     const waiting = Object.entries(readDevices()).filter(
       ([, { sessionId, wishes }]) =>
-        // The list of devices no longer shows one whose pairing has run out, so nobody could stop this.
+        // Skip devices whose pairing has expired: the user no longer sees them in the list, and couldn't stop
+        // the messages.
         sessions.exists(sessionId) && (wishes?.outcomes.includes(news) ?? true),
     )
-    // What rings in a terminal shows in no row.
+    // A terminal's notification doesn't change the status of its thread.
     const isInRow = catalog.thread(threadId)?.status === news
     const areAwake = await Promise.all(waiting.map(async ([, { sessionId }]) => connected.get(sessionId)?.()))
     const away = waiting.filter((_device, index) => !areAwake[index])
@@ -157,8 +179,8 @@ export function createPushModule(
         }
         if (endedEndpoints.has(subscription.endpoint)) return { isSubscriptionEnded: true }
         const device = { sessionId: session.id, basePath, subscription, wishes }
-        // One for each pairing, and under its own name: a device says itself which one it is, and may lie. A browser that
-        // paired anew still has its address, which nobody else knows.
+        // Keep one subscription for each pairing, by the id of its session: a device could claim to be
+        // another. A browser that has paired again still has its old address, which no other device knows.
         keepDevices(
           (_id, other) =>
             other.sessionId !== session.id && other.subscription.endpoint !== subscription.endpoint,
@@ -166,7 +188,7 @@ export function createPushModule(
         writeHostValue(store, DEVICES, { ...readDevices(), [session.id]: device })
         return undefined
       }),
-      // Nobody silences another's device.
+      // A device can only unregister itself.
       post('/api/push/unregister', 'session:read', '8 KB', z.unknown(), ({ session }) =>
         keepDevices((_id, device) => device.sessionId !== session.id),
       ),

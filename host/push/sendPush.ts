@@ -8,28 +8,36 @@ import { checkedLookup, isPublicAddress } from '../content/publicAddresses.ts'
 export type PushKeys = { publicKey: string; privateKey: string }
 export type PushOutcome = 'sent' | 'gone' | 'failed'
 
-/** Tests have a service of their own on this machine. */
+/** For tests, which run a push service on this machine. */
 export type PushNetwork = { ca?: string; mayConnect?: (address: string) => boolean }
 
 const TIME_LIMIT_MS = 15_000
-/** A device that was off for longer has nothing to gain from old news. */
+/** After this time, a device that was off doesn't need the message any more. */
 const KEEP_SECONDS = 12 * 60 * 60
 
-/** Whether a message may go there: a client names the address, and must not have the host call its own network. */
+/**
+ * Whether messages may be sent to an address. Clients choose it, and must not make the host connect to its
+ * own network.
+ */
 export function isPushEndpoint(address: string, mayConnect = isPublicAddress): boolean {
   const url = URL.canParse(address) ? new URL(address) : undefined
   const host = url?.hostname.replace(/^\[|\]$/g, '') ?? ''
   return url?.protocol === 'https:' && !url.username && !(ipaddr.isValid(host) && !mayConnect(host))
 }
 
-/** Of the makers of browsers. */
+/** The push services of the browser vendors. */
 const SERVICES =
   /(?:^|\.)(?:google\.com|googleapis\.com|push\.services\.mozilla\.com|push\.apple\.com|notify\.windows\.com)$/
 
-/** No site lives here. Proxies that take in all connections of a machine give every name such an address. */
+/**
+ * Addresses that no site uses. Proxies that capture all of a machine's connections assign them to every name.
+ */
 const STAND_INS = ipaddr.parseCIDR('198.18.0.0/15')
 
-/** A name that a stranger chose may lead into the own network by a stand-in, too. One of the known services doesn't. */
+/**
+ * Returns a check for the addresses of an endpoint's name. Addresses of such proxies are allowed only for
+ * known push services: any other name could lead into the user's own network.
+ */
 export function addressCheckFor(endpoint: string, mayConnect = isPublicAddress) {
   const isKnown = SERVICES.test(new URL(endpoint).hostname)
   return (address: string) => {
@@ -38,7 +46,7 @@ export function addressCheckFor(endpoint: string, mayConnect = isPublicAddress) 
   }
 }
 
-/** Hands an encrypted message to the service of the device's browser. Never rejects. */
+/** Sends an encrypted message to the push service of a device's browser. Never rejects. */
 export async function sendPush(
   { endpoint, keys }: WebPushSubscription,
   message: object,
@@ -50,8 +58,8 @@ export async function sendPush(
     const { method, headers, body } = generateRequestDetails(
       { endpoint, keys },
       JSON.stringify(message),
-      // The services want somebody to write to, which a user's own host has not. Apple's may refuse an address whose domain
-      // doesn't exist on the net, as those of local networks.
+      // The services require a contact address, which a user's own host doesn't have. Apple's may refuse one
+      // whose domain doesn't exist, as in local networks.
       {
         vapidDetails: { subject: 'mailto:push@example.com', ...vapid },
         TTL: KEEP_SECONDS,

@@ -1,16 +1,16 @@
 /**
- * Where the system keeps what only this user may read. While it is locked, it may ask the user to unlock it, and answers
- * once that is done: perhaps never.
+ * The system's store for keys that only this user may read. While it is locked, the system may ask the user
+ * to unlock it. Calls then wait for the answer, which may never come.
  */
 export type KeyStore = {
-  /** Nothing also when the store is locked: that is no proof that there is no such key. */
+  /** Undefined if the key is missing, but also if the store is locked. */
   read(name: string): Promise<string | undefined>
   write(name: string, key: string): Promise<void>
 }
 
 const SERVICE = 'Quorvane'
 
-/** Everything of it fails where nobody has signed in to a desktop. */
+/** Every call fails if no user is logged in to a desktop. */
 export function systemKeyStore(): KeyStore {
   const entry = async (name: string) => new (await import('@napi-rs/keyring')).AsyncEntry(SERVICE, name)
   return {

@@ -1,10 +1,12 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import * as z from 'zod'
 
-/** What stands in the file when the system keeps its key. Earlier builds can't read it, and leave it alone. */
+/**
+ * The content of the file if the system keeps its key. Earlier versions can't read it, and don't change it.
+ */
 export const SealedSchema = z.object({
   version: z.literal(2),
-  /** Under which name the system knows the key. */
+  /** The name of the key in the system's key store. */
   keyName: z.string(),
   iv: z.base64(),
   tag: z.base64(),
@@ -31,7 +33,7 @@ export function seal(text: string, { name, value }: Key): Sealed {
   }
 }
 
-/** Fails when the key is another one, or when somebody has changed the file. */
+/** Throws if the key is wrong, or if the file was changed. */
 export function unseal({ iv, tag, data }: Sealed, { value }: Key): string {
   const decipher = createDecipheriv('aes-256-gcm', Buffer.from(value, 'base64'), Buffer.from(iv, 'base64'), {
     authTagLength: 16,

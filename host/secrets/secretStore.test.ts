@@ -14,7 +14,7 @@ beforeEach(() => {
   writeFileSync(join(folder, 'secrets.json'), '{"agent":{"KEY":"hush"}}')
 })
 
-/** As the system's: locked, it finds nothing and takes nothing. */
+/** Imitates the system's key store: while it is locked, it finds and saves nothing. */
 function standInStore() {
   const keys = new Map<string, string>()
   const store = {
@@ -66,7 +66,7 @@ it('never takes a locked store for one without secrets', async () => {
   expect(() => store.requireReadable()).toThrow(/Unlock it/)
   expect(file()).toBe(before)
   system.isLocked = false
-  // The next try finds it open.
+  // The next attempt finds the key store unlocked.
   await expect
     .poll(() => {
       store.replace('agent', { KEY: 'new' })
@@ -90,7 +90,7 @@ it('starts while the system waits for its user to unlock it, and takes the key t
   const store = await openSecretStore(folder, { ...system, read })
   expect(() => store.replace('other', { TOKEN: 'quiet' })).toThrow(/Unlock it/)
   expect(file()).toBe(before)
-  // Each further one would be another question on the user's screen.
+  // Every further call would show the user another question.
   expect(read).toHaveBeenCalledOnce()
   unlock()
   await vi.waitFor(() => expect(store.read('agent')).toEqual({ KEY: 'hush' }))

@@ -9,16 +9,22 @@ import { type Key, newKey, seal, type Sealed, SealedSchema, unseal } from './sea
 
 type Secrets = Readonly<Record<string, string>>
 
-/** The keys and tokens of all services, apart from everything that clients read. A scope names whose they are. */
+/**
+ * The keys and tokens of all services, separate from everything that clients can read. A scope names their
+ * owner.
+ */
 export type SecretStore = {
   read(scope: string): Secrets
-  /** What is left out is forgotten. */
+  /** Replaces all secrets of a scope. */
   replace(scope: string, secrets: Secrets): void
-  /** False while nobody can say which secrets there are: the key store is locked, or the file is damaged. */
+  /** False if the secrets can't be read, because the key store is locked or the file is damaged. */
   isReadable(): boolean
-  /** Fails while it isn't readable, and asks the key store again for the next try. */
+  /** Throws if the secrets can't be read, and asks the key store again for the next attempt. */
   requireReadable(): void
-  /** Whether the file is encrypted with a key that the system keeps. A plain one waits until its key store is unlocked. */
+  /**
+   * Whether the file is encrypted with a key from the system. For a plain file, this waits until the key
+   * store is unlocked.
+   */
   isSealed: Promise<boolean>
 }
 
@@ -26,14 +32,16 @@ const ScopesSchema = z.record(z.string(), z.record(z.string(), z.string()))
 type Scopes = z.infer<typeof ScopesSchema>
 const FileSchema = z.union([SealedSchema, ScopesSchema])
 
-/** One that is open answers at once. Whoever has to unlock it may be away, or not see the system's question. */
+/**
+ * An unlocked store answers at once. For a locked one, the user may be away or not see the system's question.
+ */
 const START_WAITS_MS = 2_000
-/** A locked store puts a question before the user each time. */
+/** A locked store asks the user each time. */
 const ASK_AGAIN_MS = 5 * 60_000
 
 /**
- * Without a key store, as on a machine where nobody signs in to a desktop, the file is plain and readable only by its
- * owner. Such a file is sealed as soon as there is a store.
+ * Opens the secrets. Without a key store, as on a machine where no user logs in to a desktop, the file is
+ * plain text that only its owner can read. It is encrypted as soon as there is a key store.
  */
 export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Promise<SecretStore> {
   const path = join(dataDir, 'secrets.json')
@@ -52,25 +60,25 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
     key = found
   }
 
-  /** The file changes only once the store is known to hand the key out again. */
+  /** Encrypts the file, but only after the key store has returned the new key. */
   async function protect(known: KeyStore): Promise<boolean> {
     const made = newKey()
     await known.write(made.name, made.value)
     if ((await known.read(made.name)) !== made.value || !scopes) return false
-    // An empty one can wait: were the key lost meanwhile, it would be in the way.
+    // Don't encrypt an empty file: if the key were lost, the file would only block new secrets.
     if (Object.keys(scopes).length > 0) write(path, seal(JSON.stringify(scopes), made))
     key = made
     return true
   }
 
-  /** Once at a time: the system may still wait for its user. */
+  /** Runs only once at a time, because the system may still wait for the user. */
   function ask(): Promise<void> | undefined {
     if (!sealed || scopes) return undefined
     return (asking ??= unlock(sealed)
       .catch(() => undefined)
       .finally(() => {
         asking = undefined
-        // Only now: whoever says no to a question that stood for an hour isn't asked again at once.
+        // Set the time now: a user who refuses after an hour must not be asked again at once.
         askedAt = Date.now()
       }))
   }
@@ -91,7 +99,7 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
         ? protect(keyStore).catch(() => false)
         : Promise.resolve(false),
     read(scope) {
-      // The user may have unlocked the store meanwhile.
+      // The user may have unlocked the key store meanwhile.
       if (Date.now() - askedAt > ASK_AGAIN_MS) void ask()
       return scopes?.[scope] ?? {}
     },
@@ -115,13 +123,13 @@ function unreadable(path: string, isSealed: boolean): HostError {
 
 function write(path: string, content: Scopes | Sealed): void {
   const draft = `${path}.new`
-  // A file that is there already would keep its rights.
+  // An existing file would keep its permissions.
   rmSync(draft, { force: true })
   writeFileSync(draft, JSON.stringify(content), { mode: 0o600, flag: 'wx', flush: true })
   renameSync(draft, path)
 }
 
-/** Nothing for a file that can't be read: it may still hold keys, so it is never written over. */
+/** Returns undefined for a file that can't be read. It may still contain keys, so it is never overwritten. */
 function readFile(path: string): z.infer<typeof FileSchema> | undefined {
   try {
     return FileSchema.safeParse(parseJson(readFileSync(path, 'utf8'))).data

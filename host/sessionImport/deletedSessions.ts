@@ -3,17 +3,17 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 
 const NAME = 'deleted-sessions'
-/** The oldest go first. */
+/** The oldest are removed first. */
 const MAX_KEPT = 5000
 
 /*
- * The agent keeps its own record of a thread that was deleted here, and of what a thread left behind when it began anew.
- * Without this, whoever looks for sessions to import would find it again.
+ * Agents keep their own record of threads that were deleted here, and of sessions that a thread has replaced.
+ * This list keeps those out of the import.
  */
 
 export const readDeletedSessions = (store: Store): string[] => readHostValue(store, NAME) ?? []
 
-/** What was imported had begun elsewhere, and can be imported again. */
+/** Returns the thread's session, unless it was imported: those began elsewhere, and can be imported again. */
 export function ownSessionId({ agentKind, config, sessionRef }: Thread): string | undefined {
   const id = sessionRef?.providerSessionId
   return config.importedFrom?.path === `${agentKind}/${id}` ? undefined : id

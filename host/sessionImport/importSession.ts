@@ -18,10 +18,10 @@ import type { ThreadParts } from '../threads/threadParts.ts'
 import { type Replayed, replayToEvents } from './replayToEvents.ts'
 
 const LOAD_LIMIT_MS = 120_000
-/** What OpenCode calls a conversation until a model has named it, which it never does for some. */
+/** OpenCode's title for a session until a model has named it, which never happens for some. */
 const UNNAMED = /^New session - \d{4}-\d\d-\d\dT/
 
-/** Makes a thread of a session that an agent had elsewhere. Its next message goes on in that very session. */
+/** Creates a thread from an agent's earlier session. The next message continues that session. */
 export async function importSession(
   { host, agents, histories, sessionFinder }: ThreadParts,
   command: ThreadCommandOf<'import-session'>,
@@ -44,10 +44,11 @@ export async function importSession(
   const events = fitEvents(threadId, replayToEvents(threadId, replayed))
 
   commit(() => {
-    // Another window may have been quicker.
+    // Another window may have imported it meanwhile.
     requireRoom(host, command)
     const now = new Date().toISOString()
-    // The session goes on as it was set up, not as a new one would be: the composer must not show other permissions.
+    // The session continues with its own setup, not that of a new one, so the composer must show its actual
+    // permissions.
     const config = configWithChoices({ model, importedFrom: { path, importedAt: now } }, choices)
     if (model) config.model = model
     const listed = command.title || session.title || providerSessionId

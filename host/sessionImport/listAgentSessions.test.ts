@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { listAgentSessions } from './listAgentSessions.ts'
 
-/** Remembers one session in each folder, and tells only of the folder that it is asked for. */
+/** An agent with one session for each folder, which lists only the requested folder. */
 const AGENT = `
 const about = { protocolVersion: 1, agentCapabilities: { loadSession: true, sessionCapabilities: { list: {} } } }
 const sessions = (cwd = process.cwd()) => ({ sessions: [{ sessionId: 'of ' + cwd, cwd }] })

@@ -9,10 +9,10 @@ import { freePort } from '../ports/freePort.ts'
 const LIMIT_MS = 30_000
 const MAX_SESSIONS = 2000
 
-/** The conversations that an agent remembers, of all folders. None when it could not repeat them anyway. */
+/** Returns an agent's sessions from all folders, or none if it can't replay them. */
 export async function listAgentSessions(
   definition: AgentDefinition,
-  /** Where to look with an agent that has to be asked for each folder. */
+  /** The folders to ask for, if the agent lists only one at a time. */
   folders: readonly string[],
   appVersion: string,
   closing: AbortSignal,
@@ -31,7 +31,8 @@ export async function listAgentSessions(
     const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
     const sessions: SessionInfo[] = []
     if (!loadSession || !sessionCapabilities?.list) return { sessions, isWhole: true }
-    // By the protocol it tells those of one repository at a time. Older versions know no other way.
+    // Over the protocol, this agent lists only one repository at a time. Its older versions support nothing
+    // else.
     const ofAllFolders =
       port && (await listOpenCodeSessions(port, MAX_SESSIONS, signal).catch(() => undefined))
     if (ofAllFolders) return { sessions: ofAllFolders, isWhole: ofAllFolders.length < MAX_SESSIONS }
@@ -49,7 +50,7 @@ export async function listAgentSessions(
     }
     return { sessions, isWhole: true }
   } finally {
-    // Nobody needs to wait while it leaves.
+    // Don't wait for the agent to exit.
     ignoreFailure(stop())
   }
 }

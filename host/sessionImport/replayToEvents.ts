@@ -3,18 +3,21 @@ import type { ContentChunk, SessionUpdate, SubagentUpdate } from '@agentclientpr
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createUpdateMapper } from '../agents/updateMapper.ts'
 
-/** The session is named when it is that of a sub-agent. */
+/** `subSessionId` is set for updates of a sub-agent. */
 export type Replayed = { update: SessionUpdate; subSessionId?: string | undefined }
 
 const DONE = { state: 'idle', stopReason: 'end_turn' } as const
 
-/** A conversation that an agent repeated, as the events of a thread. Each message of the user begins a turn. */
+/** Converts a conversation that an agent has replayed to events. Each message of the user begins a turn. */
 export function replayToEvents(threadId: string, replayed: readonly Replayed[]): RuntimeEvent[] {
   const mapper = createUpdateMapper(threadId)
   const events: RuntimeEvent[] = []
   let chunks: ContentChunk[] = []
 
-  /** None of its sub-agents works any more. How they ended comes only after the conversation, if at all. */
+  /**
+   * How the sub-agents ended. None of them still runs, but their end is reported after the conversation, if
+   * at all.
+   */
   const subAgentEnds = new Map<string, SubagentUpdate['state']>()
   for (const { update } of replayed) {
     if (update.sessionUpdate !== 'subagent_update') continue
@@ -36,7 +39,7 @@ export function replayToEvents(threadId: string, replayed: readonly Replayed[]):
     chunks = []
     if (!text.trim()) return
     const itemId = `user-${randomUUID()}`
-    // Said elsewhere, before anyone knew that memory would learn from it.
+    // Marked as imported, because memory must not learn from messages that were written elsewhere.
     const payload = { content: [{ kind: 'text', text }], isImported: true }
     events.push(
       ...endTurn(),

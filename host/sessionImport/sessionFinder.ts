@@ -13,10 +13,10 @@ import type { HostContext } from '../hostContext.ts'
 import { ownSessionId, readDeletedSessions } from './deletedSessions.ts'
 import { listAgentSessions } from './listAgentSessions.ts'
 
-/** Knows the conversations that this machine's agents had outside this program. */
+/** Finds the sessions that this machine's agents had outside of Quorvane. */
 export type SessionFinder = {
   list(filter: ProcedurePayload<'listImportableSessions'>): Promise<ProcedureResult<'listImportableSessions'>>
-  /** Only what an agent itself lists: a client cannot make up a session. */
+  /** Only finds what an agent itself lists, so that clients can't invent a session. */
   find(path: string): Promise<ImportableSession | undefined>
   close(): void
 }
@@ -24,14 +24,14 @@ export type SessionFinder = {
 type Found = {
   sessions: ImportableSession[]
   isWhole: boolean
-  /** The kinds of agents that gave no list. */
+  /** The kinds of agents that returned no list. */
   unlisted: string[]
 }
 
-/** Looking starts every agent, and a search asks with every word. */
+/** Cache the lists: each search starts every agent, and runs for every word that the user types. */
 const FRESH_FOR_MS = 20_000
 const MAX_ANSWERED = 200
-/** What this program asked an agent for itself. */
+/** Folders in which Quorvane itself has used an agent. */
 const OWN_FOLDERS = [ERRAND_FOLDER_PREFIX, PROBE_FOLDER_PREFIX]
 
 export function createSessionFinder(host: HostContext, agents: AgentRegistry): SessionFinder {
@@ -42,7 +42,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   let last: { found: Promise<Found>; staleAt: number } | undefined
 
   function look({ fresh = false }: { fresh?: boolean | undefined } = {}): Promise<Found> {
-    // One that is still on its way is as new as can be.
+    // A search that is still running is recent enough.
     if (last && Date.now() < last.staleAt && (!fresh || last.staleAt === Infinity)) return last.found
     const next = (last = { found: askAll(), staleAt: Infinity })
     return next.found.finally(() => (next.staleAt = Date.now() + FRESH_FOR_MS))
@@ -53,7 +53,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
     const signedOut = installed.filter(({ authState }) => authState === 'missing').map(({ kind }) => kind)
     const ready = installed.filter(({ kind }) => !signedOut.includes(kind))
     const answers = await Promise.all(ready.flatMap(({ kind }) => agents.find(kind) ?? []).map(ask))
-    // What a lead handed to other agents has no thread of its own.
+    // Sessions of agents that worked for another agent have no thread of their own.
     const memberIds = new Set(ofMembers.all<{ id: string }>().map(({ id }) => id))
     return {
       sessions: answers
@@ -83,7 +83,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
         isWhole,
         unlisted: [],
         sessions: offered.map(({ sessionId, cwd, title, updatedAt }) => {
-          // The protocol names no file.
+          // The protocol reports no file, so this stands in for its path.
           const path = `${agentKind}/${sessionId}`
           return {
             id: path,
@@ -99,13 +99,15 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
         }),
       }
     } catch (error) {
-      // Not why: an agent's last words may hold secrets.
+      // Don't log the reason: an agent's last output may contain secrets.
       if (!isSignInMissing(error)) host.log('import', `${definition.label} did not list its sessions.`)
       return { sessions: [], isWhole: true, unlisted: [agentKind] }
     }
   }
 
-  /** Imported ones stay, so that the list can say so. */
+  /**
+   * Leaves out sessions that belong to threads here. Imported ones are kept, so that the list can mark them.
+   */
   function withoutOwn(sessions: ImportableSession[]): ImportableSession[] {
     const ownIds = new Set(host.catalog.threads().map(ownSessionId))
     const deletedIds = new Set(readDeletedSessions(host.store))

@@ -49,7 +49,7 @@ it('lists what agents remember, without the sessions of its own threads and erra
     { title: 'The cold oven', cwdExists: true },
     { title: 'A lost folder', cwdExists: false },
   ])
-  // The agent still has what the user deleted for good.
+  // The agent still has the session that the user has deleted here.
   await own.post('command', { kind: 'delete' })
   expect((await list()).sessions).toHaveLength(2)
   const found = await list({ query: 'OVEN cold' })
@@ -77,7 +77,7 @@ it('imports a session once, with its history, and goes on in it', async () => {
   const lines = await readConversation(client, threadId)
   expect([lines[0], lines.at(-1)]).toEqual(['user: Why is the oven cold?', 'agent: Nobody lit it.'])
   expect((await history()).runtimeItems.map(({ type }) => type)).toContain('command_execution')
-  // What the composer shows before the first message is what the session will do.
+  // The composer must show the session's actual settings, even before the first message.
   expect((await history()).thread.config).toMatchObject({ model: config.model, approvalPolicy: 'ask' })
 
   await expect(importAs(threadId, 'oven')).rejects.toMatchObject({ code: 'thread_already_exists' })
@@ -134,7 +134,7 @@ it('keeps what sub-agents did apart from the conversation', async () => {
   const said = (text: string) => ({ content: { type: 'text', text } }) as const
   const state = { state: 'running' } as const
   const updates: EarlierSession['updates'] = [
-    // So writes `opencode run`.
+    // `opencode run` adds these quotation marks.
     { sessionUpdate: 'user_message_chunk', ...said('"Count"') },
     { sessionUpdate: 'subagent_update', sessionId: 'helper', title: 'Counter', state },
     { sessionUpdate: 'user_message_chunk', ...said('Count all'), bySubAgent: 'helper' },

@@ -14,7 +14,7 @@ import { saveSettings } from './saveSettings.ts'
 
 type Profiles = SharedSettings['agentInstances']
 
-/** It becomes part of an agent kind and the name of a folder. */
+/** The id becomes a part of an agent kind, and the name of a folder. */
 const PROFILE_ID = /^[a-z0-9][a-z0-9-]{0,47}$/
 const VARIABLE_NAME = /^[A-Za-z_]\w*$/
 
@@ -59,21 +59,22 @@ export function createProfile(host: HostContext, profile: AgentProfile): AgentPr
   return storeWithEnvironment(host, profile, environment, {})
 }
 
-/** Takes all variables: one that is missing is deleted. */
+/** Replaces all variables: a missing one is deleted. */
 export function setProfileEnvironment(host: HostContext, id: string, environment: ProfileEnvironment) {
   const profile = requireProfile(host, id)
   requireSecretsOf(host, profile)
   return storeWithEnvironment(host, profile, environment, host.secrets.read(profileSecretScope(id)))
 }
 
-/** Before they are kept or forgotten: while the key store is locked, neither would happen. */
+/** Call before storing or deleting a profile's secrets, which is impossible while the key store is locked. */
 export function requireSecretsOf({ secrets }: HostContext, { environment = {} }: AgentProfile): void {
   if (Object.values(environment).some(({ value }) => value === SECRET_MASK)) secrets.requireReadable()
 }
 
 /**
- * A window writes the list of profiles whole, and so may rename, set up and remove them. It makes none and sets no
- * variables that way, so that no secret comes to rest in the document.
+ * Returns the profiles after a window has saved the whole list. That way, windows can rename, configure and
+ * remove profiles, but neither create them nor set variables, so that no secret gets into the settings
+ * document.
  */
 export function acceptWrittenProfiles(written: Profiles, stored: Profiles): Profiles {
   return Object.fromEntries(
@@ -93,7 +94,7 @@ function storeWithEnvironment(
   const environment: ProfileEnvironment = {}
   const secrets: Record<string, string> = {}
   for (const [name, { value, sensitive, storedAs = name }] of Object.entries(given)) {
-    // The name is not repeated: a key pasted into the wrong field would stand in the message.
+    // Don't quote the name: the user may have pasted a key into the wrong field.
     if (!VARIABLE_NAME.test(name))
       throw invalid(
         "A variable's name consists of letters, digits and underscores, and begins with no digit.",

@@ -2,7 +2,7 @@ import type { HostResourceAdmission } from '../../renderer/contracts/settings/se
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 
-/** Whole sentences, since clients say them in other languages. */
+/** Whole sentences, because clients translate them. */
 const REFUSALS: Record<keyof HostResourceAdmission, (limit: number) => string> = {
   maxActiveAgentSessions: (limit) =>
     `This machine runs as many agents as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,
@@ -12,7 +12,7 @@ const REFUSALS: Record<keyof HostResourceAdmission, (limit: number) => string> =
     `This machine runs as many writing helpers as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,
 }
 
-/** Refuses one more of something whose number the user has limited. Zero is no limit. */
+/** Throws if the user's limit for something is reached. Zero means no limit. */
 export function requireRoomFor(
   { settings }: Pick<HostContext, 'settings'>,
   name: keyof HostResourceAdmission,

@@ -1,16 +1,19 @@
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 import type { HostContext } from '../hostContext.ts'
 
-/** A window that was not told would write the old document back with its next change. */
+/**
+ * Saves the settings and notifies all windows. A window that wasn't notified would restore the old settings
+ * with its next change.
+ */
 export function saveSettings(
   { settings, signals, events }: Pick<HostContext, 'settings' | 'signals' | 'events'>,
   next: SharedSettings,
 ): void {
   settings.write(next)
   signals.tellWindows({ name: 'onSharedSettingsChanged', value: next })
-  // Paired clients may see only a part of it, and ask.
+  // Paired clients may see only a part of the settings, so they have to request it.
   events.publish({ type: 'remote-settings-changed' })
 }
 
-/** Where the secret settings of an agent kind are. The document holds masks in their place. */
+/** The scope of an agent kind's secret settings. The document contains masks instead. */
 export const settingsSecretScope = (agentKind: string) => `settings:${agentKind}`

@@ -30,13 +30,15 @@ import {
 } from './agentProfiles.ts'
 import { saveSettings, settingsSecretScope } from './saveSettings.ts'
 
-/** Written only where the host has done what they say. A window may hold older values. */
+/**
+ * Only the host itself writes these, because they describe its actual state. A window may have stale values.
+ */
 const isOwnSetting = (key: string) => key.startsWith('remoteAccess') || key === 'hostSecretsPlace'
 
 export function createSettingsModule(host: HostContext): HostModule {
   const { settings, secrets } = host
   const save = (next: SharedSettings) => saveSettings(host, next)
-  /** What clients may see: credentials of agents stay here. */
+  /** Returns the settings for clients, without the credentials of agents. */
   const visible = () => ({ settings: DesktopSettingsSchema.parse(settings.read()) })
   secrets.isSealed
     .then((isSealed) => {
@@ -44,7 +46,7 @@ export function createSettingsModule(host: HostContext): HostModule {
       const stored = settings.read()
       if (stored.hostSecretsPlace !== hostSecretsPlace) save({ ...stored, hostSecretsPlace })
     })
-    // The host may have ended by then. The next one tells.
+    // The host may have stopped by then. The next one saves this.
     .catch(() => undefined)
   const profiles = () => ({ profiles: settings.read().agentInstances })
   return {
@@ -77,7 +79,7 @@ export function createSettingsModule(host: HostContext): HostModule {
           throw new HostError(400, 'invalid_request', `"${key}" is not a secret setting.`)
         }
         if (value === SECRET_MASK) return
-        // Or the key would seem deleted, and be used again once the key store is open.
+        // Otherwise the key would seem deleted, but be used again once the key store is unlocked.
         secrets.requireReadable()
         const scope = settingsSecretScope(agentKind)
         secrets.replace(

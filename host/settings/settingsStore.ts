@@ -3,14 +3,14 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 
-/** The host's one settings document. Old and damaged ones are read as far as they go. */
+/** The host's settings document. From old or damaged documents, all valid parts are read. */
 export type SettingsStore = {
   read(): SharedSettings
   write(settings: SharedSettings): void
 }
 
 export function createSettingsStore(store: Store): SettingsStore {
-  // Reading checks a hundred members, and settings are read with every call to git.
+  // Cache the result: parsing checks a hundred properties, and every call to git reads the settings.
   let current: SharedSettings | undefined
   return {
     read: () => (current ??= parseSharedSettings(readHostValue(store, 'settings'))),

@@ -15,7 +15,7 @@ import { linkFolder, moveSkill } from './moveSkill.ts'
 import { readSkillFile, scanSkills } from './scanSkills.ts'
 import { foldersOfDisabled, type SkillPlace, skillRoots } from './skillFolders.ts'
 
-/** Only what a scan of this very place finds: any other path could name any folder of the machine. */
+/** Returns a skill that a scan of this place finds. Any other path could name any folder of the machine. */
 async function requireSkill(place: SkillPlace, absolutePath: string): Promise<SkillEntry> {
   const { skills } = await scanSkills(place)
   const skill = skills.find((each) => each.absolutePath === absolutePath)
@@ -42,7 +42,7 @@ export async function setSkillEnabled(
 
 export async function deleteSkill(place: SkillPlace, absolutePath: string): Promise<void> {
   await requireSkill(place, absolutePath)
-  // Of a link only the link itself.
+  // Of a linked skill, only the link is deleted.
   await withCopyIfPossible(dirname(absolutePath), [basename(absolutePath)], () =>
     rm(absolutePath, { recursive: true }),
   )
@@ -58,7 +58,10 @@ export type SkillImport = {
   replace: boolean
 }
 
-/** All or, when one is refused, none. Agents often keep the same skill, each in its own folder: it is taken once. */
+/**
+ * Imports all skills, or none if one is refused. Agents often have copies of the same skill, which is
+ * imported only once.
+ */
 export async function importSkills(requests: readonly SkillImport[]): Promise<void> {
   const chosen = new Map<string, { text: string | undefined; copy: () => Promise<void> }>()
   for (const request of requests) {
@@ -91,7 +94,7 @@ async function prepareImport(request: SkillImport): Promise<PreparedImport> {
   await mkdir(root.path, { recursive: true })
 
   const target = join(root.path, skill.folderName)
-  // An agent's folder may hold a link to the very skill that would be replaced.
+  // An agent's folder may contain a link to the skill that would be replaced.
   const folders = await Promise.all(places.map((place) => realpath(place).catch(() => place)))
   const replaced = folders.map((folder) => join(folder, skill.folderName))
   if (
@@ -105,7 +108,7 @@ async function prepareImport(request: SkillImport): Promise<PreparedImport> {
 
 async function placeSkill(skill: SkillEntry, root: string, { mode, replace }: SkillImport): Promise<void> {
   const target = join(root, skill.folderName)
-  // Under a name that no scan reads, so that a copy that breaks off is never taken for the skill.
+  // Copy to a name that scans ignore, so that an incomplete copy is never used as a skill.
   const draft = join(root, `.import-${randomUUID()}`)
   try {
     if (mode === 'link') await linkFolder(await realpath(skill.absolutePath), draft)
@@ -118,7 +121,7 @@ async function placeSkill(skill: SkillEntry, root: string, { mode, replace }: Sk
   }
 }
 
-/** Links that lead out of the skill are left behind: they would bring foreign files along. */
+/** Copies a skill without links that lead out of it, which would include other files. */
 async function copySkill(from: string, to: string): Promise<void> {
   const source = await realpath(from)
   await cp(source, to, {
@@ -128,7 +131,10 @@ async function copySkill(from: string, to: string): Promise<void> {
   })
 }
 
-/** A repository can bring a link in the place of its skill folders. */
+/**
+ * Throws if the folder is outside of the project. A repository may contain a link instead of its skills
+ * folder.
+ */
 async function refuseOutside(project = '', folder: string): Promise<void> {
   await resolveProjectPath({ kind: 'posix', path: project }, relative(project, folder))
 }

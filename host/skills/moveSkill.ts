@@ -7,14 +7,17 @@ export async function moveSkill(path: string, folder: string): Promise<void> {
   const way = await readlink(path).catch(() => undefined)
   if (way === undefined) return rename(path, target)
   const original = resolve(await realpath(dirname(path)), way)
-  // A link that tells its way from where it lies goes on doing so: a project's is shared with other machines.
+  // Keep relative links relative: a project's links are shared with other machines.
   await linkFolder(isAbsolute(way) ? way : relative(await realpath(folder), original), target)
   await rm(path)
 }
 
 export const linkFolder = (from: string, to: string) => symlink(from, to, 'junction')
 
-/** Takes skills that were switched off long ago out of the sight of OpenCode. What can't be moved stays where it was. */
+/**
+ * Moves skills that earlier versions disabled, because OpenCode still finds them. Those that can't be moved
+ * stay there.
+ */
 export async function hideFormerlyDisabled(root: SkillRoot): Promise<void> {
   const [folder, former] = foldersOfDisabled(root.path)
   const names = (await readdir(former).catch(() => [])).filter((name) => !name.startsWith('.'))
@@ -29,6 +32,6 @@ export async function hideFormerlyDisabled(root: SkillRoot): Promise<void> {
       await moveSkill(join(former, name), folder)
     await rmdir(former)
   } catch {
-    // Another look may have moved them at the same time, or the folder is write-protected.
+    // Another scan may have moved them at the same time, or the folder is write-protected.
   }
 }

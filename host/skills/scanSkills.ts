@@ -14,7 +14,7 @@ import {
 } from './skillFolders.ts'
 
 const MAX_FILE_BYTES = 512 * 1024
-/** Agents take descriptions of a thousand characters. */
+/** Agents accept descriptions of a thousand characters. */
 const MAX_HEAD_LENGTH = 8 * 1024
 
 type FoundSkill = { skill: SkillEntry; text?: string | undefined }
@@ -33,20 +33,21 @@ export async function scanSkills({
   const folders = roots.flatMap((root) =>
     [root.path, ...foldersOfDisabled(root.path)].map((path) => ({ root, path })),
   )
-  // A profile of an agent reads the same folders.
+  // Profiles of an agent use the same folders.
   const [driver] = (agentKind ?? '').split(':')
   const places = await eachPlaceOnce(folders, driver)
   const found = (await Promise.all(places.map((place) => readRoot(place, issues)))).flat()
   const shown = found.filter((each) => !leadsToDisabled(each, found))
   const skills = [...shown.map((each) => withImportState(each, found)), ...pluginSkills]
 
-  // Of skills with one name the first holds: the project's before the user's, the agent's own before the shared.
+  // If skills have the same name, the first is used: those of the project before the user's, and the agent's
+  // own before shared ones.
   const offered = skills.filter(
     ({ valid, enabled, origin, providerId }) =>
       valid && enabled && (origin !== 'external' || providerId === driver),
   )
   const effective = offered.filter((skill) => offered.find(({ name }) => name === skill.name) === skill)
-  // Asked for in words and with a link to its file, a skill reaches every agent.
+  // Every agent can use a skill if the prompt names it with a link to its file.
   return {
     invocation: 'prompt',
     skills,
@@ -56,12 +57,12 @@ export async function scanSkills({
   }
 }
 
-/** `owners`: all who find their skills there. */
+/** `owners` are all agents that look for skills in this folder. */
 type SkillsFolder = { root: SkillRoot; path: string; owners: string }
 
 /**
- * Many let an agent's folder be a link to the shared one, or to another agent's. Its skills are no copies: whoever deleted
- * the second entry of one would take it from every agent.
+ * Merges folders that are the same. Many users link an agent's folder to the shared one, or to another
+ * agent's. Its skills aren't copies: deleting the second entry of one would delete it for every agent.
  */
 async function eachPlaceOnce(
   folders: readonly Omit<SkillsFolder, 'owners'>[],
@@ -147,7 +148,10 @@ function readHead(text: string, folderName: string): SkillFacts {
   return description ? { name: named, description } : { name: named, invalidReason: 'missing-description' }
 }
 
-/** People write these as text, whatever YAML makes of "Use when: it rains" or "[Beta] Bakes". Nothing when too long. */
+/**
+ * Reads a field as plain text, because users write "Use when: it rains" or "[Beta] Bakes", which YAML reads
+ * differently. Empty if it is too long.
+ */
 function readField(head: string, field: 'name' | 'description'): string | undefined {
   const read = readYamlEntries(head, [field], MAX_HEAD_LENGTH)
   const value = read?.fields[field]
@@ -156,13 +160,16 @@ function readField(head: string, field: 'name' | 'description'): string | undefi
   return written.slice(0, MAX_HEAD_LENGTH).replace(/\s+/g, ' ').trim()
 }
 
-/** Installers link an agent's skill to the shared one. While that is off, nothing is there to be shown as broken. */
+/**
+ * Whether a broken link leads to a disabled skill, and should be hidden. Installers link an agent's skills to
+ * the shared ones.
+ */
 const leadsToDisabled = ({ skill }: FoundSkill, found: readonly FoundSkill[]) =>
   skill.linked &&
   skill.invalidReason === 'missing-file' &&
   sharedNamesake(skill, found)?.skill.enabled === false
 
-/** Whether an agent's skill lies in the shared folder of the same place already. */
+/** Adds whether an agent's skill is already in the shared folder of the same place. */
 function withImportState({ skill, text }: FoundSkill, found: readonly FoundSkill[]): SkillEntry {
   const own = sharedNamesake(skill, found)
   if (!own) return skill

@@ -4,13 +4,16 @@ import type { SkillAvailability, SkillScope } from '../../renderer/contracts/rec
 import { isInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
 
-/** Where skills are looked for: the user's home, the host's own folder, and a project. */
+/** Where to look for skills: in the user's home, the host's own folder, and a project. */
 export type SkillPlace = { home: string; dataDir: string; project?: string | undefined }
 
-/** Who keeps skills. Those without an agent are ours: `shared` is where all agents look, `quorvane` is for us alone. */
+/**
+ * An owner of skills. Those with an `availability` are ours: `shared` skills are for all agents, `quorvane`
+ * skills only for us.
+ */
 export type SkillKeeper = { id: string; label: string; folder: string; availability?: SkillAvailability }
 
-/** In the order in which skills of one name win. */
+/** If several have a skill with the same name, the first one is used. */
 const KEEPERS: readonly SkillKeeper[] = [
   { id: 'quorvane', label: 'Quorvane', folder: '.quorvane/skills', availability: 'quorvane' },
   { id: 'claude', label: 'Claude', folder: '.claude/skills' },
@@ -22,8 +25,8 @@ const KEEPERS: readonly SkillKeeper[] = [
 export type SkillRoot = { keeper: SkillKeeper; scope: SkillScope; base: string; path: string }
 
 /**
- * Where skills of a folder wait that are switched off: beside it, since OpenCode looks into whatever lies in there. Earlier
- * ones that can't be moved are in the second.
+ * The folders for disabled skills: one next to the skills folder, because OpenCode searches everything inside
+ * that. The second contains skills that earlier versions disabled and that can't be moved.
  */
 export const foldersOfDisabled = (skills: string) => [`${skills}.off`, join(skills, '.disabled')] as const
 
@@ -36,7 +39,10 @@ export function skillRoots({ home, dataDir, project }: SkillPlace): SkillRoot[] 
   return [...(project && project !== home ? rootsIn(project, 'project') : []), ...rootsIn(home, 'global')]
 }
 
-/** A repository can bring links that lead out of it. What lies behind them is neither read nor changed. */
+/**
+ * Throws if a path leads out of its project. A repository may contain such links, whose targets must be
+ * neither read nor changed.
+ */
 export async function requireWithinProject({ scope, base }: SkillRoot, path: string): Promise<void> {
   if (scope === 'project' && !isInside(await realpath(base), await realpath(path)))
     throw new HostError(403, 'outside_project', 'This skill lies outside the project.')

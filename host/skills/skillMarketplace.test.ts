@@ -8,7 +8,7 @@ import { hostForFolders, testFolder } from '../git/testRepository.ts'
 
 const { call } = hostForFolders()
 
-/** Answers as skills.sh does. */
+/** Starts a server that answers like skills.sh. */
 async function startSite(files: { path: string; contents: string }[]) {
   const server = createServer(({ url = '' }, response) => {
     const found = [

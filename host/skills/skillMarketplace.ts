@@ -7,13 +7,16 @@ import { isInside } from '../files/projectPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { importSkills, type SkillImport } from './changeSkills.ts'
 
-/* The catalogue of skills.sh, asked as its own command `npx skills` does, with the same variables. */
+/*
+ * The catalogue of skills.sh, used in the same way and with the same environment variables as by its own
+ * command, `npx skills`.
+ */
 
 const SITE = 'https://skills.sh'
 const TIME_LIMIT_MS = 15_000
 const MAX_FOUND = 100
 const MAX_BYTES = 10 * 1024 * 1024
-/** Shorter words are refused there. */
+/** The site refuses shorter queries. */
 const MIN_QUERY_LENGTH = 2
 
 const FoundSchema = z.object({
@@ -25,7 +28,7 @@ const DownloadSchema = z.object({
   files: z.array(z.object({ path: z.string().min(1), contents: z.string() })).min(1),
 })
 
-/** What it has for these words, the most used first. It has no list of everything. */
+/** Searches the site, and returns the most used skills first. The site can't list all skills. */
 export async function searchSkills(query: string, gone: AbortSignal): Promise<MarketplaceSkill[]> {
   if (query.length < MIN_QUERY_LENGTH) return []
   const site = process.env.SKILLS_API_URL || SITE
@@ -58,7 +61,7 @@ export async function installSkill(
   const address = `${site}/api/download/${[owner, repository, name].map(encodeURIComponent).join('/')}`
   const { files } = await ask(address, DownloadSchema, gone)
 
-  // Laid out like a home, so that it passes what every imported skill has to.
+  // Create the same folders as in a home, so that the skill passes the checks of every import.
   const home = await mkdtemp(join(tmpdir(), 'quorvane-skill-'))
   try {
     const folder = join(home, '.agents', 'skills', name)
@@ -67,7 +70,7 @@ export async function installSkill(
       if (!isInside(folder, file) || file === folder)
         throw new HostError(502, 'skill_invalid', 'This skill would write outside its folder.')
       await mkdir(dirname(file), { recursive: true })
-      // The download doesn't tell which files can be run, and many skills have their scripts called by path.
+      // The download doesn't say which files are executable, and many skills run their scripts by path.
       await writeFile(file, contents, { mode: contents.startsWith('#!') ? 0o755 : 0o644 })
     }
     await importSkills([{ ...to, source: { home, dataDir: home }, sourcePath: folder, mode: 'copy' }])
@@ -76,7 +79,7 @@ export async function installSkill(
   }
 }
 
-/** As the marketplace writes a skill's name in addresses. */
+/** Returns a skill's name as the site writes it in addresses. */
 const folderName = (name: string) =>
   name
     .toLowerCase()

@@ -13,7 +13,7 @@ import { scanSkills } from './scanSkills.ts'
 import type { SkillPlace } from './skillFolders.ts'
 import { installSkill, searchSkills } from './skillMarketplace.ts'
 
-/** The skills that lie in the user's and the projects' folders, and those of plugins. */
+/** Manages the skills in the folders of the user, the projects and plug-ins. */
 export function createSkillsModule(host: HostContext): HostModule {
   const { dataDir, settings } = host
   function placeOf(location: ProjectLocation | undefined, wslDistro: string | undefined): SkillPlace {

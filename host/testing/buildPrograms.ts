@@ -6,7 +6,7 @@ import { build } from 'vite'
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url))
 
-/** What the host starts for nearly every thread. From the sources, each start would compile them anew. */
+/** Programs that the host starts for nearly every thread. Without a build, each start would compile them. */
 const PROGRAMS = {
   practiceAgent: 'host/agents/practice/main.ts',
   mcpProbeWorker: 'main/mcpProbeWorker.ts',
@@ -14,7 +14,7 @@ const PROGRAMS = {
   mcpToolFilterWorker: 'main/mcpToolFilterWorker.ts',
 }
 
-/** Vitest's global set-up for tests that run a host from its sources. */
+/** Vitest's global setup for tests that run a host from its sources. */
 export async function setup(): Promise<(() => void) | undefined> {
   if (process.env.QUORVANE_PROGRAMS) return undefined
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-programs-'))

@@ -3,8 +3,8 @@ import { rmSync } from 'node:fs'
 const TRIES = 50
 
 /**
- * What a test has started may write for another moment where it worked. Node's own tries are for the files that it found at
- * first.
+ * Removes a folder. Retries, because a program that the test has started may still write to it. The retries
+ * of Node itself don't cover files that are added meanwhile.
  */
 export function clearFolder(path: string): void {
   for (let tries = 1; ; tries += 1) {

@@ -11,7 +11,7 @@ import type { TestClient } from './testClient.ts'
 export const config = { model: 'quick' }
 export const script = (...steps: ScriptStep[]) => `script ${JSON.stringify(steps)}`
 
-/** A thread with the practice agent, as a user drives it. */
+/** Starts a thread with the practice agent, and returns functions to use it like a user. */
 export async function driveThread(client: TestClient, prompt: string, start: object = {}) {
   const threadId = randomUUID()
   const path = `/api/threads/${threadId}`
@@ -35,7 +35,7 @@ export async function driveThread(client: TestClient, prompt: string, start: obj
     lines: () => readConversation(client, threadId),
     post: (action: string, body: object = {}) => client.post(`${path}/${action}`, body),
     send: (text: string) => client.post(`${path}/send`, { prompt: text, config }),
-    /** The other road of a message, which also starts the agent. */
+    /** Sends a message in another way, which also starts the agent. */
     restart: (input: object) => client.post(`${path}/command`, { ...command, ...start, ...input }),
     async until(status: Thread['status']) {
       await expect.poll(async () => (await history()).thread.status).toBe(status)

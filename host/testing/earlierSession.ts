@@ -1,6 +1,6 @@
 import type { EarlierSession } from '../agents/practice/earlierSessions.ts'
 
-/** A past for the practice agent: a question, a command and an answer. */
+/** Returns an earlier session of the practice agent, with a question, a command and an answer. */
 export function earlierSession(sessionId: string, title: string, cwd: string): EarlierSession {
   const said = (text: string) => ({ content: { type: 'text', text } }) as const
   return {

@@ -4,7 +4,7 @@ import { createCatalog } from '../store/catalog.ts'
 import { openStore } from '../store/openStore.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 
-/** Many projects and threads, in a data folder that no host has open. */
+/** Adds many projects and threads to a data folder that no host is using. */
 export function fillCatalog(
   folder: string,
   { projects, threads }: { projects: number; threads: number },

@@ -1,8 +1,8 @@
 const running = new Set<() => Promise<void>>()
 
 /**
- * Notes how to end something that a test started, and returns that ending, which acts once. What no test ended, because
- * its set-up failed or ran out of time, `endLeftovers` ends after the file's last test.
+ * Registers how to stop something that a test has started. Returns a function that stops it once. If no test
+ * calls it, as when the setup fails or times out, `endLeftovers` does so after the file's last test.
  */
 export function endsWithTests(end: () => Promise<void>): () => Promise<void> {
   let ended: Promise<void> | undefined

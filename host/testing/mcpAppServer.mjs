@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-// An MCP server whose tool "show-dough" brings a user interface along: it asks another tool when it is pressed.
+// An MCP server whose tool "show-dough" has a user interface. Its button calls another tool.
 import { McpServer } from '@modelcontextprotocol/server'
 import { StdioServerTransport } from '@modelcontextprotocol/server/stdio'
 

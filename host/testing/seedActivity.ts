@@ -1,6 +1,6 @@
 import type { Store } from '../store/openStore.ts'
 
-/** A prompt and the turn that answered it, as the host records them. */
+/** A prompt and its turn, as the host records them. */
 export type SeededTurn = {
   at: number
   provider: string
@@ -10,7 +10,7 @@ export type SeededTurn = {
   fast?: boolean
   startsThread?: boolean
   durationMs?: number
-  /** Input, output, read from and written to the cache. */
+  /** The tokens for input, output, cache reads and cache writes. */
   tokens?: readonly [number, number, number, number]
   costUsd?: number
 }
@@ -56,7 +56,7 @@ const HABITS = [
 const TOOLS = ['github', 'browser', 'postgres', 'linear']
 const SKILLS = ['code-review', 'release-notes', 'write-tests']
 
-/** The days of a busy developer up to `until`, the same at each call. */
+/** Adds the activity of a busy developer for the days up to `until`. The data is the same at each call. */
 export function seedWorkingDays(store: Store, days: number, promptsPerDay: number, until = Date.now()): void {
   const random = seededRandom()
   const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)]!
@@ -66,11 +66,11 @@ export function seedWorkingDays(store: Store, days: number, promptsPerDay: numbe
     const time = until - day * DAY_MS
     const isWeekend = [0, 6].includes(new Date(time).getUTCDay())
     const mood = isWeekend ? 0.15 : 0.4 + random() * 1.2
-    // Some days are free. The last ones never are, so that there is a streak.
+    // Some days are free, but never the last ones, so that there is a streak.
     const prompts = day > 3 && random() < (isWeekend ? 0.6 : 0.08) ? 0 : Math.ceil(promptsPerDay * mood)
     for (let index = 0; index < prompts; index += 1) {
       const at = time - Math.floor(random() ** 2 * (day === 0 ? DAY_MS / 12 : DAY_MS * 0.4))
-      // Tastes change with the years.
+      // Habits change over the years.
       const habit = HABITS[Math.floor(random() ** 2 * HABITS.length + day / 400) % HABITS.length]!
       const { price, ...choice } = habit
       const input = Math.floor(random() * 4000)

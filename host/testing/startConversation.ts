@@ -14,7 +14,7 @@ export async function addProject(client: TestClient, path: string): Promise<stri
 
 type Start = { projectId: string; agentKind: string; config: ThreadConfig; prompt: string }
 
-/** A thread as a user drives it. */
+/** Starts a thread, and returns functions to use it like a user. */
 export async function startConversation(client: TestClient, start: Start) {
   const threadId = randomUUID()
   const path = `/api/threads/${threadId}`

@@ -7,16 +7,16 @@ import { endsWithTests } from './leftovers.ts'
 export type HostProcess = {
   address: string
   pid: number
-  /** Pairs one client. */
+  /** Can be used to pair one client. */
   credential: string
-  /** Ends it without a chance to tidy up. */
+  /** Kills the host, so that it can't clean up. */
   kill(): Promise<void>
 }
 
-/** The host as a program of its own, for tests of what its end does. */
+/** Starts the host as a separate process, for tests of what happens when it ends. */
 export async function startHostProcess(
   dataDir: string,
-  // Without PATH and home it finds no agents but its own.
+  // Without PATH and home, the host finds no agents but its own.
   env: NodeJS.ProcessEnv = { ...process.env, PATH: '', HOME: dataDir },
 ): Promise<HostProcess> {
   const main = fileURLToPath(new URL('../main.ts', import.meta.url))

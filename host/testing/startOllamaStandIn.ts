@@ -5,14 +5,14 @@ import { json } from 'node:stream/consumers'
 type Asked = { model: string; from?: string; parameters?: { num_ctx: number } }
 
 /**
- * Answers on loopback as Ollama does, for these models. It can download any model but `unknown…`; the download of
- * `endless…` stays at 40 percent.
+ * Starts a server that imitates Ollama with these models. It can download every model except `unknown…`. A
+ * download of `endless…` stays at 40 percent.
  */
 export async function startOllamaStandIn(models: Record<string, object> = {}) {
   const created: Asked[] = []
   let downloads = 0
   const server = createServer((request, response) => {
-    // Every host on this machine looks at its ports for pages. Their question has no body.
+    // Every host on this machine checks its ports for web pages, with requests that have no body.
     if (request.method !== 'POST') return void response.writeHead(405).end()
     const say = (report: object) => response.write(`${JSON.stringify(report)}\n`)
     function pull(model: string) {

@@ -5,12 +5,12 @@ import { Header } from 'tar'
 import { practiceAgent } from '../agents/practiceAgent.ts'
 
 const { command, args } = practiceAgent()
-/** The last line of a script that is the practice agent. */
+/** The last line of a shell script that runs the practice agent. */
 export const RUN_PRACTICE_AGENT = `exec ${[command, ...args].map((word) => `'${word}'`).join(' ')} "$@"`
 
 export type PackageRegistry = Awaited<ReturnType<typeof startPackageRegistry>>
 
-/** On loopback: packages for the real npm, and a list of agents for the host. */
+/** Starts a registry on loopback, with packages for the real npm and a list of agents for the host. */
 export async function startPackageRegistry() {
   const files = new Map<string, string | Uint8Array>()
   const versions = new Map<string, object>()
@@ -33,7 +33,7 @@ export async function startPackageRegistry() {
     indexUrl: list([]),
     serve,
     list,
-    /** A package of one shell script, `main.sh`. It becomes the latest version. */
+    /** Publishes a package with one shell script, `main.sh`, as the latest version. */
     publish(name: string, version: string, script: string, more: object = {}): void {
       const manifest = { name, version, ...more }
       const archive = packTar({

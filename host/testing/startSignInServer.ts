@@ -21,7 +21,7 @@ type Tokens = {
   scope?: string
 }
 
-/** Signs everybody in at once. Each key to the next token works once, and a second use ends the sign-in. */
+/** Logs in every user at once. Each refresh token works only once. A second use ends the login. */
 class SignInProvider extends DemoInMemoryAuthProvider {
   readonly refreshTokens = new Map<string, string>()
   lifetimeMs = 3_600_000
@@ -60,13 +60,13 @@ class SignInProvider extends DemoInMemoryAuthProvider {
     return (this as unknown as { tokens: Map<string, Record<string, unknown>> }).tokens
   }
 
-  /** As if the time of all tokens were over. */
+  /** Makes all tokens expire. */
   expire(): void {
     for (const data of this.#tokens().values()) data.expiresAt = 1
   }
 }
 
-/** An MCP server on loopback that lets nobody in without a token, and the service that gives them out. */
+/** Starts an MCP server on loopback that requires a token, and the service that issues these. */
 export async function startSignInServer() {
   const provider = new SignInProvider()
   const app = createMcpExpressApp()
@@ -94,9 +94,9 @@ export async function startSignInServer() {
   server.unref()
   return {
     url,
-    /** As if the time of all tokens were over. */
+    /** Makes all access tokens expire. */
     expireTokens: () => provider.expire(),
-    /** Nobody can renew a sign-in any more. */
+    /** Ends all logins, so that no token can be renewed. */
     endSignIns() {
       provider.expire()
       provider.refreshTokens.clear()

@@ -11,9 +11,9 @@ const COMMANDS = {
 }
 
 /**
- * An Android device as far as the real `adb` can tell: it takes lines for its shell and answers what it was told to.
- * `ran` holds the lines exactly as they arrived, also those that are typed into an open shell. A recording goes on until
- * the viewer ends it.
+ * Starts a server that the real `adb` takes for an Android device. It gets shell commands and returns what
+ * `answer` says. `ran` contains the commands exactly as they arrived, even those typed into an open shell. A
+ * recording continues until the viewer stops it.
  */
 export async function startStandInDevice(answer: (line: string) => Buffer | string) {
   const ran: string[] = []

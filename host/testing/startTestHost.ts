@@ -15,26 +15,26 @@ import { createTestClient, type TestClient } from './testClient.ts'
 export type TestHost = {
   address: string
   dataDir: string
-  /** A fresh link, as a browser opens it. */
+  /** Returns a new link, as a browser opens it. */
   pairingLink(): string
   /** A paired client with every permission. */
   client: TestClient
-  /** One more client, with these permissions only. */
+  /** Pairs another client with only these permissions. */
   pair(scopes: readonly Scope[]): Promise<TestClient>
-  /** As the desktop shell calls: also procedures without a route. */
+  /** Calls a procedure like the desktop shell, even one without a route. */
   callAsWindow(name: string, payload?: unknown): Promise<unknown>
-  /** As they are stored, credentials included. */
+  /** Returns the stored settings, including credentials. */
   settings(): SharedSettings
-  /** What desktop windows were told. */
+  /** The notices that desktop windows have received. */
   notices: WindowNotice[]
   /** What the host logged. */
   log: string[]
-  /** Ends the host and starts it again on the same data, at a new address. Meanwhile that data can be touched. */
+  /** Restarts the host with the same data at a new address. `meanwhile` may change the data. */
   restart(meanwhile?: () => void): Promise<void>
   stop(): Promise<void>
 }
 
-/** A whole host in this process, on a free port unless one is named, with data of its own that goes when it stops. */
+/** Starts a whole host in this process, by default on a free port. Its data is removed when it stops. */
 export async function startTestHost(
   options: { dataDir?: string; port?: number; agentPath?: string; keyStore?: KeyStore } = {},
 ): Promise<TestHost> {
@@ -47,7 +47,7 @@ export async function startTestHost(
       port: options.port ?? 0,
       clientDir: fileURLToPath(new URL('../../dist/client', import.meta.url)),
       appVersion: '0.0.0-test',
-      // Only the practice agent: those of this machine would start for every test.
+      // Only use the practice agent. Otherwise, every test would start the agents of this machine.
       agentPath: options.agentPath ?? '',
       ...(options.keyStore && { keyStore: options.keyStore }),
       log: (area, message) => log.push(`[${area}] ${message}`),
@@ -57,7 +57,7 @@ export async function startTestHost(
   }
   let starting = start()
   const stop = endsWithTests(async () => {
-    // A start that failed has said so to its caller, and left nothing to close.
+    // A failed start has already been reported, and left nothing to close.
     const started = await starting.catch(() => undefined)
     await started?.close()
     if (!options.dataDir) clearFolder(dataDir)

@@ -5,7 +5,7 @@ import { DEFAULT_PAIRING_SCOPES, type Scope } from '../../renderer/contracts/wir
 
 export type RequestOptions = { commandId?: string; headers?: Record<string, string> }
 
-/** A refused request, as the host told it. */
+/** A request that the host has refused, with the host's error. */
 export class TestRequestError extends Error {
   override name = 'TestRequestError'
   readonly status: number
@@ -24,7 +24,7 @@ export type TestClient = {
   get<T>(path: string, options?: RequestOptions): Promise<T>
   post<T>(path: string, body?: unknown, options?: RequestOptions): Promise<T>
   remove(path: string, body?: unknown): Promise<unknown>
-  /** Runs a catalogue procedure and answers its result. */
+  /** Runs a procedure and returns its result. */
   call<T>(procedure: string, payload?: unknown): Promise<T>
   connect(query?: Record<string, string>): Promise<TestSocket>
 }
@@ -32,7 +32,7 @@ export type TestClient = {
 export type TestSocket = {
   /** Everything received so far. */
   frames: HostSocketFrame[]
-  /** The first frame, received already or still to come, for which the test holds. */
+  /** Returns the first frame that passes the test, whether it was already received or not. */
   next<T extends HostSocketFrame>(test: (frame: HostSocketFrame) => frame is T): Promise<T>
   next(test: (frame: HostSocketFrame) => boolean): Promise<HostSocketFrame>
   send(message: object): void
@@ -78,7 +78,7 @@ export async function createTestClient(
         },
         ...(body === undefined ? {} : { body: JSON.stringify(body) }),
       })
-    // A connection that nobody used for some seconds may be closed just as it is taken again.
+    // The host may close an idle connection just as it is used again.
     const response = await send().catch((error: Error & { cause?: { code?: string } }) => {
       if (error.cause?.code !== 'ECONNRESET') throw error
       return send()

@@ -33,7 +33,9 @@ import {
 type Commit = Extract<ThreadTransferStep, { kind: 'commit' }>
 type Piece = { offset: number; total: number; sha256: string }
 
-/** What a transfer is about to make outside the database, to be taken back if it never ends. */
+/**
+ * What a transfer is going to create outside the database. If the transfer isn't completed, this is removed.
+ */
 const PlanSchema = z.object({
   threadId: z.string(),
   folder: z.string().optional(),
@@ -41,13 +43,15 @@ const PlanSchema = z.object({
 })
 type Plan = z.infer<typeof PlanSchema>
 
-/** Threads that come from another host. They exist whole or not at all. */
+/** Receives threads from another host. A thread is created completely or not at all. */
 export function createIncoming({ host, histories, followUps }: ThreadParts, root: string) {
   const committing = new Map<string, Promise<object>>()
   const expiries = new Map<string, NodeJS.Timeout>()
   const placeOf = (transferId: string) => join(root, folderName(transferId))
 
-  /** A client that broke off never says that it won't send the rest. */
+  /**
+   * Removes an incomplete transfer after some time, because a client that has disconnected doesn't cancel it.
+   */
   function keepForNow(transferId: string): void {
     clearTimeout(expiries.get(transferId))
     const expire = () => {
@@ -58,7 +62,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
     expiries.set(transferId, setTimeout(expire, KEPT_FOR_MS).unref())
   }
 
-  /** Undoes what a transfer has made unless its thread exists. */
+  /** Removes what a transfer has created, unless its thread exists. */
   async function clear(place: string): Promise<void> {
     const plan = await readPlan(place)
     if (plan && !host.catalog.thread(plan.threadId)) {
@@ -128,7 +132,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       host.catalog.saveThread(thread)
       history.insert(host.store, threadId)
       histories.states.touch(threadId)
-      // What was said before is for the memory of the host that it comes from, which keeps the thread.
+      // Messages from before the move are left to the memory of the source host, which keeps the thread.
       noteThreadLearning(host.store, threadId, {
         isLeftOut: manifest.thread.isLeftOutOfMemory,
         readUntil: histories.turns.page(threadId, 1).turns[0]?.endedAt,
@@ -137,7 +141,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       const unsent = unheard.map(({ itemId, input }) => ({ itemId, input: { ...input, config } }))
       histories.apply(threadId, createUnheardMessages(histories).adopt(threadId, unsent))
       for (const input of waiting) followUps.add({ ...input, threadId, config })
-      // The user decides whether they still fit.
+      // The user decides whether these messages are still wanted.
       if (waiting.length > 0) followUps.pause(threadId)
       host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
     })
@@ -155,7 +159,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       return { kind: 'plan', projects: [{ projectId, git }], haves }
     },
 
-    /** A piece may come again when its answer was lost. */
+    /** Idempotent: the client sends a piece again if it got no answer. */
     async receive(transferId: string, { offset, total, sha256 }: Piece, bytes: AsyncIterable<Buffer>) {
       keepForNow(transferId)
       const place = placeOf(transferId)
@@ -190,7 +194,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       const running =
         committing.get(transferId) ??
         unpack(command, place).finally(async () => {
-          // What can't be cleared now is cleared at the next start. It changes nothing about the outcome.
+          // What can't be removed now is removed at the next start. The outcome is the same.
           await clear(place).catch((error: unknown) => host.log('transfers', String(error)))
           committing.delete(transferId)
         })
@@ -204,7 +208,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       return { kind: 'abort' }
     },
 
-    /** What the last run of the host left half done. */
+    /** Removes the transfers that the host hadn't completed when it stopped. */
     async recover(): Promise<void> {
       const names = await readdir(root).catch(() => [])
       for (const name of names) await clear(join(root, name))
@@ -267,7 +271,7 @@ function answer(thread: Thread): object {
   return { kind: 'commit', thread, branch: thread.worktreeBranch ?? null, branchRenamed }
 }
 
-/** For texts that are JSON. */
+/** Returns a function that replaces a path in JSON text. */
 function renamePath(from: string, to: string): (text: string) => string {
   const quoted = (path: string) => JSON.stringify(path).slice(1, -1)
   return (text) => text.replaceAll(quoted(from), quoted(to))
@@ -275,7 +279,8 @@ function renamePath(from: string, to: string): (text: string) => string {
 
 async function readPlan(place: string): Promise<Plan | undefined> {
   const text = await readFile(join(place, 'plan.json'), 'utf8').catch(() => undefined)
-  // It is whole before anything is made: a host that was killed while it wrote this has left nothing else.
+  // The plan is written before anything is created. If it is incomplete, the host was killed while writing
+  // it, and there is nothing else to remove.
   return text === undefined ? undefined : PlanSchema.safeParse(parseJson(text)).data
 }
 

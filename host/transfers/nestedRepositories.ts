@@ -9,19 +9,19 @@ import { snapshotFolder } from '../git/snapshotFolder.ts'
 import { HostError } from '../http/hostError.ts'
 
 /*
- * Repositories that lie in a project without being a part of its own, such as a clone that somebody has put there. Git
- * takes nothing of them along, so each travels in a bundle of its own.
+ * Repositories inside a project that aren't a part of its own repository, such as a clone that the user has
+ * put there. Git ignores their content, so each is sent in a bundle of its own.
  */
 
 export type PackedRepository = {
-  /** Within the project's repository. */
+  /** The path within the project's repository. */
   path: string
-  /** The file beside the manifest. */
+  /** The name of the file next to the manifest. */
   bundle: string
-  /** Absent before its first commit. */
+  /** Undefined before the first commit. */
   head?: string | undefined
   branch?: string | undefined
-  /** Its files as they are, committed or not. */
+  /** A commit with the current files, including uncommitted changes. */
   work: string
 }
 
@@ -57,7 +57,7 @@ export async function packNestedRepositories(
   return packed
 }
 
-/** The settings and hooks of the other machine stay there. */
+/** Restores the repositories, without the settings and hooks of the other machine. */
 export async function unpackNestedRepositories(
   checkout: string,
   packed: readonly PackedRepository[],
@@ -68,7 +68,7 @@ export async function unpackNestedRepositories(
     refuseFolderOfGit(path)
     const place = requireInside(root, join(root, path))
     await mkdir(dirname(place), { recursive: true })
-    // A link among the files must not lead it elsewhere.
+    // A link among the project's files must not lead the repository elsewhere.
     const realRoot = await realpath(root)
     const nested = join(requireInside(realRoot, await realpath(dirname(place))), basename(place))
     refuseFolderOfGit(relative(realRoot, nested))
@@ -93,8 +93,9 @@ export async function unpackNestedRepositories(
 }
 
 /**
- * Files put there would be the settings and hooks of the repository around them, which run programs. Some disks overlook
- * case, invisible characters and what follows the name.
+ * Throws if a path leads into git's own folder. Files there would be settings and hooks of the surrounding
+ * repository, which can run programs. Some file systems ignore case, invisible characters, and text after the
+ * name.
  */
 function refuseFolderOfGit(path: string): void {
   const parts = path.replace(/\p{Cf}/gu, '').split(/[\\/]/)

@@ -25,7 +25,7 @@ import { packNestedRepositories } from './nestedRepositories.ts'
 import { BUNDLE, HISTORY, packFolder, sha256Of } from './transferPackage.ts'
 import { describeWork, packWork } from './workBundle.ts'
 
-/** Packages wait for a client that may be gone for good. */
+/** How long packages are kept for a client, which may never return. */
 export const KEPT_FOR_MS = 60 * 60_000
 const MAX_READ_BYTES = 8 * 1024 * 1024
 
@@ -38,7 +38,7 @@ const REFUSALS: Record<Blocker, string> = {
   unsupported_location: "The thread's folder is gone.",
 }
 
-/** Threads on their way to another host. Whatever becomes of that, the thread here stays as it is. */
+/** Sends threads to another host. The thread here doesn't change, whatever the outcome. */
 export function createOutgoing({ host, histories, feed, followUps }: ThreadParts, root: string) {
   const packages = new Map<string, { threadId: string; touchedAt: number }>()
   const fileOf = (transferId: string) => join(root, `${folderName(transferId)}.tar`)
@@ -70,7 +70,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
     for (const [id, known] of packages) if (known.threadId === threadId) await forget(id)
   }
 
-  /** A client that broke off never says that it no longer needs its package. */
+  /** Removes an unused package after some time, because a client that has disconnected doesn't release it. */
   function forgetUnused(transferId: string, after = KEPT_FOR_MS): void {
     const look = () => {
       const known = packages.get(transferId)
@@ -83,7 +83,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
   }
 
   return {
-    /** Nobody knows the packages of the last run any more. */
+    /** Removes the packages of the last run, which no client can use any more. */
     recover: () => rm(root, { recursive: true, force: true }),
 
     async describe(threadId: string) {
@@ -165,8 +165,9 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
 }
 
 /**
- * Each message's files lie in a folder of the composer that sent them, and those of a fork with its source. In the
- * package all are the thread's own.
+ * Returns a function that rewrites the paths of attachments in a text, and adds their folders to `found`.
+ * Each message has an attachments folder of its own, and a fork uses those of its source. In the package, all
+ * belong to the thread.
  */
 function attachmentGatherer(dataDir: string, ownFolder: string, found: Set<string>) {
   const start = attachmentsMark(dataDir)
@@ -183,7 +184,9 @@ function attachmentGatherer(dataDir: string, ownFolder: string, found: Set<strin
   }
 }
 
-/** All of the checkout: an agent also changes files beside a project that is only a part of it. */
+/**
+ * Packs the whole checkout: if the project is only a part of it, an agent may still have changed other files.
+ */
 async function packGit(folder: string, transferId: string, haves: unknown, to: string) {
   const repository = await findRepository(folder)
   if (!repository) return undefined
@@ -194,7 +197,7 @@ async function packGit(folder: string, transferId: string, haves: unknown, to: s
   return { ...work, nested: await packNestedRepositories(root, { ref, to }) }
 }
 
-/** Ids come from clients and may hold anything. */
+/** Ids come from clients and may contain anything, so use their hash. */
 export const folderName = (transferId: string) =>
   createHash('sha256').update(transferId).digest('hex').slice(0, 32)
 

@@ -22,16 +22,16 @@ const ManifestSchema = z.object({
     agentKind: z.string().min(1),
     config: ThreadConfigSchema,
     starred: z.boolean(),
-    /** The user wants nothing of it noted in memory. */
+    /** Whether memory must not learn from the thread. */
     isLeftOutOfMemory: z.boolean().default(false),
   }),
-  /** Where the source keeps what the user sent along; the conversation names files in it. */
+  /** The folder with the thread's attachments on the source host. The conversation contains paths in it. */
   attachmentsFolder: z.string().min(1),
-  /** How long each turn of the conversation had waited for the user. */
+  /** How long each turn has waited for the user. */
   waitedMs: z.array(z.int().nonnegative()).default([]),
-  /** What still waits there for the agent. */
+  /** Messages that still wait to be sent to the agent. */
   waiting: z.array(MessageSchema).default([]),
-  /** What no agent has got, by its item in the conversation. */
+  /** Messages that no agent has received, with their items in the conversation. */
   unheard: z.array(z.object({ itemId: z.string().min(1), input: MessageSchema })).default([]),
   git: z
     .object({
@@ -60,7 +60,7 @@ export const HISTORY = 'history.ndjson'
 export const BUNDLE = 'work.bundle'
 export const ATTACHMENTS = 'attachments'
 
-/** Packs a folder that holds the history and what else belongs to it. */
+/** Packs a folder that contains the history, together with the manifest and the attachments. */
 export async function packFolder(
   folder: string,
   manifest: Manifest,
@@ -77,7 +77,7 @@ export async function packFolder(
   await tar.create({ file, cwd: folder, portable: true, follow: false }, entries)
 }
 
-/** Nothing is unpacked unless every name and kind in the package is one that we pack. */
+/** Unpacks a package. Throws before that if it contains names or file types that we never pack. */
 export async function unpackFolder(file: string, folder: string): Promise<Manifest> {
   const invalid = (cause?: unknown) =>
     new HostError(422, 'thread_transfer_invalid_package', 'The package of the thread is damaged.', { cause })

@@ -17,7 +17,10 @@ const PieceSchema = z.object({
   sha256: z.string().min(1),
 })
 
-/** Threads on their way from one host to another. A client carries them, since the hosts may not know each other. */
+/**
+ * The routes to move threads between hosts. A client carries the packages, because the hosts may not know
+ * each other.
+ */
 export function createTransferRoutes(parts: ThreadParts): Route[] {
   const { dataDir, log } = parts.host
   const outgoing = createOutgoing(parts, join(dataDir, 'transfers', 'outgoing'))

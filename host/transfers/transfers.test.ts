@@ -53,7 +53,7 @@ beforeEach(async () => {
   repository = testRepository({ 'a.txt': 'one', 'gone.txt': 'x', '.gitignore': 'ignored' })
   clone = testFolder()
   clone.git('clone', '--quiet', repository.path, '.')
-  // It has gone on by itself, so the newest commit of neither side is known to the other.
+  // Both sides have new commits, so neither has the other's newest one.
   clone.git('-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '--quiet', '--allow-empty', '-m', 'theirs')
   repository.git('commit', '--quiet', '--allow-empty', '-m', 'ours')
   sourceProject = await addProject(source.client, repository.path)
@@ -71,7 +71,7 @@ async function startThread() {
 
 type Destination = { client: TestClient; projectId: string }
 
-/** Carries the package as a client does, up to the commit. */
+/** Carries the package like a client, up to the commit. */
 async function carry(
   threadId: string,
   change: (bytes: Buffer) => Buffer = (bytes) => bytes,
@@ -166,7 +166,7 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   const memory = await destination.client.post('/api/memory/catalog', status)
   expect(memory).toMatchObject({ result: { threadMode: 'recall' } })
 
-  // The source is as it was.
+  // The source hasn't changed.
   expect(await thread.lines()).toEqual(lines)
   expect(repository.git('status', '--porcelain')).toBe(before)
   await ask(source.client, { kind: 'release', transferId: commit.transferId })
@@ -293,7 +293,7 @@ it('brings a message that no agent got, which can be sent there', async () => {
 it('leaves nothing behind when a transfer breaks off or arrives damaged', async () => {
   const thread = await startThread()
   const known = (await threadsThere()).length
-  // A copy of what stood in a half worktree may stay.
+  // Copies of files from the incomplete worktree may stay.
   const readRefs = () => clone.git('for-each-ref').replace(/.*refs\/quorvane\/copies\/.*\n/g, '')
   const refs = readRefs()
   const damaged = await carry(thread.threadId, (bytes) =>
@@ -303,7 +303,7 @@ it('leaves nothing behind when a transfer breaks off or arrives damaged', async 
     code: 'thread_transfer_mismatch',
   })
 
-  // A hook that leaves half a worktree stands for anything that goes wrong after it was begun.
+  // This hook leaves an incomplete worktree, like any failure after it was begun.
   const hook = join(clone.path, '.git', 'hooks', 'post-checkout')
   writeFileSync(hook, '#!/bin/sh\nrm "$(git rev-parse --git-dir)/index"\nexit 1\n', { mode: 0o755 })
   const refused = await carry(thread.threadId)
@@ -391,7 +391,7 @@ it('has all of a thread or nothing when the destination is killed at any moment'
     await answer
     host = await start()
     client.address = host.address
-    // The first step waits until the host has looked after what the last one left.
+    // The first step waits until the host has removed incomplete transfers.
     await ask(client, { kind: 'plan', projectId: there.projectId, repoIdentities: [] })
     const { threads } = await client.get<{ threads: Thread[] }>('/api/snapshot')
     expect(threads.filter(({ worktreePath }) => existsSync(worktreePath ?? ''))).toHaveLength(threads.length)

@@ -8,20 +8,23 @@ import { findRepository } from '../git/repository.ts'
 import { snapshotFolder } from '../git/snapshotFolder.ts'
 import { HostError } from '../http/hostError.ts'
 
-/** What a package says about its repository. */
+/** The data about the repository in a package. */
 export type PackedWork = {
   head: string
-  /** A commit on top of it with what was not committed. */
+  /** A commit on top of `head` with the uncommitted changes. */
   work: string
   branch: string | undefined
-  /** How many of the destination's commits the bundle may build on. */
+  /** How many commits of the destination the bundle may be based on. */
   basisCount: number
 }
 
-/** More would only make the question longer: the first commits are always among them. */
+/** More would only make the request longer, because the first commits are always included. */
 const NEWEST_HAVES = 2000
 
-/** The same for all clones of a repository. Empty before the first commit. */
+/**
+ * Returns the first commits, which are the same for all clones of a repository. Empty before the first
+ * commit.
+ */
 export async function repositoryIdentities(folder: string): Promise<string[]> {
   return commits(folder, ['rev-list', '--max-parents=0', 'HEAD'])
 }
@@ -45,13 +48,16 @@ export async function listHaves(folder: string): Promise<string[]> {
   return [...new Set([...newest, ...first])]
 }
 
-/** A repository without commits has none, which git calls an error. */
+/** Returns an empty list for a repository without commits, for which git reports an error. */
 async function commits(folder: string, args: string[]): Promise<string[]> {
   const { exitCode, output } = await runGit(folder, args)
   return exitCode === 0 ? output.toString('utf8').split('\n').filter(Boolean) : []
 }
 
-/** Packs the checkout as it is, committed or not, without what the destination has. Nothing changes here. */
+/**
+ * Packs the checkout with uncommitted changes, but without what the destination already has. Doesn't change
+ * the checkout.
+ */
 export async function packWork(
   folder: string,
   { haves, ref, file }: { haves: readonly string[]; ref: string; file: string },
@@ -61,7 +67,7 @@ export async function packWork(
     throw new HostError(409, 'thread_transfer_no_commits', 'This repository has no commits yet.')
   }
   const head = output.toString('utf8').trim()
-  // Large new files, too: nobody would miss them before the thread here is gone.
+  // Include large new files, too. The user would notice their absence only after deleting the thread here.
   const { tree } = await snapshotFolder(folder, Infinity)
   const message = 'Changes on their way to another machine'
   const commit = ['commit-tree', tree, '-p', head, '-m', message]
@@ -85,10 +91,10 @@ async function knownCommits(folder: string, haves: readonly string[]): Promise<s
   return found.split('\n').flatMap((line) => (line.endsWith(' commit') ? line.slice(0, -7) : []))
 }
 
-/** A worktree that a transfer makes, as it must be known to be removed again. */
+/** A worktree that a transfer creates, with the data that is needed to remove it. */
 export type NewCheckout = ProcedurePayload<'removeExperimentWorktrees'>['candidates'][number]
 
-/** A branch name that nobody has here yet. */
+/** Returns a branch name that isn't used here yet. */
 export async function freeBranch(folder: string, wanted: string): Promise<string> {
   if (!(await gitSucceeds(folder, ['check-ref-format', '--branch', wanted]))) {
     throw new HostError(422, 'thread_transfer_branch_invalid', `"${wanted}" can't be the name of a branch.`)
@@ -98,7 +104,7 @@ export async function freeBranch(folder: string, wanted: string): Promise<string
   return branch
 }
 
-/** Puts the packed work into a worktree of its own, uncommitted again where it was. */
+/** Unpacks the work into a new worktree. Changes that weren't committed are uncommitted again. */
 export async function unpackWork(
   folder: string,
   { file, ref, packed, checkout }: { file: string; ref: string; packed: PackedWork; checkout: NewCheckout },
@@ -131,7 +137,7 @@ export async function unpackWork(
   }
 }
 
-/** Leaves nothing of a transfer that did not come to its end. */
+/** Removes the worktree of an incomplete transfer. */
 export async function dropCheckout(folder: string, checkout: NewCheckout): Promise<void> {
   if (await findRepository(folder)) await removeCandidateWorktree(folder, checkout)
 }

@@ -3,7 +3,7 @@ import type { HexVoiceResult } from '../../renderer/contracts/records/hosts/hexV
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
 
-/** This host has no speech engine, and says so: dictation runs in the client. */
+/** Reports that this host has no speech engine. Dictation runs in the client. */
 export function createVoiceModule(): HostModule {
   return {
     procedures: [

@@ -9,7 +9,10 @@ import {
 import { withoutByteOrderMark } from '../files/textEncoding.ts'
 import { HostError } from '../http/hostError.ts'
 
-/** Users edit the file by hand. One that can't be read is told of, so that nobody saves the defaults over it. */
+/**
+ * Reads the user's shortcuts. Users edit this file by hand. An invalid file throws, so that it isn't
+ * overwritten with the defaults.
+ */
 export function readKeybindings(path: string): StoredKeybindings {
   if (!existsSync(path)) return { path, file: DEFAULT_KEYBINDINGS }
   let stored: KeybindingsFile
@@ -27,14 +30,14 @@ export function readKeybindings(path: string): StoredKeybindings {
   try {
     return writeKeybindings(path, file)
   } catch {
-    // Whoever keeps it where nothing can be written, such as in a read-only home, has their shortcuts all the same.
+    // The shortcuts also work from a read-only home.
     return { path, file }
   }
 }
 
 export function writeKeybindings(path: string, file: KeybindingsFile): StoredKeybindings {
-  // A host that is killed meanwhile leaves the old file or the new one.
-  // Some keep it in a repository with their other settings, and a link here.
+  // Write a second file first: if the host is killed meanwhile, either the old file or the new one is
+  // complete. Resolve links, because some users keep this file in a repository with their other settings.
   const place = existsSync(path) ? realpathSync(path) : path
   writeFileSync(`${place}.new`, `${JSON.stringify(file, null, 2)}\n`)
   renameSync(`${place}.new`, place)

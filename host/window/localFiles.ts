@@ -6,16 +6,16 @@ import { expandHomeBelowRoot } from '../files/hostPath.ts'
 import { mediaType } from '../files/mediaTypes.ts'
 import { HostError } from '../http/hostError.ts'
 
-/* Files of this machine, by the addresses under which desktop windows know them. */
+/* Files of this machine, by the addresses that desktop windows use for them. */
 
 const MAX_BYTES = 100 * 1024 * 1024
 
-/** For a file that the user picked to attach. */
+/** Reads a file that the user has chosen as an attachment. */
 export async function readLocalFile(url: string): Promise<Uint8Array> {
   return readPlainFile(await findFile(url))
 }
 
-/** Addresses of images also come from what agents write, so nothing else is read this way. */
+/** Reads an image. Other files are refused, because agents' text may contain such addresses. */
 export async function readLocalImage(url: string): Promise<Uint8Array> {
   const path = await findFile(url)
   if (mediaType(path)?.startsWith('image/')) return readPlainFile(path)
@@ -24,7 +24,7 @@ export async function readLocalImage(url: string): Promise<Uint8Array> {
 
 async function findFile(url: string): Promise<string> {
   const fileUrl = url.replace(/^quorvane-local:\/\/local\//, 'file:///')
-  // An address with a host would have Windows sign in to that machine.
+  // If the address named another machine, Windows would log in there.
   if (!/^file:\/\/\/(?![\\/])/.test(fileUrl)) {
     throw new HostError(400, 'invalid_path', 'This is not the address of a file on this machine.')
   }

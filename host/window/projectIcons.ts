@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { listFiles } from '../files/listFiles.ts'
 import { mediaType } from '../files/mediaTypes.ts'
 
-/** Where projects keep their icons and what they call them, the likeliest first. */
+/** Where projects usually have their icons, and how these are named, the most likely first. */
 const ICON_FOLDERS = [
   '',
   'public/',
@@ -20,7 +20,10 @@ const ICON_NAMES = ['favicon', 'icon', 'logo'].flatMap((name) =>
 )
 const MAX_LISTED = 200
 
-/** The path from the project's folder. Looks in a few places only: every project of the sidebar asks. */
+/**
+ * Returns the path within the project. Only looks in a few folders, because this runs for every project in
+ * the sidebar.
+ */
 export async function detectProjectIcon(folder: string): Promise<string | null> {
   for (const place of ICON_FOLDERS) {
     const entries = await readdir(join(folder, place), { withFileTypes: true }).catch(() => [])
@@ -30,7 +33,7 @@ export async function detectProjectIcon(folder: string): Promise<string | null> 
   return null
 }
 
-/** Images to choose an icon from, those nearest to the top first. */
+/** Returns the images from which the user can choose an icon, those nearest to the project's root first. */
 export async function listProjectIconFiles(folder: string, signal: AbortSignal): Promise<string[]> {
   const isExcluded = (path: string) => /(?:^|\/)node_modules(?:\/|$)/.test(path)
   const files = await listFiles(folder, { useIgnoreFiles: true, isExcluded, signal })

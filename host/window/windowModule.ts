@@ -16,10 +16,10 @@ import { readKeybindings, writeKeybindings } from './keybindingsFile.ts'
 import { readLocalFile, readLocalImage } from './localFiles.ts'
 import { detectProjectIcon, listProjectIconFiles } from './projectIcons.ts'
 
-/** What only this machine's desktop windows ask. None of it has a route, so no paired client can. */
+/** Procedures for this machine's desktop windows. They have no routes, so paired clients can't call them. */
 export function createWindowModule({ store, dataDir }: HostContext): HostModule {
   const keybindingsPath = join(dataDir, 'keybindings.json')
-  /** Apart from the host's own values, whatever name a window chooses. */
+  /** The prefix separates these from the host's own values, whatever name a window chooses. */
   const stateName = (key: string) => `window-state:${key}`
   return {
     procedures: [

@@ -6,7 +6,7 @@ import type { RestAnswer, RestRequest, RestRoute } from './restRoutes.ts'
 const notFound: RestAnswer = { status: 404, body: { message: 'Not Found' } }
 const refused = (message: string): RestAnswer => ({ status: 422, body: { message } })
 
-/** Ends what is still going, as the forge's machines would. */
+/** Ends all unfinished jobs of a run. */
 export function finishRun(run: ForgeRun, conclusion: string): void {
   const ended = { status: 'completed', conclusion }
   const now = new Date().toISOString()
@@ -46,7 +46,7 @@ const rerun = (action: string, isStarted: (job: ForgeRun['jobs'][number]) => boo
       const message = 'The workflow run containing this job is already running'
       return { status: 403, body: { message } }
     }
-    // As on the real one, which goes on telling the old outcome for a moment.
+    // The real forge also reports the old outcome for a moment.
     setTimeout(() => start(run, isStarted), 1000).unref()
     return { status: 201, body: {} }
   })
@@ -57,13 +57,13 @@ function paged<One>(all: readonly One[], query: URLSearchParams): One[] {
   return all.slice(start, start + size)
 }
 
-/** Newest first, without their jobs. */
+/** Newest first, and without their jobs. */
 const listed = (runs: readonly ForgeRun[], query: URLSearchParams) => ({
   total_count: runs.length,
   workflow_runs: paged(runs.toReversed(), query).map(({ jobs: _jobs, ...run }) => run),
 })
 
-/** Workflows and their runs. Files of workflows are read from the repository. */
+/** Workflows and their runs. The files of workflows are read from the repository. */
 export const actionsRoutes: RestRoute[] = [
   {
     method: 'GET',

@@ -2,7 +2,7 @@ import { GraphQLError } from 'graphql'
 
 type PageArguments = { first?: number | null; last?: number | null; after?: string | null }
 
-/** A list in the form in which the forge gives lists, with its rules: a page is asked for by size, up to 100. */
+/** Returns a list in the forge's format and with its rules: the query must give a page size, up to 100. */
 export function connection<Node>(nodes: readonly Node[] | (() => readonly Node[])) {
   return ({ first, last, after }: PageArguments) => {
     const size = first ?? last

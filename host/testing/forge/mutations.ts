@@ -3,7 +3,7 @@ import { personObject, pullRequestObject } from './objects.ts'
 import type { ForgeComment, ForgePerson, ForgePullRequest, ForgeReaction } from './records.ts'
 import type { ForgeRepository } from './repository.ts'
 
-/** The members of all inputs together: the schema has checked which a mutation was given. */
+/** The fields of all inputs together. The schema has already checked which ones a mutation gets. */
 type Input = Record<
   | 'pullRequestId'
   | 'subjectId'
@@ -32,7 +32,7 @@ type Input = Record<
   threads?: { path: string; line: number; side?: 'LEFT' | 'RIGHT'; body: string }[]
 }
 
-/** What the forge can be asked to change, each acting on the plain records and the real branches. */
+/** The changes that clients can make. They change the plain records and the real branches. */
 export function mutations(repositories: readonly ForgeRepository[], people: readonly ForgePerson[]) {
   const notFound = (id: string) =>
     new GraphQLError(`Could not resolve to a node with the global id of '${id}'.`)
@@ -62,7 +62,7 @@ export function mutations(repositories: readonly ForgeRepository[], people: read
     return { id: repository.nextId('C'), author: repository.viewer, body, createdAt, reactions: [] }
   }
 
-  /** Changes one pull request, and answers with it. */
+  /** Wraps a change to a pull request, and returns that pull request. */
   const onPullRequest =
     (change: (repository: ForgeRepository, pullRequest: ForgePullRequest, input: Input) => object | void) =>
     ({ input }: { input: Input }) => {
@@ -95,7 +95,7 @@ export function mutations(repositories: readonly ForgeRepository[], people: read
       const repository = repositories.find(({ id }) => id === input.repositoryId)
       if (!repository) throw notFound(input.repositoryId)
       const { headRefName, baseRefName: base, title, body, draft } = input
-      // `<owner>:<branch>` comes from a fork, whose commits all repositories of its network hold.
+      // `<owner>:<branch>` is a branch of a fork, whose commits exist in all repositories of its network.
       const [head, forkOwner] = headRefName.split(':').reverse() as [string, string?]
       const headRepository = forkOwner && `${forkOwner}/${repository.name}`
       const [headOid, baseOid] = [head, base].map((branch) => repository.resolve(`refs/heads/${branch}`))
@@ -167,7 +167,7 @@ export function mutations(repositories: readonly ForgeRepository[], people: read
       if (!tree || !repository.methods.includes(mergeMethod))
         throw new GraphQLError('Pull Request is not mergeable')
       const { baseOid, headOid, title, number, base } = pullRequest
-      // A rebase of several commits becomes one here.
+      // Unlike on the real forge, rebasing several commits creates only one.
       const parents = mergeMethod === 'MERGE' ? ['-p', baseOid, '-p', headOid] : ['-p', baseOid]
       const merged = repository.git('commit-tree', tree, ...parents, '-m', `${title} (#${number})`).trim()
       repository.git('update-ref', `refs/heads/${base}`, merged, baseOid)

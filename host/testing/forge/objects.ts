@@ -4,8 +4,8 @@ import type { ForgeComment, ForgePerson, ForgePullRequest, ForgeReaction, ForgeR
 import type { ForgeRepository } from './repository.ts'
 
 /*
- * The stand-in's data as the schema's types. Members that cost something are functions, which are only called for what a
- * query asks.
+ * Converts the data of the simulated forge to the types of its schema. Expensive fields are functions, which
+ * run only if a query asks for them.
  */
 
 const REACTIONS = ['THUMBS_UP', 'THUMBS_DOWN', 'LAUGH', 'HOORAY', 'CONFUSED', 'HEART', 'ROCKET', 'EYES']
@@ -219,7 +219,7 @@ export function pullRequestObject(
   }
 }
 
-/** What can be asked for by its id alone. */
+/** Returns the object with this id, whatever its type. */
 export function nodeObject(
   repositories: readonly ForgeRepository[],
   people: readonly ForgePerson[],

@@ -1,8 +1,10 @@
-/* What the stand-in knows, as plain data. Tests read and change it at will; what is derived from git is not here. */
+/*
+ * The data of the simulated forge. Tests may read and change it. What can be read from git isn't stored here.
+ */
 
 export type ForgePerson = { login: string; name?: string; isTeam?: boolean }
 
-/** `by` are logins. */
+/** `by` contains logins. */
 export type ForgeReaction = { content: string; by: string[] }
 
 export type ForgeComment = {
@@ -11,7 +13,7 @@ export type ForgeComment = {
   body: string
   createdAt: string
   reactions: ForgeReaction[]
-  /** Of a review that its author has not submitted yet. */
+  /** Set in a review that its author hasn't submitted yet. */
   state?: 'PENDING'
 }
 
@@ -34,7 +36,7 @@ export type ForgeReview = {
   submittedAt: string
 }
 
-/** Something that happened, under the schema's own name for it. */
+/** An event, with its name from the schema. */
 export type ForgeEvent = { __typename: string; id: string; createdAt: string; actor: string } & Record<
   string,
   unknown
@@ -50,35 +52,37 @@ export type ForgePullRequest = {
   base: string
   state: 'OPEN' | 'CLOSED' | 'MERGED'
   isDraft: boolean
-  /** It waits in the merge queue. */
+  /** Whether the pull request is in the merge queue. */
   isQueued?: boolean
   isCrossRepository: boolean
-  /** The fork that it comes from. */
+  /** The fork that contains the branch. */
   headRepository?: string
   createdAt: string
   updatedAt: string
   closedAt?: string
   mergedAt?: string
   mergedBy?: string
-  /** Names. */
+  /** The names of the labels. */
   labels: string[]
-  /** Logins. */
+  /** The logins of the requested reviewers. */
   requested: string[]
   reactions: ForgeReaction[]
   comments: ForgeComment[]
   reviews: ForgeReview[]
   threads: ForgeThread[]
   events: ForgeEvent[]
-  /** By path: the file's content when the viewer marked it. */
+  /** The content of each file when the viewer marked it as viewed, by path. */
   viewed: Map<string, string>
-  /** As the stand-in last saw it; a merged or closed one keeps its own. */
+  /** The newest known commits. They stay the same once the pull request is merged or closed. */
   headOid: string
   baseOid: string
 }
 
 export type ForgeLabel = { id: string; name: string; color: string; description?: string }
 
-/** A workflow's run with its jobs, in the form in which REST tells of them. Its jobs are the checks of its commit. */
+/**
+ * A workflow's run with its jobs, in the format of the REST API. The jobs are the checks of the run's commit.
+ */
 export type ForgeRun = {
   id: number
   workflow_id: number
@@ -112,14 +116,14 @@ export type ForgeJob = {
 
 export type ForgeWorkflow = { id: number; name: string; path: string; state: string }
 
-/** What the repository asks for before a merge. The viewer is an administrator and may merge without. */
+/** What the repository requires before a merge. The viewer is an administrator, and may merge anyway. */
 export type ForgeRules = {
   needsReview?: boolean
   needsChecks?: boolean
   needsNewestBase?: boolean
   hasMergeQueue?: boolean
-  /** How often it is asked before it has worked out what stands in the way of a merge. */
+  /** How many queries it takes until the forge knows whether a pull request can be merged. */
   looksUntilKnown?: number
-  /** For tokens that were only given some rights. */
+  /** Simulates tokens that have only some rights. */
   hidesChecks?: 'all' | 'each'
 }

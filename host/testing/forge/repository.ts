@@ -14,7 +14,7 @@ export type NewPullRequest = { title: string; head: string } & Partial<
   Omit<ForgePullRequest, 'title' | 'head'>
 >
 
-/** A repository of the stand-in: a real bare one, and what people said and did about it. */
+/** A repository of the simulated forge: a real bare repository, and the records of what users did there. */
 export function createRepository(options: {
   owner: string
   name: string
@@ -24,7 +24,7 @@ export function createRepository(options: {
 }) {
   const { owner, name, folder, viewer, parent } = options
   let lastId = 0
-  // A fork has the name of its parent.
+  // A fork has the same name as its parent.
   const place = parent ? `${owner}_${name}` : name
   const nextId = (kind: string) => `${kind}_${place}_${++lastId}`
 
@@ -36,7 +36,7 @@ export function createRepository(options: {
       maxBuffer: 1 << 28,
     })
   const remembered = new Map<string, string>()
-  /** For questions about commits: a commit never changes, and lists ask the same of each again and again. */
+  /** Runs git with a cache. Only use this for questions about commits, which never change. */
   const read = (...args: string[]) => {
     const key = args.join('\0')
     const known = remembered.get(key) ?? git(...args)
@@ -71,14 +71,14 @@ export function createRepository(options: {
     labels: [] as ForgeLabel[],
     workflows: [] as ForgeWorkflow[],
     runs: [] as ForgeRun[],
-    /** Logins of members who may not write. */
+    /** The logins of members without write access. */
     readers: [] as string[],
     rules: {} as ForgeRules,
     methods: ['MERGE', 'SQUASH', 'REBASE'],
     get mainBranch(): string {
       return git('symbolic-ref', '--short', 'HEAD').trim()
     },
-    /** What branches are called now, by the names that they had before. */
+    /** The current names of renamed branches, by their former names. */
     formerBranches: new Map<string, string>(),
     renameBranch(from: string, to: string): void {
       git('branch', '--move', from, to)
@@ -86,7 +86,7 @@ export function createRepository(options: {
       for (const one of repository.pullRequests) if (one.base === from) one.base = to
     },
 
-    /** Pushes a commit, as a colleague would. A branch that isn't there starts at main. */
+    /** Adds a commit, like a push by a colleague. A new branch starts at the main branch. */
     commit(branch: string, message: string, files: Record<string, string>, author = 'Robin Baker'): string {
       const data = (content: string) => `data ${Buffer.byteLength(content)}\n${content}\n`
       const parent = resolve(`refs/heads/${branch}`) ? branch : repository.mainBranch
@@ -100,7 +100,7 @@ export function createRepository(options: {
       return resolve(`refs/heads/${branch}`)!
     },
 
-    /** Opens one for a branch that is there. */
+    /** Opens a pull request for an existing branch. */
     open(fields: NewPullRequest): ForgePullRequest {
       const { head, base = repository.mainBranch } = fields
       const headOid = resolve(`refs/heads/${head}`)
@@ -135,7 +135,7 @@ export function createRepository(options: {
       return pullRequest
     },
 
-    /** Notes what has been pushed since. Ended pull requests stay as they were. */
+    /** Updates open pull requests after pushes. Closed ones don't change. */
     followPushes(): void {
       const listed = git('for-each-ref', '--format=%(refname:lstrip=2) %(objectname)', 'refs/heads').split(
         '\n',
@@ -175,7 +175,7 @@ export function createRepository(options: {
       })
     },
 
-    /** The tree that a merge would give, or nothing when the two are in conflict. */
+    /** Returns the tree after a merge, or undefined if there are conflicts. */
     mergedTree({ baseOid, headOid }: ForgePullRequest): string | undefined {
       try {
         return read('merge-tree', '--write-tree', baseOid, headOid).split('\n')[0]
@@ -184,7 +184,7 @@ export function createRepository(options: {
       }
     },
 
-    /** Adds a run of a workflow on the newest commit of a branch, finished unless told. */
+    /** Adds a run of a workflow for the newest commit of a branch. It is finished by default. */
     run(
       branch: string,
       workflow: string,

@@ -2,36 +2,39 @@ import { actionsRoutes } from './actionsRoutes.ts'
 import type { ForgeRepository } from './repository.ts'
 
 export type RestRequest = {
-  /** What the path's pattern has caught, behind the repository. */
+  /** The groups that the path's pattern has captured. */
   parts: string[]
   query: URLSearchParams
-  /** What the body holds, empty without one. */
+  /** Empty if there is no body. */
   body: Record<string, unknown>
   accept: string
 }
 
-/** Text goes out as it stands, anything else as JSON, and nothing as 204. */
+/** Text is sent as it is, anything else as JSON. Without a body, the status is 204. */
 export type RestAnswer = { status?: number; body?: unknown }
 
 export type RestRoute = {
   method: 'GET' | 'POST' | 'PUT' | 'DELETE'
-  /** Of the path behind `repos/<owner>/<name>/`. */
+  /** Matches the path after `repos/<owner>/<name>/`. */
   path: RegExp
   answer(repository: ForgeRepository, request: RestRequest): RestAnswer
 }
 
 const notFound: RestAnswer = { status: 404, body: { message: 'Not Found' } }
 
-/** Lines beyond which the forge shows no diff. */
+/** The forge shows no diff with more lines. */
 const MAX_DIFF_LINES = 20_000
 
-/** What is asked over REST and not as a query. Nothing checks these answers, so copy them from the forge's reference. */
+/**
+ * Requests that use the REST API instead of GraphQL. No schema checks these answers, so copy them from the
+ * forge's reference.
+ */
 export const restRoutes: RestRoute[] = [
   ...actionsRoutes,
   {
     method: 'GET',
     path: /^branches\/([^/]+)$/,
-    /** The forge redirects from a former name, which `gh` follows. */
+    /** The real forge redirects from a branch's former name, and `gh` follows that. */
     answer({ resolve, formerBranches }, { parts: [asked] }) {
       const name = formerBranches.get(asked!) ?? asked!
       const sha = resolve(`refs/heads/${name}`)

@@ -27,8 +27,8 @@ export const hasGh = Boolean(findProgram('gh'))
 let schema: GraphQLSchema | undefined
 
 /**
- * A code forge on this machine, with the real `gh` signed in to it as `viewer`: `bin/gh` in its folder. Queries are held
- * to the schema that the forge publishes.
+ * Starts a simulated code forge on this machine, with the real `gh` in its folder `bin` logged in as
+ * `viewer`. Queries are checked against the forge's published schema.
  */
 export async function startForge({
   folder,
@@ -44,7 +44,7 @@ export async function startForge({
   const requests: ForgeRequest[] = []
   let interfere: (request: ForgeRequest) => ForgeFailure | undefined = () => undefined
 
-  /** Also by the name that it had before. */
+  /** Also finds a repository by its former name. */
   const find = (wanted: string) =>
     repositories.find((one) => [one.nameWithOwner, one.formerName].includes(wanted))
 
@@ -104,7 +104,7 @@ export async function startForge({
       requests.push(request)
       const isSignedIn = incoming.headers.authorization !== undefined
       const failure = isSignedIn ? interfere(request) : { status: 401, message: 'Requires authentication' }
-      // The work is done, and nobody hears of it.
+      // Carry out the request, but lose the answer.
       if (failure === 'cut') return answer(request, '').finally(() => incoming.socket.destroy())
       const { status = 200, body } = failure
         ? { status: failure.status, body: { message: failure.message } }
@@ -148,7 +148,7 @@ export async function startForge({
       return repository
     },
 
-    /** Lets requests fail, until told otherwise. `cut` does what was asked and then loses the answer. */
+    /** Lets requests fail until the next call. `cut` carries out a request, but loses the answer. */
     failWhen(decide: typeof interfere = () => undefined): void {
       interfere = decide
     },

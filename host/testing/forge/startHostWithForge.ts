@@ -11,7 +11,10 @@ import { clearFolder } from '../clearFolder.ts'
 import { startTestHost } from '../startTestHost.ts'
 import { startForge } from './startForge.ts'
 
-/** A host whose one project is on a forge as `team/shop`, with a paired client that checks all answers. */
+/**
+ * Starts a host whose only project is on a forge as `team/shop`, with a paired client that validates all
+ * answers.
+ */
 export async function startHostWithForge(files: Record<string, string> = { 'a.txt': 'a\n' }) {
   const [place, project] = [testFolder(), testRepository(files)]
   const bare = join(place.path, 'shop.git')
