@@ -2,10 +2,7 @@ import { expect, onTestFinished, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
 import { refreshViewportAttributes } from '../runtime/values/viewport.ts'
 
-/*
- * For tests that need a real pointer or touch, because the browser decides what it scrolls, captures and
- * clicks.
- */
+/* For tests that need a real pointer or touch. The browser decides what it scrolls, captures and clicks. */
 
 /**
  * Returns the browser's coordinates of an element's middle, or of a point beside it. The test's page is in a

@@ -73,10 +73,7 @@ export function splitPathAndLines(text: string): { path: string; line?: number; 
   return line > 0 ? { path, line, ...(endLine > line && { endLine }) } : { path }
 }
 
-/**
- * Strict, because prose must not become links. `rootNames` are the names in the project's root folder, if
- * known.
- */
+/** Strict, because prose must not become links. `rootNames` are the names in the project's root folder. */
 export function parseProjectPathRef(
   candidate: string,
   rootNames?: ReadonlySet<string>,

@@ -8,7 +8,7 @@ export interface ConfirmDialogProps {
   isOpen: boolean
   title: string
   body: ReactNode
-  /** For a body that holds code. */
+  /** Set it for a body that contains code. */
   isWide?: boolean
   confirmLabel: string
   cancelLabel?: string
@@ -19,10 +19,7 @@ export interface ConfirmDialogProps {
   onClose: () => void
 }
 
-/**
- * Asks the user before something is lost. The caller closes the dialog once the confirmed action has
- * finished.
- */
+/** Asks the user before something is lost. The caller closes the dialog once the action has finished. */
 export function ConfirmDialog({
   isOpen,
   title,

@@ -155,8 +155,7 @@ function SegmentedTabsHighlight({ active, radius }: { active: string; radius: st
     return () => observer.disconnect()
   }, [active])
 
-  // While hidden, the highlight has no position to move from. So its first one is applied without a
-  // transition.
+  // While hidden, the highlight has no position to move from. So its first one has no transition.
   return (
     <span
       ref={highlight}

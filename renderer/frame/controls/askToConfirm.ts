@@ -12,7 +12,7 @@ export const useAskedQuestion = create<{
 }>(() => ({ asked: null }))
 
 /**
- * Asks the user to confirm, for actions that find out on their way that something would be lost. A new
+ * Asks the user to confirm. For actions that only find out while they run that something would be lost. A new
  * question answers an open one with no.
  */
 export function askToConfirm(question: Question): Promise<boolean> {

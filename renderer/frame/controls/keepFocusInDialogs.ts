@@ -19,8 +19,7 @@ export function keepFocusInDialogs(): () => void {
   const returnFocus = () => {
     if (!isLost()) return
     const dialog = entered.findLast(({ isConnected }) => isConnected)
-    // If another dialog opened before the kit had returned the focus, the kit doesn't know which field had
-    // it.
+    // If another dialog opened before the kit had returned the focus, the kit doesn't know the field.
     if (dialog) lastFocused.get(dialog)?.focus({ preventScroll: true })
     if (isLost()) dialog?.focus({ preventScroll: true })
     // The kit has tried this, but the page may still have been locked for the dialog then.

@@ -9,10 +9,7 @@ const editedForms = new Set<() => void>()
 /** Lets a form report to the dialog around it, which counts the edited forms in it. */
 export const EditedFormsContext = createContext<Dispatch<SetStateAction<number>>>(() => undefined)
 
-/**
- * For a form whose text isn't saved anywhere else. Its page and the dialog around it then ask before they
- * close.
- */
+/** For a form whose text isn't saved anywhere else. Its page and its dialog ask before they close. */
 export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): void {
   const close = useEffectEvent(() => discard?.())
   const countInDialog = use(EditedFormsContext)
@@ -32,13 +29,10 @@ export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): 
   }, [isEdited, countInDialog])
 }
 
-/**
- * Handles what the app can't intercept: the browser's Back, Ctrl+W, reload, and a desktop window's close
- * button.
- */
+/** Handles what the app can't intercept: the browser's Back, Ctrl+W, reload, or the window's close button. */
 function objectToLeaving(event: BeforeUnloadEvent): void {
-  // The boot screen covers the page while it reloads it for another build. A user who chose to stay couldn't
-  // do anything there.
+  // The boot screen covers the page before it loads another build. A user who chose to stay couldn't do
+  // anything there.
   const isCovered = document.getElementById('quorvane-boot')?.hidden === false
   if (isCovered) return
   event.preventDefault()

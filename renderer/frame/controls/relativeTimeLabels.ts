@@ -10,10 +10,7 @@ interface RelativeTimeLabel {
   text: string
 }
 
-/*
- * All labels of a page share one timer. It runs every minute while one of them is recent, otherwise every
- * hour.
- */
+/* All labels of a page share one timer. It runs every minute while one is recent, otherwise every hour. */
 const labels = new Set<RelativeTimeLabel>()
 let timer: ReturnType<typeof setInterval> | undefined
 let period = 0
@@ -23,8 +20,7 @@ function refreshIfAny() {
   if (labels.size > 0) refreshLabels()
 }
 i18n.on('change', refreshIfAny)
-// Timers stop while the computer sleeps. Without this, last night's threads would look an hour old in the
-// morning.
+// Timers stop while the computer sleeps. Without this, last night's threads would look an hour old.
 globalThis.addEventListener?.('focus', refreshIfAny)
 globalThis.document?.addEventListener('visibilitychange', refreshIfAny)
 
@@ -43,10 +39,7 @@ export function registerRelativeTime(element: Element, iso: string): () => void 
   }
 }
 
-/**
- * Updates all labels together, because the same thread may be in two lists and must show the same age in
- * both.
- */
+/** Updates all labels together: the same thread may be in two lists, and must show the same age in both. */
 function refreshSoon() {
   if (isRefreshDue) return
   isRefreshDue = true

@@ -46,7 +46,7 @@ export function describeAgentFailure(message: string): DescribedError {
   return { summary: translateKnownMessage(summary), details }
 }
 
-/** The text that the user sees for any failure. */
+/** Returns the text to show to the user for any error. */
 export const translateErrorMessage = (error: unknown): string => describeError(error).summary
 
 /** Whether git refused to pull or merge until local changes are committed or stashed. */

@@ -2,13 +2,9 @@ import { i18n } from './i18n.ts'
 
 const formats = new Map<string, Intl.DateTimeFormat>()
 
-/**
- * Like `toLocaleString`, but with cached formats. Creating one per call would take most of a list's render
- * time.
- */
+/** Like `toLocaleString`, but with cached formats. Creating one per call would slow down long lists. */
 export function formatTime(time: Date, options: Intl.DateTimeFormatOptions): string {
-  // The time zone is part of the key, because a format keeps the one in which it was created, and a laptop
-  // may travel.
+  // The time zone is part of the key, because a format keeps the one it was created in, and laptops travel.
   const key = JSON.stringify([i18n.locale, time.getTimezoneOffset(), options])
   let format = formats.get(key)
   if (!format) {

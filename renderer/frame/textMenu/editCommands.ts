@@ -81,8 +81,7 @@ function replaceInInput(
   text: string,
 ): void {
   const value = element.value.slice(0, start) + text + element.value.slice(end)
-  // Bypasses React's own setter on the element. Otherwise, React would ignore the event, because it sees no
-  // change.
+  // Bypasses React's own setter on the element. Otherwise, React would see no change and ignore the event.
   Reflect.set(Object.getPrototypeOf(element) as object, 'value', value, element)
   element.dispatchEvent(new Event('input', { bubbles: true }))
   if (element.selectionStart !== null) element.setSelectionRange(start + text.length, start + text.length)

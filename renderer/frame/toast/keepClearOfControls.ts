@@ -1,10 +1,7 @@
 const GAP_PX = 8
 /** The upper edges of the toasts behind the first one. */
 const PILE_PX = 48
-/**
- * Polls, because controls move for many reasons without a common event: panes split, a panel opens, a draft
- * grows.
- */
+/** Polls, because controls move for many reasons without a common event, for example when panes split. */
 const LOOK_EVERY_MS = 200
 
 /** Menus and other popovers. They position themselves, so toasts move out of their way. */

@@ -6,10 +6,7 @@ const READING_MS = 10_000
 
 type Options = {
   label?: string
-  /**
-   * Called when the offer ends without an undo. For actions that can't be undone, and therefore wait until
-   * then.
-   */
+  /** Called when the offer ends without an undo. For actions that can't be undone, and so wait until then. */
   onDeclined?: () => void
 }
 

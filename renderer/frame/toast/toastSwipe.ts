@@ -16,10 +16,7 @@ interface Drag {
   y: number
 }
 
-/**
- * Lets the user swipe a toast off the screen, sideways or down. Returns a function that removes the
- * listeners.
- */
+/** Lets the user swipe a toast off the screen, sideways or down. Returns a function that ends this. */
 export function attachToastSwipe(element: HTMLElement, close: () => void): () => void {
   let drag: Drag | undefined
   let hasMoved = false

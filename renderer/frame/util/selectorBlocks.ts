@@ -1,10 +1,7 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { parseJson } from '../../contracts/helpers/parseJson.ts'
 
-/*
- * When the user picks an element in the embedded browser, the message contains its selector in a fenced
- * block.
- */
+/* If the user picks an element in the embedded browser, the message has its selector in a fenced block. */
 
 export const SELECTOR_FENCE_LANGUAGE = 'xv-selector'
 

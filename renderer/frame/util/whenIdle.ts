@@ -1,7 +1,4 @@
-/**
- * Runs the work when the page is idle, after `longestWaitMs` at the latest. Returns a function that cancels
- * it.
- */
+/** Runs the work when the page is idle, at the latest after `longestWaitMs`. Returns a cancel function. */
 export function whenIdle(work: () => unknown, longestWaitMs: number): () => void {
   if (typeof requestIdleCallback === 'function') {
     const handle = requestIdleCallback(work, { timeout: longestWaitMs })

@@ -51,7 +51,7 @@ export function useThreadDeepLink(): void {
     const listening = new AbortController()
     const { signal } = listening
     // History entries below the thread still have its address, and new ones copy it. Without this, a reload
-    // would lead a user who has gone back to the thread again.
+    // would open the thread again after the user has gone back.
     const leaveAddress = () => {
       const left = wanted.current ? undefined : parseThreadDeepLink(location.pathname)
       if (left) history.replaceState(history.state, '', left.homePath)

@@ -13,10 +13,7 @@ import { beginThreadNavigation } from '../../threads/actions/navigation/navigate
 
 const ENTRY_KEY = '__quorvaneView'
 
-/**
- * `at` is the entry's position in the history, counted from the page's first entry. It shows how far a step
- * went.
- */
+/** `at` is the entry's position, counted from the page's first entry. It shows how far a step went. */
 type Entry = { at: number; view: WorkspaceView }
 
 /**
@@ -37,7 +34,7 @@ function followViews(): () => void {
 
   function noteView(next: WorkspaceView): void {
     const before = shown.view
-    // A draft that has become a thread gets no entry of its own, because nobody wants to return to it.
+    // A thread replaces the draft that it came from, because nobody wants to return to that.
     const isReplaced = nameOf(next) === nameOf(before) || (before.kind === 'draft' && next.kind === 'thread')
     shown = { view: next, at: isReplaced ? shown.at : shown.at + 1 }
     writeEntry(isReplaced ? 'replaceState' : 'pushState', shown)
@@ -53,8 +50,7 @@ function followViews(): () => void {
     if (openDialogs.count() > 0) openDialogs.closeTop()
     else
       leavePage(() => {
-        // If the user was asked about edited forms first, the browser has already moved back to the former
-        // entry.
+        // If the user was asked about edited forms first, the browser has already moved back by now.
         isTaken = readEntry()?.at === entry.at
         const view = withoutMissing(entry.view)
         if (isTaken) shown = { ...entry, view }

@@ -18,10 +18,7 @@ export function PanelActivity({ visible, children }: Props) {
   )
 }
 
-/**
- * Renders the last children while hidden, because the action that closes a panel often also removes its
- * content.
- */
+/** Renders the last children while hidden, because closing a panel often also removes its content. */
 export function HoldChildrenWhileHidden({ visible, children }: Props) {
   const [held, setHeld] = useState(visible ? children : null)
   if (visible && held !== children) setHeld(children)

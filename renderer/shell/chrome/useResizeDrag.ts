@@ -26,10 +26,7 @@ export function useResizeDrag(): (press: ReactPointerEvent, drag: ResizeDrag) =>
   }, [])
 }
 
-/**
- * Returns the step by which an arrow key moves a divider along its axis: 1 to the right or down, -1 back, or
- * 0.
- */
+/** Returns how an arrow key moves a divider along its axis: 1 to the right or down, -1 back, or 0. */
 export function arrowKeyStep(key: string, axis: ResizeAxis): -1 | 0 | 1 {
   const [back, forward] = axis === 'x' ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown']
   return key === forward ? 1 : key === back ? -1 : 0

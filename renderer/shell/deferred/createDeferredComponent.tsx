@@ -11,7 +11,7 @@ const RETRY_AFTER_MS = 1000
 
 /**
  * Returns a component that loads a heavy screen's code on first use. Until then it suspends, and the nearest
- * `Suspense` shows its fallback. If the host is offline, it waits for it; `ScreenLoader` tells the user.
+ * `Suspense` shows its fallback. If the host is offline, loading waits for it, and `ScreenLoader` says so.
  */
 export function createDeferredComponent<Props extends object>(
   load: () => Promise<ComponentType<Props>>,

@@ -178,10 +178,7 @@ const startQueue = {
   ]),
 }
 
-/**
- * Loads the screens in advance, in the order in which a layout needs them. Returns a function that stops
- * this.
- */
+/** Loads the screens in advance, in the order in which a layout needs them. Returns a cancel function. */
 export function preloadDeferredFeatures(layout: 'desktop' | 'compact' = 'desktop'): () => void {
   return startQueue[layout]({ requiresOnline: isBrowserHost() })
 }

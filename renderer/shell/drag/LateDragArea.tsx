@@ -16,8 +16,7 @@ type Props = {
 export function LateDragArea({ preload, toolkit, children }: Props) {
   const [area] = useState(() => new DragArea())
   const [isLoaded, setLoaded] = useState(false)
-  // Preloads before rendering. If the toolkit suspended, React would show it only after everything else has
-  // rendered.
+  // Preloads before rendering. If the toolkit suspended, React would show it only after everything else.
   const load = useCallback(() => {
     const end = () => setLoaded(true) // Also after a failure, because rendering reports it.
     void preload().then(end, end)

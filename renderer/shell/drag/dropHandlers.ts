@@ -53,8 +53,7 @@ export const dropHandlers: DropHandlers = {
       if (isThreadLocked(source.threadId) || view.panes.includes(source.threadId)) return
       placePane(source.threadId, indicator)
       useAppStore.getState().requestComposerFocus(source.threadId)
-      // In an experiment's group, the thread would count as a candidate and wait for a worktree that is never
-      // created.
+      // In an experiment, the thread would count as a candidate, and wait for a worktree that never comes.
       if (view.activeGroupId && !getExperimentById(view.activeGroupId))
         joinGroup(source.threadId, view.activeGroupId)
     })

@@ -79,8 +79,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
           entity.unregister()
           entered.current = undefined
           if (shown) setDragging(false)
-          // The toolkit keeps a reference to the element, and so everything rendered inside would stay in
-          // memory.
+          // The toolkit keeps a reference to the element, so everything rendered inside would stay in memory.
           queueMicrotask(() => Object.assign(entity, { element: undefined, handle: undefined }))
         }
       }),

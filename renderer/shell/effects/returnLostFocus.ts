@@ -16,10 +16,7 @@ import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
 
 /** Menus and dialogs return the focus themselves, and content that replaces them takes it. */
 const SETTLING_MS = 150
-/**
- * A disabled button gets the focus back when it is enabled. It may also be removed then, which no event
- * reports.
- */
+/** A disabled button gets the focus back when it is enabled. It may also be removed, without any event. */
 const BUSY_MS = 500
 const BUSY_CHECKS = 20
 const REMEMBERED = 50

@@ -17,10 +17,7 @@ export const useHasNoProjects = () => useAppStore(({ projects }) => projects.eve
 export const useCanAddProjects = () =>
   useRemoteServersStore(({ servers }) => !isRemoteHttpWebsocketTransport() || servers.some(canManageProjects))
 
-/**
- * Offers to add a first project. With `isGreeting`, it fills the main area, because browsers have no welcome
- * page.
- */
+/** Offers to add a first project. `isGreeting` fills the main area, because browsers have no welcome page. */
 export function FirstProjectPrompt({ isGreeting = false }: { isGreeting?: boolean }) {
   const canAdd = useCanAddProjects()
   if (!canAdd) return <EmptyState title={t('No projects yet.')} />

@@ -6,10 +6,7 @@ const ROWS = `${CURRENT}, .sidebar-row`
 /** Buttons that only act on a row, or lead to pages with a sidebar of their own. */
 const LEADS_ELSEWHERE = '[data-row-controls], [data-leads-to-lists]'
 
-/**
- * Closes a sidebar that covers the content after the user has chosen something in it, because that is shown
- * below.
- */
+/** Closes a sidebar that covers the content once the user has chosen something, which is shown below it. */
 export function useLeaveForChosen(isOverlay: boolean, collapse: () => void) {
   const leave = useEffectEvent(collapse)
   useEffect(() => (isOverlay ? useAppStore.subscribe((state) => state.view, leave) : undefined), [isOverlay])

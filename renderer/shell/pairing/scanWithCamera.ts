@@ -19,7 +19,7 @@ type Options = {
   signal: AbortSignal
 }
 
-/** Shows the rear camera in a video element, and reads codes from it. The camera is only on meanwhile. */
+/** Shows the rear camera in a video element, and reads codes from it. Turns the camera off at the end. */
 export async function scanWithCamera(
   video: HTMLVideoElement,
   { onResult, onState, signal }: Options,

@@ -30,8 +30,7 @@ export function activatePaletteResult(
       return close()
     case 'message':
       close()
-      // The dialog returns the focus to this row of the sidebar. Enter would then open the row instead of the
-      // result.
+      // The dialog returns the focus to this row of the sidebar. Enter would open it instead of the result.
       requestAnimationFrame(() => {
         if (target instanceof HTMLElement && target.closest('.quorvane-sidebar-aside')) target.blur()
       })

@@ -7,10 +7,7 @@ import { useProjectLastDraftConfig } from '../../threads/actions/projects/usePro
 
 type Props = Partial<ComponentProps<typeof ThreadDraftView>> & { project: Project }
 
-/**
- * The view for a new thread in a project, with the agents of its machine. In a pane, the new thread replaces
- * it.
- */
+/** The view for a new thread in a project, with its machine's agents. In a pane, the thread replaces it. */
 export function DraftViewHost(props: Props) {
   const { project, paneId } = props
   const agents = useProjectAgentStatuses(project)

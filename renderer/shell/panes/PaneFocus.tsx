@@ -2,10 +2,10 @@ import type { MouseEvent, ReactNode } from 'react'
 import { useAppStore } from '../../state/app/store.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 
-/** Makes the pane that has the focus the one that panels and commands act on. */
+/** Panels and commands act on the pane that has the focus. This keeps track of it. */
 export function PaneFocus({ paneId, children }: { paneId: string; children: ReactNode }) {
   // Some buttons don't take the focus, which may then stay in another pane's message. If such a button opens
-  // something beside the panes, this pane takes the focus, so that it belongs to this one. After other
+  // something beside the panes, this pane takes the focus, so that it opens for this pane. After other
   // buttons, such as Stop or Done, the user goes on typing in the other pane.
   function enter({ currentTarget: pane, target }: MouseEvent<HTMLElement>) {
     const isElsewhere = selectFocusedPaneId(useAppStore.getState()) !== paneId

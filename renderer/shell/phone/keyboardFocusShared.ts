@@ -59,10 +59,7 @@ export function primeKeyboard(root: Element): void {
   focusWithoutScroll(ensureKeyboardPrimer(root))
 }
 
-/**
- * Returns the text that was typed into the hidden input before the focus moved on, for example on a real
- * keyboard.
- */
+/** Returns what was typed into the hidden input before the focus moved on, for example on real keys. */
 export function takePrimedText({ ownerDocument }: Element): string {
   const primer = ownerDocument.querySelector<HTMLInputElement>(`input[${PRIMER}]`)
   const text = primer?.value ?? ''

@@ -136,8 +136,8 @@ function noteScreen(): void {
 }
 
 /**
- * Returns the trail while a phone is in landscape. It keeps the phone's screens: if they were added again
- * when the phone is turned back, browsers would skip them.
+ * Returns the trail in a wide window, such as a phone in landscape. It keeps the phone's screens: if they
+ * were added again when the phone is turned back, browsers would skip them.
  */
 function followCovers(): Trail {
   const covers = openDialogs.count()

@@ -85,7 +85,7 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
   const below = level && !top ? followTrail(trail, { ...screen, level: level - 1 }) : trail
   // What the user has chosen in a dialog replaces the dialog.
   if (page || top) return [...below.filter(({ covers = 0 }) => covers < (top ?? 1)), screen]
-  // Nobody wants to return to a page that has led to a view, or to a draft that has become a thread.
+  // Drops pages that have led to a view, and drafts that have become a thread: nobody returns to those.
   const kept = trail.findLastIndex((entry) => !entry.page && !entry.covers && entry.view?.kind !== 'draft')
   return [...trail.slice(0, kept + 1), screen]
 }

@@ -45,10 +45,7 @@ export function useKeyboardAvoidance() {
   }
 }
 
-/**
- * Returns the height of the hidden part. Unlike `liftOffset`, it stays the same when the browser pans the
- * page.
- */
+/** Returns the height of the hidden part. Unlike `liftOffset`, it doesn't change when the page is panned. */
 function useViewportInset(isMeasured: boolean): number {
   const [inset, setInset] = useState(0)
   useEffect(() => {

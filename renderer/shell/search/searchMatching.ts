@@ -71,10 +71,7 @@ export function searchMatchRanges(text: string, query: PreparedSearchQuery, fuzz
   return ranges
 }
 
-/**
- * Returns 110 to 240 if the text contains the whole term, 20 to 70 if it contains its letters in order, else
- * 0.
- */
+/** Returns 110 to 240 if the text contains the term, 20 to 70 if it has its letters in order, else 0. */
 function scoreTerm(text: string, term: string, fuzzy: boolean, positions?: Set<number>): number {
   const at = text.indexOf(term)
   if (at >= 0) {

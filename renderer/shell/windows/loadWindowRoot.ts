@@ -2,10 +2,7 @@ import type { ComponentType } from 'react'
 import { readBridge } from '../../runtime/bridge.ts'
 import { isChatSidebarSurface } from '../../runtime/hostObjects.ts'
 
-/**
- * Returns the root component for this kind of window. Each is a separate module, loaded only where it is
- * shown.
- */
+/** Returns the root component for this kind of window. Each is a separate module, loaded on demand. */
 export async function loadWindowRoot(): Promise<ComponentType> {
   if (isChatSidebarSurface()) return (await import('../chatSidebar/ChatSidebarApp.tsx')).ChatSidebarApp
   switch (readBridge()?.windowKind) {

@@ -22,10 +22,7 @@ import { deleteThreadCommand } from '../../threads/actions/removal/deleteThreadC
 const disposedThreadIds = new Set<string>()
 const sourcesInQuestion = new Set<string>()
 
-/**
- * Applies the desktop shell's message about where the side chats are. Only the main window has a panel for
- * them.
- */
+/** Applies the shell's message about where the side chats are. Only the main window has a panel for them. */
 export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel: boolean): void {
   const { composerInput, panel, disposing = [], closedThreadId } = message
   if (composerInput) {
@@ -72,10 +69,7 @@ function catchUp(): void {
   reconcileSideChatPanels()
 }
 
-/**
- * Closes the side chats whose source no longer exists on its host. It isn't enough that its row is missing
- * here.
- */
+/** Closes the side chats whose source no longer exists on its host. A row missing here isn't enough. */
 function reconcileSideChatPanels(): void {
   const state = useAppStore.getState()
   for (const { source } of Object.values(useSideChatPanelStore.getState().entries)) {

@@ -78,10 +78,7 @@ export type ConversationTimelineListProps = {
   drawDistance?: number
   /** Space at the end, for a composer that overlaps the list. */
   bottomInset?: number
-  /**
-   * False for a list that shows only a part of a thread. It then leaves the thread's prompt anchor alone,
-   * too.
-   */
+  /** False for a list that shows only a part of a thread. It then ignores the thread's prompt anchor, too. */
   canRevertCheckpoints?: boolean
   checkpointGuard?: CheckpointGuard
   checkpointActions?: CheckpointActions

@@ -51,8 +51,7 @@ export function useHistoryStartPaging(inputs: Inputs) {
     isDeferred.current = false
     if (overflows() && scroller.scrollTop <= DEFERRED_REACH * scroller.clientHeight) request()
   })
-  // Waits a frame. A list that has just got rows doesn't have their height yet, and would always seem too
-  // short.
+  // Waits a frame, because a list that just got rows doesn't have their height yet, and seems too short.
   const measureSoon = useStableCallback(() => frame.coalesce(measure))
 
   useLayoutEffect(measureSoon, [measureSoon, oldestEntryId, oldestEntry, hydration, onStartReached])

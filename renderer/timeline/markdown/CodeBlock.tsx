@@ -6,10 +6,7 @@ import { cachedHighlight, highlightCode, type Highlighted } from './code/highlig
 import { highlightLanguageOf, type HighlightLanguage } from './code/languages.ts'
 
 const MAX_HIGHLIGHTED_LENGTH = 100_000
-/**
- * Rendering hundreds of lines takes longer than a frame. They arrive at once if the highlighter had to be
- * loaded.
- */
+/** Rendering hundreds of lines takes longer than a frame. They come at once if the highlighter loads late. */
 const LINES_COLOURED_A_FRAME = 60
 
 export function CodeBlock({

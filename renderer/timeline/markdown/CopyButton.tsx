@@ -19,10 +19,7 @@ export function CopyButton({ text, ...look }: Look & { text: string }) {
   return <StillButton {...look} onCopy={copyNewest} />
 }
 
-/**
- * Memoized, because rendering a button and its tooltip for each word of a growing text costs more than the
- * word.
- */
+/** Memoized, because rendering a button and its tooltip for each new word costs more than the word. */
 const StillButton = memo(function StillButton({
   label,
   className,

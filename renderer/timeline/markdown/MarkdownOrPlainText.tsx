@@ -27,10 +27,7 @@ export const MarkdownOrPlainText = memo(function MarkdownOrPlainText({
   )
 })
 
-/**
- * Shown while the code for Markdown is loading. It takes the text's space, and only becomes visible after a
- * delay.
- */
+/** Shown while the Markdown code loads. Takes the text's space, and only becomes visible after a delay. */
 function PlainTextWithChips({ text }: { text: string }) {
   const { formatTranscriptMarkdown } = useItemMarkdownContext() ?? {}
   return (

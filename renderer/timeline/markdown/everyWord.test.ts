@@ -99,10 +99,7 @@ function textOf(element: ReactElement): string {
   return text
 }
 
-/**
- * Removes what is only meant for the parser: link targets, languages, item numbers, tags and character
- * entities.
- */
+/** Removes what only the parser needs: link targets, languages, item numbers, tags and character entities. */
 function withoutMarkup(text: string): string {
   return text
     .replace(/^[ >]*(```|~~~).*$/gm, '')

@@ -50,8 +50,7 @@ export function useImageVariantUrl(
     read,
     read,
   )
-  // Runs after every render, because the image may have been dropped from the cache, or its row may have
-  // moved.
+  // Runs after every render: the image may have been dropped from the cache, or its row may have moved.
   useEffect(() => {
     if (!url) image?.request(priority, readRank?.())
   })

@@ -15,19 +15,13 @@ export const isLocalContentUrl = (text: string): boolean => text.startsWith('quo
 /** Shorter than any agent needs to write a picture again and show it. */
 const FRESH_MS = 250
 
-/**
- * Adds the time to an address. The page caches an image by its address, but agents may overwrite their
- * pictures.
- */
+/** Adds the time to an address. The page caches images by address, but agents may overwrite them. */
 export function addressAsOfNow(url: string): string {
   if (!isLocalContentUrl(url)) return url
   return `${url}${url.includes('?') ? '&' : '?'}at=${Math.floor(Date.now() / FRESH_MS)}`
 }
 
-/**
- * Returns the local-content address of an image or video path. Undefined for something that already is an
- * address.
- */
+/** Returns the local-content address of an image or video path. Undefined if it already is an address. */
 export function resolveLocalImageUrl(reference: string, roots: MediaRoots = {}): string | undefined {
   const path = reference.trim()
   // The host resolves `~`.
@@ -60,10 +54,7 @@ export function joinUnderRoots(
   return root && [root, ...segments].join('/')
 }
 
-/**
- * Replaces the targets of a message's images, videos and downloads by their files. Code stays as it was
- * written.
- */
+/** Replaces the targets of a message's images, videos and downloads by their files. Code is left as it is. */
 export const rewriteMarkdownMediaLinks = (text: string, roots: MediaRoots): string =>
   rewriteLinkTargets(text, ({ target, isImage }) => resolveTarget(target, isImage, roots))
 

@@ -22,8 +22,7 @@ export function useResolvedImagePath(
   const url = useSyncExternalStore(subscribe, () =>
     path && readiness ? readiness.resolvePath(path, variant) : fallback,
   )
-  // Runs after every render, because a picture may have been dropped from the cache, or its row may have
-  // moved.
+  // Runs after every render: a picture may have been dropped from the cache, or its row may have moved.
   useEffect(() => {
     if (path && !url) readiness?.requestPath(path, priority, variant, readRank?.())
   })

@@ -17,11 +17,11 @@ export type CheckpointRevertDialogProps = {
   isLooking: boolean
   /** The files to revert, in addition to the conversation. Undefined until the host has listed them. */
   files?: readonly string[]
-  /** Those of the files that the user or others have also changed. */
+  /** The files that the user or others have also changed. */
   withOthersWork?: readonly string[]
-  /** Those of the files whose changes by the agent are already on a remote. */
+  /** The files whose changes by the agent are already on a remote. */
   pushed?: readonly string[]
-  /** Those of the files that the user doesn't want to revert. Undefined if the host reverts all of them. */
+  /** The files that the user doesn't want to revert. Undefined if the host always reverts all of them. */
   kept?: ReadonlySet<string>
   onKeptChange?: (kept: ReadonlySet<string>) => void
   errorMessage?: string

@@ -3,10 +3,7 @@ import { getThread } from '../../state/selectors/records.ts'
 import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
 
 const ASK_AGAIN_MS = 1000
-/**
- * Reverting files takes seconds in a big project. If the host still has the message after this, it has
- * refused.
- */
+/** Reverting takes seconds in a big project. If the host still has the message after this, it has refused. */
 const MAX_ANSWERS = 60
 
 /**

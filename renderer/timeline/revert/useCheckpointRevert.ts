@@ -28,7 +28,7 @@ type Question = CheckpointRevertRequest & {
   files?: readonly string[]
   withOthersWork?: readonly string[] | undefined
   pushed?: readonly string[] | undefined
-  /** Those of the files that the user doesn't want to revert. */
+  /** The files that the user doesn't want to revert. */
   kept?: ReadonlySet<string>
   isUntold?: boolean
   /** Resolves once the host has listed the files, or has failed to. */

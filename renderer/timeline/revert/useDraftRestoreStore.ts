@@ -8,10 +8,7 @@ import { keepTyped } from '../../state/persistence/keepInSession.ts'
 type MessageBeingReverted = {
   itemId: string
   content: readonly MessageContentPart[]
-  /**
-   * Whether this page still waits for the host's answer. Not stored, because a reloaded page won't get the
-   * answer.
-   */
+  /** Whether this page still waits for the host's answer. Not stored: a reloaded page won't get it. */
   isAwaited?: boolean
 }
 

@@ -87,10 +87,7 @@ export class ChatScroll {
     this.#layoutEpoch++
   }
 
-  /**
-   * Also checks in the next frames, because rows are measured after they change, and the list grows after
-   * that.
-   */
+  /** Also checks in the next frames: rows are measured after they change, and the list grows after that. */
   onContentHeightChange = (): void => {
     const settle = () => this.settle()
     if (!isPanelResizing()) settle()
@@ -242,7 +239,7 @@ export class ChatScroll {
       else if (isByFinger) this.#stickWithoutMoving()
       else if (isByUser) this.scrollToEnd()
     } else if (move < 0 && this.#isStuck && !isAtBottom(now) && now.clientHeight === before.clientHeight) {
-      // This may be the user or the list. Until the next event tells, the view isn't moved back.
+      // This may be the user or the list. Doesn't move the view back until the next event shows which.
       this.#until.holdOff = time + HOLD_OFF_MS
     }
     this.#updateButton()

@@ -1,9 +1,6 @@
 import { createContext, useContext } from 'react'
 
-/**
- * Says whether the view follows the end. If the user has scrolled away, rows must not move what they are
- * reading.
- */
+/** Says whether the view follows the end. If not, rows must not move what the user is reading. */
 export type ChatFollowController = {
   isFollowing: () => boolean
   pause: () => void

@@ -20,10 +20,7 @@ export type ScrollCause = {
   isLayoutChanging: boolean
 }
 
-/**
- * Whether the user has left the end. The position also changes when content shrinks, or when rows are
- * measured.
- */
+/** Whether the user has left the end. Content that shrinks and measured rows also change the position. */
 export function hasLeftTheEnd(before: ScrollGeometry, now: ScrollGeometry, cause: ScrollCause): boolean {
   if (cause.isProgrammatic || now.scrollTop >= before.scrollTop || isAtBottom(now)) return false
   return cause.hasUserIntent || isPlainMove(before, now, cause)

@@ -173,10 +173,7 @@ function firstRowIn(view: HTMLElement, entries: readonly TimelineEntry[]): Readi
 
 const blocksIn = (row: HTMLElement) => [...row.querySelectorAll('p, li, pre, tr, h1, h2, h3, h4, h5, h6')]
 
-/**
- * Returns how far to scroll until the same line is at its old position. The text may have other line breaks
- * now.
- */
+/** Returns how far to scroll until the same line is at its old position, despite other line breaks. */
 function distanceTo(view: HTMLElement, block: Element, { top, height }: ReadingPlace): number {
   const now = block.getBoundingClientRect()
   const scale = top < 0 && height ? now.height / height : 1

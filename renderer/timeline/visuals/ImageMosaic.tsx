@@ -71,8 +71,7 @@ function MosaicOverflowTile({
   }, [isHovered])
   useEffect(() => {
     if (!isOpen) return undefined
-    // This popover never has the focus. Elements below must not receive the key, because Escape stops the
-    // agent there.
+    // This popover never has the focus. Elements below must not get the key: there, Escape stops the agent.
     function closeOnEscape(event: KeyboardEvent): void {
       if (event.key !== 'Escape') return
       event.stopPropagation()

@@ -57,10 +57,7 @@ export const useVisualUiViewStateStore = create<VisualUiViewStates>()(
   }),
 )
 
-/**
- * Identifies a panel by its place in a thread and by its specification, so that a changed panel starts
- * afresh.
- */
+/** Identifies a panel by its place in a thread and its specification. A changed panel starts afresh. */
 export function visualViewStateKey(
   hostId: string | undefined,
   threadId: string,

@@ -18,10 +18,7 @@ const INSIDE_OVERLAYS = [
 /** The close functions of the open menus, the topmost last. */
 const openMenus: (() => void)[] = []
 
-/**
- * Registers an open menu, so that a press elsewhere in its page closes it. Returns a function that removes
- * it.
- */
+/** Registers an open menu, so that a press outside closes it. Returns a function that removes it. */
 export function registerOpenMenu(close: () => void, page: Document = document): () => void {
   // For a second menu of the page this is a no-op, because the listener is the same.
   page.addEventListener('pointerdown', closeTopMenuOnPressOutside, true)
@@ -44,8 +41,7 @@ function closeTopMenuOnPressOutside(event: PointerEvent) {
   if ((event.target as Partial<Element> | null)?.closest?.(INSIDE_OVERLAYS)) return
   const close = openMenus.at(-1)
   if (!close) return
-  // A mouse press reaches its target before the menu closes. A tap only closes the menu, as it does with
-  // sheets.
+  // A mouse press reaches its target before the menu closes. A tap only closes the menu, as with sheets.
   setTimeout(close)
   if (event.pointerType !== 'mouse' && event.view) withholdTap(event.view)
 }

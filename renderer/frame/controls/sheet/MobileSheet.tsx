@@ -76,10 +76,7 @@ export function MobileSheet({
     void askToDiscard().then((isConfirmed) => (isConfirmed ? requestClose() : drag.settle()))
   }
 
-  /**
-   * While the keyboard is open, a press beside the sheet only closes the keyboard, so that typed text isn't
-   * lost.
-   */
+  /** While the keyboard is open, a press beside the sheet only closes that, so that typed text isn't lost. */
   function dismiss() {
     if (liftOffset > 0) sheet.current?.focus({ preventScroll: true })
     else close()
@@ -126,8 +123,7 @@ export function MobileSheet({
               <div />
             </div>
             <EditedFormsContext value={setEditedForms}>
-              {/* Freezes the content while the sheet closes, because a form is cleared as soon as it is
-                  sent. */}
+              {/* Freezes the content while the sheet closes, because sending a form clears it at once. */}
               <HoldChildrenWhileHidden visible={!isClosing || isPicker}>
                 {typeof children === 'function' ? children({ expanded: drag.isExpanded }) : children}
               </HoldChildrenWhileHidden>

@@ -15,8 +15,7 @@ export function useSheetFocus(isShown: boolean, sheet: RefObject<HTMLElement | n
     return pinPageScroll()
   }, [isShown, sheet])
 
-  // Must run after the layout effect above: until then, the kit keeps the page behind the sheet from taking
-  // the focus.
+  // Must run after the layout effect above: until then, the kit keeps the page behind from taking the focus.
   useEffect(() => {
     if (!isShown) return
     return () => {

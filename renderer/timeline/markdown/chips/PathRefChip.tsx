@@ -39,7 +39,7 @@ export function PathRefChip({ reference, written, isLineBehind, name, isBareName
     ? toProjectRelativePath(reference.path, projectLocation)
     : stripDriveLetterSlash(reference.path)
   const found = useMeantPath(openProjectRelativePath && projectLocation, path)
-  // A name alone, such as "Next.js", waits for the host's answer.
+  // A name alone, such as "Next.js", only becomes a chip after the host's answer.
   const isLikely =
     reference.kind === 'folder' ||
     ((!projectLocation || /[/\\]/.test(path)) && matchProjectPathRef(path, projectRootNames) !== undefined)

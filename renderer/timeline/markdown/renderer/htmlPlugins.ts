@@ -56,10 +56,7 @@ export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
   divideLongWords,
 ]
 
-/**
- * Allows local media and downloads, because our own elements handle them. None becomes the address of an
- * anchor.
- */
+/** Allows local media and downloads, because our own elements handle them. None ends up in an anchor. */
 export const markdownUrlTransform: UrlTransform = (url, key, node) => {
   const isVideoTag = node.tagName === 'video' || node.tagName === 'source'
   const passes =

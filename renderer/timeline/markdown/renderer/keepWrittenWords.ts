@@ -123,10 +123,7 @@ const showBrackets = (html: string) => html.replace(/<(?=[a-z/!?])/gi, '&lt;')
 
 const isFlow = ({ type }: Parents) => type !== 'paragraph' && type !== 'heading' && type !== 'tableCell'
 
-/**
- * Finds bare addresses in the finished tree, because the parser includes too much in them, and takes too
- * long.
- */
+/** Finds bare addresses in the finished tree. The parser includes too much in them, and takes too long. */
 export function linkAddresses() {
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {

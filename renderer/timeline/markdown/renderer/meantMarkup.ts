@@ -82,8 +82,7 @@ function guard(find: Lookup, isMeant: (written: Written) => boolean): Construct 
       const start = this.now()
       const accept: typeof ok = (code) => {
         const text = this.sliceSerialize({ start, end: this.now() })
-        // A line that may end a paragraph is first read up to its mark, and then again with the text after
-        // it.
+        // A line that may end a paragraph is first read up to its mark, and then again with what follows.
         const isBeginning = this.interrupt === true
         return isMeant({ text, run, before, after: characterOf(code), isBeginning }) ? ok(code) : nok(code)
       }

@@ -69,10 +69,7 @@ export const isMeantAddress = ({ text }: Written): boolean =>
 const TAG =
   /^\s*<\/?([a-z][a-z\d]*)(?:\s+(?:[a-z][a-z:-]*\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=<>`]+)|open|controls))*\s*\/?>/
 
-/**
- * Whether the text is an HTML tag that is rendered. Components and generics, such as `<Button>` and `<T>`,
- * aren't.
- */
+/** Whether the text is an HTML tag that is rendered. Components such as `<Button>` and generics aren't. */
 export function isDrawnTag({ text, isBeginning }: Written, tags: ReadonlySet<string>): boolean {
   const [, name] = (isBeginning ? /^<\/?([a-z][a-z\d]*)/ : TAG).exec(text) ?? []
   return name ? tags.has(name) : text.trimStart().startsWith('<!--') && tags.has('!--')

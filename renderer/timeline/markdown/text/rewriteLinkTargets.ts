@@ -11,10 +11,7 @@ type WrittenTarget = {
 const CODE_SPAN_OR_LINK =
   /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*(?:\[[^\][]*\](?!\()[^\][]*)*\])\((?:<([^>\r\n]*)>|((?:[^()\r\n]|\([^()\r\n]*\))*?))( +"[^"\r\n]*")?\)/g
 
-/**
- * Replaces the targets of links and images for which `resolve` returns a new one. Code stays as it was
- * written.
- */
+/** Replaces the targets of links and images for which `resolve` returns a new one. Code is left as it is. */
 export function rewriteLinkTargets(
   text: string,
   resolve: (written: WrittenTarget) => string | undefined,

@@ -34,10 +34,7 @@ export type MediaOptions = ItemImageContext & MediaRoots & { format?: (markdown:
 
 const TOOLS_WITH_IMAGES = new Set(['image_view', 'tool_call', 'mcp_tool_call', 'dynamic_tool_call'])
 
-/**
- * Avoids parsing Markdown without media. That takes long when a thread opens, and most answers only link to
- * code.
- */
+/** Skips Markdown without media. Parsing is slow when a thread opens, and most answers only link to code. */
 const MEDIA_MARK = /!\[|<(?:img|video|source)|\.(?:mp4|webm|mov|ogv|mkv)/i
 
 const found = new WeakMap<RuntimeItem, ThreadMedia & { options: MediaOptions; attachedCount: number }>()
@@ -132,8 +129,7 @@ export function displayImageAsLightboxItem(
 ): LightboxItem {
   const { src, alt, mime, fileName, width, height, preview, remoteRef } = image
   const resource = readiness && remoteRef && createImageResource(readiness, remoteRef)
-  // The address of a loaded image becomes invalid when the cache drops it. Only its resource knows the
-  // current one.
+  // The address of a loaded image ends when the cache drops it. Only its resource knows the current one.
   return { src: resource ? '' : src, resource, alt, mime, fileName, width, height, stripPreviewSrc: preview }
 }
 

@@ -4,10 +4,7 @@ import { pathExtension } from '../../../runtime/values/fileTypes.ts'
 
 const MAX_DEPTH = 12
 
-/**
- * Formats what a tool received or returned for people: one named value per line, and texts with their line
- * breaks.
- */
+/** Formats a tool's input or result for people: one named value per line, and texts with line breaks. */
 export function readableValue(value: unknown, depth = 0): string {
   if (value === undefined || value === null) return ''
   if (typeof value === 'string') return depth === 0 ? readableText(value) : value

@@ -108,8 +108,7 @@ function toolCallRowModel(item: RuntimeItem): CompactRowModel | undefined {
   const isEdit = isFileEditToolCall(payload)
   const path = title.parts?.filePath ? title.parts.path : undefined
   const isRead = !isFailed && !isEdit && activityCategory(item) === 'viewed'
-  // Shows what the agent read, if that is known, because the file may have changed since. Otherwise, shows
-  // the file.
+  // Shows what the agent read, if that is known. Otherwise, shows the file, which may have changed since.
   const fetchPath = isRead && item.state === 'completed' && !hasValue(payload.result) ? path : undefined
   return {
     ...title,

@@ -6,10 +6,7 @@ import { loadHistoryItemDetail } from './loadHistoryItemDetail.ts'
 
 const MAX_BATCH = 50
 
-/**
- * Returns the whole item, which is read from its host while the row is open. `pending` stays true after a
- * failure.
- */
+/** Returns the whole item, read from its host while the row is open. `pending` stays true after a failure. */
 export function useDeferredItemDetails(item: RuntimeItem, isExpanded: boolean) {
   const wanted = useMemo(() => (isExpanded ? [item] : []), [isExpanded, item])
   const { items, status, retry } = useDeferredItemsDetails(wanted)

@@ -23,10 +23,7 @@ const OPERATE: Record<(typeof OPERATIONS)[number], (a: number, b: number) => num
   max: Math.max,
 }
 
-/**
- * Evaluates a formula of a validated spec, which limits its size. Returns null if any step has no valid
- * result.
- */
+/** Evaluates a formula of a validated spec, which limits its size. Returns null for an invalid result. */
 export function evaluateNativeVisualFormula(formula: Formula, inputs: InputValues): number | null {
   function valueOf(node: Formula): number {
     if (typeof node === 'number') return node

@@ -9,10 +9,7 @@ import type { VisualUiViewState } from '../visualViewState.ts'
 /** `ordinal` is the number of the native visual in its message. */
 export type VisualPlace = { threadId: string; itemId: string; ordinal: number }
 
-/**
- * What the user has changed in a visual. It is stored under the host's ids, which are the same in every
- * window.
- */
+/** What the user has changed in a visual. Stored under the host's ids, which are the same in every window. */
 export function useNativeVisualState(
   { threadId: viewThreadId, itemId, ordinal }: VisualPlace,
   source: string,

@@ -20,10 +20,7 @@ export type FrameMessage = {
   result?: unknown
 }
 
-/**
- * Exchanges JSON-RPC with the HTML inside a sandbox page. Implements the transport interface of the MCP
- * library.
- */
+/** Exchanges JSON-RPC with the HTML in a sandbox page. Implements the MCP library's transport interface. */
 export class McpAppFrameTransport<Message extends { jsonrpc: '2.0' } = FrameMessage> {
   onmessage?: (message: Message) => void
   onclose?: () => void

@@ -1,5 +1,4 @@
-// Runs first inside an HTML visual. It is inserted into the page as text, with `initialContext` defined
-// around it.
+// Runs first inside an HTML visual. Inserted into the page as text, with `initialContext` around it.
 /* global initialContext */
 const post = (message) => parent.postMessage({ jsonrpc: '2.0', ...message }, '*')
 const root = document.documentElement
