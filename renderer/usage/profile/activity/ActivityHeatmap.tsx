@@ -57,8 +57,7 @@ function WeekGrid({ heatmap: { cells, metric } }: { heatmap: StatsHeatmap }) {
       ref={scroller}
       role="group"
       aria-label={t('Days')}
-      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keyboard users must be able to scroll
-      // it
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keyboard users can scroll it
       tabIndex={0}
       className="profile-heatmap overflow-x-auto overflow-y-hidden outline-focus focus-visible:outline-2"
     >
