@@ -1,2 +1,2 @@
-/** The path of a browser that can run the tests; installs one if need be. */
+/** Returns the path of a browser that can run the tests, and installs one if necessary. */
 export function ensureBrowser(): Promise<string>

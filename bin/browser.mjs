@@ -1,4 +1,4 @@
-// Finds the browser that component tests and journeys run in, and installs one where there is none.
+// Finds the browser in which component tests and journeys run, and installs one if there is none.
 import { spawnSync } from 'node:child_process'
 import { delimiter, join } from 'node:path'
 import { canInstall, installDebianPackages, runnable } from './programs.mjs'
@@ -29,7 +29,7 @@ function findBrowser() {
   return [...onPath, ...APPS].find((path) => path.length > 2 && runnable(path) && answers(path))
 }
 
-/** Ubuntu's package is only a note that the browser comes another way. */
+/** Whether the browser really starts. Ubuntu's package only tells how to install it another way. */
 const answers = (path) =>
   process.platform !== 'linux' || spawnSync(path, ['--version'], { stdio: 'ignore' }).status === 0
 

@@ -1,6 +1,6 @@
 #!/usr/bin/env node
-// Builds the client and the host. `npm start` does so only when their sources have changed since the last build; by itself
-// this builds both, since values that go into them (VITE_…) may be others.
+// Builds the client and the host. `npm start` only builds the parts whose sources have changed. Run by
+// itself, this always builds both, because values from the environment (VITE_…) may have changed, too.
 import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -14,7 +14,10 @@ const parts = {
   client: { sources: ['renderer', 'locales', ...shared], build: buildClient },
   host: { sources: ['host', 'desktop', 'main', 'renderer/contracts', ...shared], build: buildHost },
 }
-/** Names the sources of a part. Written when it is whole: what a full disk or Ctrl+C left of one must not be started. */
+/**
+ * The file that names the sources from which a part was built. Written last, so that a build which was
+ * interrupted by Ctrl+C or a full disk is never started.
+ */
 const seal = (name) => join(root, 'dist', name, '.built')
 
 function isBuilt(name, version) {
@@ -25,13 +28,16 @@ function isBuilt(name, version) {
   }
 }
 
-/** Changes with every source file, also when an older one takes its place, as archives and rsync bring them. */
+/**
+ * Returns a hash that changes with every source file, even if an older file replaces a
+ * newer one, as archives and rsync do.
+ */
 function sourcesVersion(paths) {
   const hash = createHash('sha256')
   const visit = (path) => {
     const stat = statSync(join(root, path), { throwIfNoEntry: false })
     if (stat?.isDirectory()) for (const name of readdirSync(join(root, path)).sort()) visit(join(path, name))
-    // They keep whole seconds only.
+    // Archives and rsync only keep whole seconds.
     else if (stat) hash.update(`${path} ${stat.size} ${Math.floor(stat.mtimeMs / 1000)}\n`)
   }
   paths.forEach(visit)
@@ -49,7 +55,7 @@ async function buildClient(build) {
   await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
 }
 
-/** The host starts these, or has agents load them. */
+/** Programs that the host starts, and modules that agents load. */
 const workers = [
   'mcpProbeWorker',
   'mcpStdioWorker',
@@ -60,7 +66,7 @@ const workers = [
   'openCodeNotes',
 ]
 
-/** Each is one file with all that it needs: agents load some of them from folders of their own. */
+/** Builds a single file with all dependencies, since agents load some of these from folders of their own. */
 const buildWorker = (build, name) =>
   build({
     configFile: false,
@@ -81,8 +87,8 @@ const buildWorker = (build, name) =>
   })
 
 /**
- * Packages with programs of their own. All others become part of the host's files: finding and reading them one by one
- * took a third of its start.
+ * Packages with native code. All others are bundled with the host: finding and reading them
+ * one by one took a third of its start.
  */
 const native = [
   '@homebridge/dbus-native',
@@ -106,7 +112,7 @@ export async function buildHost(build) {
       outDir: 'dist/host',
       emptyOutDir: true,
       rollupOptions: {
-        // Shared code too must lie beside the programs that it starts.
+        // Shared chunks must be in the same folder as the programs that they start.
         output: { chunkFileNames: '[name]-[hash].js' },
         input: {
           main: join(root, 'desktop/main.ts'),
@@ -132,12 +138,12 @@ export const ensureBuilt = () => buildParts(partsToBuild())
 
 async function buildParts(wanted) {
   if (wanted.length === 0) return
-  // The bundler takes these for the end of a path, and its own errors don't say so.
+  // The bundler takes these characters for the end of a path, and its own errors don't say so.
   const misread = /[#?]/.exec(root)?.[0]
   if (misread)
     fail(`Quorvane can't be built in a folder with "${misread}" in its path. Move or rename it: ${root}`)
   console.log(`Building the ${wanted.map(({ name }) => name).join(' and the ')}, which can take a minute …`)
-  // Developers often have another value in their shell, and would get a slow client.
+  // Developers often have another value in their shell, which would build a slow client.
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
   try {

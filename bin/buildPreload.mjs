@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { root } from './tools.mjs'
 
-/** The script that runs first in every desktop window, as one text without imports. */
+/** Returns the script that runs first in every desktop window, bundled into a single text without imports. */
 export async function buildPreload() {
   const { build } = await import('vite')
   const [{ output }] = await build({

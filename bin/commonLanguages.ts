@@ -2,7 +2,7 @@ import type { Plugin } from 'vite'
 
 const ID = '\0common-languages'
 
-/** The diff view asks its highlighter for every language there is. The common ones weigh a quarter of that. */
+/** Gives the diff view's highlighter only the common languages, which are a quarter of the size of all. */
 export function commonLanguages(): Plugin {
   return {
     name: 'common-languages',

@@ -1,18 +1,21 @@
 import type { Plugin } from 'vite'
 
-/** Of the function that measures a pair: its start, what it clears before it measures, the measuring, and the rest. */
+/**
+ * Matches the start of the function that measures a pair of lines. Its groups are the reset of both heights,
+ * the measuring, and the code after it.
+ */
 const MEASURING =
   /const cb = \(\) => \{(\s*ele1\.style\.height = "auto";\s*ele2\.style\.height = "auto";)([^]*?)(const maxHeight = )/
 
-/** The browser also tells of the height that was just set. */
+/** Returns early if the browser only reports the height that was just set. */
 const UNLESS_SET = `
   const now = () => Math.max(...[ele1, ele2].map((element) => element.getBoundingClientRect().height));
   if (wrapper1.dataset.syncHeight && Number(wrapper1.dataset.syncHeight) === now()) return;`
 
 /**
- * Side by side, the diff view gives both lines of a pair the height of the higher one. It does so for each gap between the
- * changes, one after the other, and has the browser lay out the whole diff anew for each. With a pause before and after the
- * measuring, all pairs are cleared, measured and set together.
+ * In the split view, the diff view gives both lines of a pair the height of the taller one. It does so for
+ * one gap between the changes after the other, and each time the browser has to lay out the whole diff again.
+ * This adds a pause before and after the measuring, so that all pairs are reset, measured and set together.
  */
 export function diffHeights(): Plugin {
   return {

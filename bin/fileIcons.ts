@@ -11,7 +11,7 @@ type Manifest = Record<(typeof TABLES)[number], Record<string, string>> & {
   iconDefinitions: Record<string, { iconPath: string } | undefined>
 }
 
-/** Serves and emits the icons of files and folders, and gives the client the tables that lead to them. */
+/** Serves and emits the icons of files and folders, and gives the client the tables to find them. */
 export function fileIcons(): Plugin {
   const root = dirname(createRequire(import.meta.url).resolve('material-icon-theme/package.json'))
   const readIcon = (name: string) => readFileSync(join(root, 'icons', `${name}.svg`))
@@ -40,7 +40,7 @@ export function fileIcons(): Plugin {
   }
 }
 
-/** Leaves out open folders and light variants, and lowers the keys: names are looked up in lower case. */
+/** Reads the icon theme, except for open folders and light variants. Names are looked up in lower case. */
 function readTheme(root: string) {
   const manifest = JSON.parse(readFileSync(join(root, 'dist/material-icons.json'), 'utf8')) as Manifest
   const names = new Set(['file', 'folder'])

@@ -1,4 +1,5 @@
-// What a machine needs that only runs the host: of our many packages, those that the built host loads.
+// The npm package for machines that only run the host. Of our many packages, it
+// depends on those that the built host loads.
 import { isBuiltin } from 'node:module'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -6,16 +7,16 @@ import { root } from './tools.mjs'
 
 const read = (name) => JSON.parse(readFileSync(join(root, name), 'utf8'))
 const packageOf = (specifier) => specifier.split('/', specifier.startsWith('@') ? 2 : 1).join('/')
-/** What our own lock file says of a package's place among all of ours. */
+/** Fields in our lock file that only apply to our own package. */
 const NOT_HERE = { dev: undefined, devOptional: undefined, peer: undefined }
 const START = `#!/usr/bin/env node
 ${readFileSync(join(root, 'bin/moreThreads.cjs'), 'utf8')}
 void import('./dist/host/main.js')
 `
-/** The command of earlier versions. What starts them when the user signs in to Windows still names it. */
+/** The command's file in earlier versions. On Windows, their autostart entries still refer to it. */
 const EARLIER_START = `import './quorvane.cjs'\n`
 
-/** A rollup plugin that lays `package.json`, its lock file and the command into a folder of the host's build. */
+/** A Rollup plugin that adds `package.json`, its lock file and the command to the host's build. */
 export const withPackage = {
   name: 'host-package',
   generateBundle(_options, bundle) {
@@ -42,7 +43,10 @@ export const withPackage = {
   },
 }
 
-/** The part of our lock file that these dependencies lead to, so that other machines run the versions that we tried. */
+/**
+ * Returns the part of our lock file that these dependencies need, so that other machines
+ * get the versions which we have tested.
+ */
 function lockedFor(about) {
   const { packages } = read('package-lock.json')
   const needed = new Map()
@@ -52,7 +56,7 @@ function lockedFor(about) {
       folder = folder.slice(0, Math.max(0, folder.lastIndexOf('/node_modules/')))
     const path = `${folder && `${folder}/`}node_modules/${name}`
     const found = packages[path]
-    // Optional ones of other systems may be missing; one that is also needed otherwise isn't optional.
+    // Optional packages for other systems may be missing. One that is also required elsewhere isn't optional.
     if (!found || (needed.has(path) && (isOptional || !needed.get(path)))) return
     needed.set(path, isOptional)
     const optionalPeers = found.peerDependenciesMeta ?? {}

@@ -3,8 +3,9 @@ import type { Plugin } from 'vite'
 const MAKER = 'getGlobalResizeObserver'
 
 /**
- * The conversation's list makes its one observer when it measures its first row. Minified, it does so inside the
- * function that has this row, and the observer would keep the row's whole conversation for as long as the window lives.
+ * The conversation's list creates its only observer when it measures its first row. In minified code, that
+ * happens inside the function that holds this row, so the observer would keep the row's whole conversation in
+ * memory until the window closes. This creates the observer when the module loads.
  */
 export function listObserver(): Plugin {
   return {

@@ -1,8 +1,8 @@
 #!/usr/bin/env node
-// npm run messages: writes the texts for translators, and counts what each language lacks. `open <language> [folder…]`
-// lists the texts that wait for a translation, `tidy <language>` joins its files and drops what has no English any more,
-// `check [folder…]` only looks for mistakes in texts, and `reword <id> "<English>" …` keeps translations and given ids
-// when the English is worded anew.
+// npm run messages: writes the texts for translators, and counts the missing translations of each language.
+// `open <language> [folder…]` lists the texts without a translation, `tidy <language>` merges a language's
+// files and drops translations whose English is gone, `check [folder…]` only looks for mistakes in texts, and
+// `reword <id> "<English>" …` keeps translations and given ids when the English in the code is reworded.
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { register } from 'tsx/esm/api'
@@ -38,7 +38,7 @@ function write() {
   reportProblems(messages, [])
 }
 
-/** Only the language that is asked for: others may be at work on theirs. */
+/** Only changes the given language, since other translators may be working on theirs. */
 function tidy(language) {
   if (!translatedLanguages().includes(language)) fail('Usage: npm run messages -- tidy <language>')
   const { messages } = readSources(['renderer'])
@@ -53,7 +53,7 @@ function tidy(language) {
   reportProblems(messages, [], [language])
 }
 
-/** As lines of a catalog, under the place where each text is shown. */
+/** Prints the texts as lines of a catalog, grouped by the file that shows them. */
 function listOpen(language, folders) {
   if (!language) fail('Usage: npm run messages -- open <language> [folder…]')
   const translations = readTranslations(language)
@@ -102,7 +102,7 @@ function reword(pairs) {
   }
 }
 
-/** The texts in the order of their places, so that those of a screen stand together. */
+/** Returns the texts in the order of their files, so that the texts of a screen are next to each other. */
 function readSources(folders) {
   const messages = {}
   const problems = []
@@ -147,7 +147,7 @@ function writeCatalog(path, entries) {
 }
 
 function writeJson(path, value) {
-  // A running build may read it at any moment, and must not meet half a file.
+  // Replace the file in one step: a running build may read it at any moment.
   const draft = join(LOCALES, `${path}.${process.pid}`)
   writeFileSync(draft, `${JSON.stringify(value, null, 2)}\n`)
   renameSync(draft, join(LOCALES, path))

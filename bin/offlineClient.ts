@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { build, normalizePath, type Plugin, type Rolldown } from 'vite'
 import { addWithImports, chunkOf } from './pagePreloads.ts'
 
-/** Loaded later than the page's own files: what it needs before it shows anything of use, and while its host is away. */
+/** Modules that load after the page's own files, but are needed at the start and while the host is away. */
 const STARTUP_MODULES = [
   'composer/providerModules.ts',
   'boot/draftRecovery.ts',
@@ -15,7 +15,10 @@ const STARTUP_MODULES = [
 const fromRenderer = (path: string) =>
   normalizePath(fileURLToPath(new URL(`../renderer/${path}`, import.meta.url)))
 
-/** Names the build in its page, and adds the worker that keeps it for times without a connection. */
+/**
+ * Writes the build's version into its page, and adds the service worker that stores the
+ * client for use without a connection.
+ */
 export function offlineClient(): Plugin {
   return {
     name: 'quorvane-offline-client',

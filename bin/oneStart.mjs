@@ -1,15 +1,16 @@
-// Two starts at once would install and build over each other, and one after an update would replace what the running
-// host has yet to load. So the first holds a local socket for as long as it lives. Without packages: they may be missing.
+// Lets only one `npm start` install and build at a time. Two at once would overwrite each other's files, and
+// one after an update would replace files that the running host has yet to load. So the first start holds a
+// local socket for as long as it lives. Uses no packages, since they may not be installed yet.
 import { rmSync, statSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 
-/** What every system allows for the path of a socket. */
+/** The length that every system allows for a socket's path. */
 const MAX_SOCKET_PATH = 100
 const WAITING_SHOWS_AFTER_MS = 1000
 
 /**
- * Runs `prepare`, unless a process that has done so still lives; answers whether it did. Waits for one that is at it,
- * and takes its place when it fails.
+ * Runs `prepare`, unless a process that has done so is still running. Returns whether it ran. Waits for a
+ * process that is still preparing, and takes over if that one fails.
  */
 export async function prepareOnce(address, prepare, onWaiting = () => {}) {
   if (address.length > MAX_SOCKET_PATH) return prepareAnyway(prepare)
@@ -24,13 +25,16 @@ export async function prepareOnce(address, prepare, onWaiting = () => {}) {
     const made = madeAt(address)
     const outcome = await askHolder(address, onWaiting)
     if (outcome === 'prepared') return false
-    // A process that was killed leaves its socket behind. Another start may have put its own there since.
+    // A killed process leaves its socket behind. Keep the socket if another start has replaced it since.
     if (outcome === 'nobody' && made !== undefined && madeAt(address) === made)
       rmSync(address, { force: true })
   }
 }
 
-/** A pipe of Windows ends with its process, and looking at it as at a file would connect to it. */
+/**
+ * Returns when the socket was made. On Windows, a pipe ends with its process, and reading
+ * its file status would connect to it.
+ */
 const madeAt = (path) =>
   process.platform === 'win32' ? undefined : statSync(path, { throwIfNoEntry: false })?.mtimeMs
 
@@ -47,7 +51,7 @@ function takePlace(address) {
     if (isPrepared) socket.end('prepared')
     else waiting.add(socket)
   })
-  // The host ends when it wants to, not when this does.
+  // Don't keep the process alive. The host decides when it ends.
   server.unref()
   const place = {
     tellPrepared() {
@@ -56,7 +60,7 @@ function takePlace(address) {
     },
   }
   return new Promise((resolve) => {
-    // Some file systems have no sockets. Then starts are on their own.
+    // Some file systems don't support sockets. There, starts don't wait for each other.
     server.once('error', ({ code }) => resolve(code === 'EADDRINUSE' ? 'taken' : 'unavailable'))
     server.listen(address, () => {
       process.once('exit', () => server.close())

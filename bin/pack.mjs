@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-// npm run pack: one file with all that runs, for `npm install -g`. Says where it lies.
+// npm run pack: packs everything that runs into one file for `npm install -g`, and prints its name.
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -4,8 +4,8 @@ import type { Plugin, Rolldown } from 'vite'
 const MARKER = /\s*<!-- preload (\S+) -->/g
 
 /**
- * Lets the browser fetch at once what the entry module imports later. Its steps wait for each other; their files need
- * not, which saves a round trip for each on a slow connection.
+ * Lets the browser fetch the files at once that the entry module imports later. The steps of the start have
+ * to wait for each other, but their files don't. On a slow connection, this saves a round trip for each step.
  */
 export function pagePreloads(): Plugin {
   return {

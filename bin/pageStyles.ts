@@ -1,6 +1,6 @@
 import type { Plugin } from 'vite'
 
-/** Leaves the styles of the page to `boot/page/loadStyles.ts`, so that the first paint doesn't wait for them. */
+/** Leaves the page's styles to `boot/page/loadStyles.ts`, so that they don't delay the first paint. */
 export function pageStyles(): Plugin {
   return {
     name: 'quorvane-page-styles',

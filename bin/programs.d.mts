@@ -1,3 +1,3 @@
-/** The path of a program that a test drives, if this machine has it. */
+/** Returns the path of a program that tests use, or undefined if this machine doesn't have it. */
 export function findProgram(name: 'gh' | 'adb' | 'sshd' | 'dbus-daemon'): string | undefined
 export function findHeadlessBrowser(): string | undefined

@@ -1,14 +1,14 @@
-// The programs of other makers that tests drive for real.
+// The third-party programs that tests use.
 import { spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
-/** Small systems come without them. */
+/** Required programs and their Debian packages. Minimal systems lack them. */
 const NEEDED = { git: 'git', ps: 'procps', ss: 'iproute2' }
-/** Where one can't be had, its tests are skipped by name. */
+/** Optional programs. If one can't be installed, the tests that need it are skipped, with a warning. */
 const WELCOME = { gh: 'gh', adb: 'adb', sshd: 'openssh-server', 'dbus-daemon': 'dbus-daemon' }
 
-/** Chromium without what only a visible window needs: the same pages take less work. */
+/** Chromium without the parts for visible windows, which takes less work to show the same pages. */
 const HEADLESS = 'chromium-headless-shell'
 
 export function runnable(path) {
@@ -20,7 +20,7 @@ export function runnable(path) {
   }
 }
 
-/** `sshd` lies where only root's PATH looks. */
+/** Also looks in the folder of `sshd`, which is only on root's PATH. */
 export const findProgram = (name) =>
   [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin']
     .filter(Boolean)
@@ -40,14 +40,14 @@ export function installDebianPackages(packages) {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     }).status === 0
   const install = (name) => apt(['install', '-y', '-q', '--no-install-recommends', name])
-  // Each alone: one that an older system doesn't know would keep out the others.
+  // One by one: a package that an older system doesn't have would keep the others from being installed.
   return apt(['update', '-q']) && packages.map(install).every(Boolean)
 }
 
 export function ensurePrograms() {
   const missing = (programs) => Object.keys(programs).filter((name) => !findProgram(name))
   const all = { ...NEEDED, ...WELCOME, [HEADLESS]: HEADLESS }
-  // A machine that starts its services would be open to others with an SSH server.
+  // With systemd, installing an SSH server also starts it, which would open the machine to others.
   const isSafe = (name) => name !== 'sshd' || !existsSync('/run/systemd/system')
   const wanted = missing(all).filter(isSafe)
   if (wanted.length > 0) installDebianPackages(wanted.map((name) => all[name]))

@@ -2,9 +2,10 @@ import { type Selector, type SelectorComponent, transform } from 'lightningcss'
 import type { Plugin } from 'vite'
 
 /**
- * Browsers keep rules by the class, attribute or tag of the elements that they are for. Nested rules are compiled to
- * `:is(.a, .b):hover`, which is kept under none of these and tried on every element: a third of all work on styles. Written
- * out, as `.a:hover, .b:hover`, such a rule matches the same elements and counts as much.
+ * Browsers index rules by the class, attribute or tag of the elements that they apply to. Nested rules are
+ * compiled to `:is(.a, .b):hover`, which has none of these, so browsers try it on every element. That was a
+ * third of all work on styles. This plugin writes such a rule out as `.a:hover, .b:hover`, which matches the
+ * same elements with the same specificity.
  */
 export function quickSelectors(): Plugin {
   return {
@@ -35,12 +36,12 @@ function writeOut(selector: Selector): Selector[] | undefined {
   if (list?.type !== 'pseudo-class' || (list.kind !== 'is' && list.kind !== 'where')) return undefined
   if (subject.slice(0, at).some(({ type }) => type === 'pseudo-element')) return undefined
   const { kind, selectors } = list
-  // In `.a :is(.b .c)`, the `.b` may also stand around the `.a`.
+  // In `.a :is(.b .c)`, the `.b` may also be outside of the `.a`.
   if (start > 0 && selectors.some((one) => one.some(isCombinator))) return undefined
   const rest = subject.toSpliced(at, 1)
   if (kind === 'where') return rest.length > 0 || start > 0 ? undefined : selectors.map(withoutWeight)
 
-  // All count as much as the weightiest of them.
+  // `:is()` has the specificity of its most specific selector.
   const weight = Math.max(...selectors.map(weightOf))
   const written = selectors.flatMap((one) => {
     const known = one.findLast(({ type }) => type === 'class' || type === 'attribute')
@@ -53,7 +54,9 @@ function writeOut(selector: Selector): Selector[] | undefined {
   return written.length === selectors.length ? written : undefined
 }
 
-/** `:where(.a > .b)` as `:where(.a) > :where(.b)`: elements that are in no `.a` are passed over at once. */
+/**
+ * Turns `:where(.a > .b)` into `:where(.a) > :where(.b)`, so that browsers can skip elements outside an `.a`.
+ */
 function withoutWeight(selector: Selector): Selector {
   const written: Selector = []
   let compound: Selector = []
@@ -76,11 +79,14 @@ const WEIGHTS: Partial<Record<SelectorComponent['type'], number>> = {
   universal: 0,
   combinator: 0,
 }
-/** A selector that a browser doesn't know counts for nothing within `:is()`, but would take a whole rule along. */
+/**
+ * Pseudo-classes that all browsers support. `:is()` ignores an unknown selector, but a
+ * written-out one would disable the whole rule.
+ */
 const KNOWN_EVERYWHERE =
   /^(hover|active|focus|focus-visible|focus-within|first-child|last-child|only-child|empty|disabled|checked|root)$/
 
-/** No number for what may not be written out. */
+/** Returns the selector's specificity, or NaN if it must not be written out. */
 function weightOf(selector: Selector): number {
   return selector.reduce((sum, part) => {
     if (part.type !== 'pseudo-class') return sum + (WEIGHTS[part.type] ?? NaN)

@@ -8,7 +8,10 @@ const READABLE =
 const MAX_BYTES = 300_000
 const MAX_LINES = 40
 
-/** Pieces of what developers read, write and paste: as much as the installed packages hold. One seed gives the same. */
+/**
+ * Returns excerpts from the files of the installed packages: texts as developers read, write and paste them.
+ * The same seed returns the same texts.
+ */
 export function realTexts(seed: number, count: number): string[] {
   const random = randomNumbers(seed)
   const oneOf = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]
@@ -42,5 +45,5 @@ function pickFile(
 
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
-/** Sorted, as systems differ in their order. */
+/** Sorted, because systems list files in different orders. */
 const listFolder = (path: string) => readdirSync(path).toSorted()

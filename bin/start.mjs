@@ -1,4 +1,5 @@
-// npm start (see start.cjs): installs and builds what is missing, then becomes the local host and its desktop shell.
+// npm start (see start.cjs): installs and builds what is missing, then runs the host
+// and its desktop shell in this process.
 import { createHash } from 'node:crypto'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -7,7 +8,7 @@ import { prepareOnce } from './oneStart.mjs'
 import { ensureInstalled, isInstalled, requireNode, root } from './tools.mjs'
 
 requireNode()
-/** Names the process that runs from this build. It may be too busy to answer. */
+/** Contains the id of the process that runs this build, since that process may be too busy to answer. */
 const runningFile = join(root, 'dist', '.running')
 const hasPrepared = await prepareOnce(
   socketAddress(),

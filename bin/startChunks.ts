@@ -1,11 +1,11 @@
 import { fileURLToPath } from 'node:url'
 import { normalizePath, type Rolldown } from 'vite'
 
-/** In the order in which a window loads them. What an earlier step has brought is in no later file. */
+/** The steps of the start, in the order in which a window loads them. No file repeats earlier code. */
 const STEPS = {
   entry: 'boot/entry.ts',
   runtime: 'remote/browserClient/hostApi.ts',
-  // Must bring no store along: those read the runtime while they load, and this one installs a desktop's.
+  // Must not import any store: stores read the runtime when they load, and this step installs the desktop's.
   desktop: 'runtime/startup.ts',
   stores: 'boot/start.tsx',
   window: 'shell/windows/MainWindowApp.tsx',
@@ -17,9 +17,10 @@ const STEPS = {
 }
 
 /**
- * One file for each step of the start. Left alone, the bundler cuts what the steps share with later screens into some
- * hundred files, and fetching those costs more than running them. A step's own module stays outside its file: it may
- * act while it loads, and must not do so because a neighbour was asked for.
+ * Creates one file for each step of the start. By default, the bundler would split the code that the steps
+ * share with later screens into some hundred files, and fetching those takes longer than running them. Each
+ * step's own module stays outside of its file. It may have side effects, which must not happen when only
+ * another module of that file is needed.
  */
 export function startChunks(): Rolldown.CodeSplittingGroup[] {
   return Object.entries(STEPS).map(([name, path]) => {

@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 
-/** Writes down what failed outside of any test: it fails a run, and the JSON report leaves it out. */
+/** Stores the errors that occurred outside of any test. They fail the run, but aren't in the JSON report. */
 export default class StrayErrors {
   onTestRunEnd(_modules, errors) {
     writeFileSync(process.env.QUORVANE_STRAY_ERRORS, JSON.stringify(errors.map(describe)))
@@ -8,7 +8,7 @@ export default class StrayErrors {
 }
 
 function describe({ type, stack, message, cause, VITEST_TEST_PATH: file, VITEST_TEST_NAME: test }) {
-  // Of a worker that ended, only the cause says why.
+  // When a worker has ended, only `cause` says why.
   const reason = cause ? `\nCause: ${cause.message ?? cause}` : ''
   return `${file ?? 'no file'}: near ${test ?? 'no test'}\n${type ?? 'Error'}: ${stack ?? message}${reason}`
 }

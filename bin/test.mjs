@@ -1,5 +1,6 @@
 #!/usr/bin/env node
-// npm test: everything that must hold before a change lands. `check`, `logic`, `ui` or `e2e` runs one kind alone.
+// npm test: runs everything that must pass before a change lands. `check`,
+// `logic`, `ui` or `e2e` runs one kind alone.
 import { mkdtempSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
@@ -12,13 +13,13 @@ ensureInstalled()
 
 const UNUSED = ['--production', '--include', 'files,exports', '--no-config-hints']
 const MESSAGE_LENGTH = 1500
-/** Several runs may go on at once. */
+/** Each run has its own folder, since several may go on at once. */
 const LOGS = mkdtempSync(join(tmpdir(), 'quorvane-test-'))
 process.once('exit', () => rmSync(LOGS, { recursive: true, force: true }))
 const totals = { passed: 0, failed: 0 }
-/** Named once more at the end: where only a log's last lines are kept, the first kinds' failures are gone. */
+/** Printed again at the end, because some logs only keep the last lines. */
 const failures = []
-/** Passed at the second try. */
+/** Tests that failed first, and passed at the second try. */
 const triedAgain = []
 
 async function check(output) {
@@ -48,7 +49,7 @@ async function tests(project, output) {
     e2e: ensureBrowser,
   }[project]
   const stray = join(LOGS, `${project}-stray.json`)
-  // Build machines often say "production", for which React leaves out what tests need.
+  // Build machines often set this to "production", in which case React lacks functions that tests need.
   const env = {
     NODE_ENV: 'test',
     QUORVANE_STRAY_ERRORS: stray,
@@ -86,7 +87,7 @@ function failuresOfFile({ name, status, message, assertionResults }) {
   return isWholeFile ? [`${file}\n${message}`] : describeTests({ name, assertionResults }, 'failed')
 }
 
-/** Those with something to tell: what passed at once has no messages. */
+/** Describes the tests with this status. Of the passed ones, only those that failed first have messages. */
 function describeTests({ name, assertionResults }, status) {
   return assertionResults
     .filter((test) => test.status === status && (status === 'failed' || test.failureMessages.length > 0))
@@ -96,12 +97,12 @@ function describeTests({ name, assertionResults }, status) {
     })
 }
 
-/** Alone, none of them keeps all cores busy: the host's tests wait for programs most of the time. */
+/** Runs several kinds at once. None keeps all cores busy, as the host's tests mostly wait for programs. */
 async function all() {
-  // Nothing may be installed while others do so, or run.
+  // Nothing may be installed while tests run, or while another installation is going on.
   await ensureBrowser()
   const areGood = []
-  /** Shown in one piece, where it is waited for. */
+  /** The returned function waits for the end of the work, and prints its output in one piece. */
   const inBackground = (name, work) => {
     const log = join(LOGS, `${name}.log`)
     const ended = work(openSync(log, 'w'))
@@ -115,20 +116,20 @@ async function all() {
   }
   const checked = inBackground('check', check)
   const components = inBackground('ui', (output) => tests('ui', output))
-  // The journeys say themselves what doesn't build.
+  // If the product doesn't build, the journeys report that themselves.
   const prepared = inBackground('prepare', (output) =>
     runTool('tsx', ['e2e/harness/prepare.ts'], {}, output).then(() => true),
   )
   areGood.push(await tests('logic'))
   await checked()
   await prepared()
-  // The components' tests keep one core busy, and may go on beside them.
+  // The component tests only keep one core busy, so they may still run beside the journeys.
   areGood.push(await tests('e2e'))
   await components()
   return areGood.every(Boolean)
 }
 
-/** Every text that lies here, of which the logic tests take a few. */
+/** Tests the display of all texts that are found here. The logic tests only take a few of them. */
 function texts() {
   process.env.QUORVANE_ALL_TEXTS = '1'
   rest.push('everyWord')

@@ -1,13 +1,13 @@
 import { aroundAll, vi } from 'vitest'
 import { endLeftovers } from '../host/testing/leftovers.ts'
 
-// Not `afterAll`: one of those that throws keeps the others from running.
+// Not `afterAll`: if one of those functions throws, the others don't run.
 aroundAll(async (runFile) => {
   process.on('unhandledRejection', fail)
   try {
     await runFile()
   } finally {
-    // Some files share a worker, and the next wants the real ones.
+    // Some files share a worker, and the next file expects the real timers and variables.
     vi.useRealTimers()
     vi.unstubAllEnvs()
     await endLeftovers()
@@ -15,7 +15,7 @@ aroundAll(async (runFile) => {
   }
 })
 
-/** Logic tests run in Node, which has no unhandled-rejection crash screen: keep them as strict as the page. */
+/** Makes unhandled rejections fail the tests, as the page shows its crash screen for them. */
 function fail(reason: unknown) {
   throw reason
 }

@@ -1,6 +1,7 @@
 import { vi } from 'vitest'
 
-// These give up after a second, which a busy machine misses, and no setting changes that as one does for `expect.poll`.
+// By default these give up after a second, which is too short on a busy machine. Unlike for
+// `expect.poll`, no setting changes that.
 const { waitFor, waitUntil } = vi
 vi.waitFor = (callback, options) => waitFor(callback, patiently(options))
 vi.waitUntil = (callback, options) => waitUntil(callback, patiently(options))

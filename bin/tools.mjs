@@ -1,4 +1,4 @@
-// What the commands in this folder share. Plain JavaScript: it runs before anything is installed.
+// Shared by the commands in this folder. Plain JavaScript, because it runs before anything is installed.
 import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 
-/** Prints one clear line and ends: a stack trace helps nobody who just typed `npm start`. */
+/** Prints a message without a stack trace, which wouldn't help a user of `npm start`, and exits. */
 export function fail(message) {
   console.error(message)
   process.exit(1)
@@ -19,7 +19,7 @@ export function requireNode() {
   }
 }
 
-/** The packages of a lock file, or none without one. */
+/** Returns the packages in a lock file, or none if there is no such file. */
 function packagesIn(path) {
   try {
     return JSON.parse(readFileSync(path, 'utf8')).packages
@@ -29,8 +29,9 @@ function packagesIn(path) {
 }
 
 /**
- * By npm's own note of what it has installed. Not by the files' times: a copied or switched tree has new ones, and an
- * installation pulls the packages out from under all that runs.
+ * Compares the lock file with npm's own record of what is installed. File times would be wrong here:
+ * they change when a folder is copied or another branch is checked out, and a needless installation
+ * removes packages that running programs use.
  */
 export function isInstalled() {
   const installed = packagesIn(join(root, 'node_modules', '.package-lock.json'))
@@ -40,12 +41,12 @@ export function isInstalled() {
   )
 }
 
-/** Installs the dependencies when they are missing or others than those of the lock file. */
+/** Installs the dependencies if they are missing, or differ from the lock file. */
 export function ensureInstalled() {
   if (isInstalled()) return
   console.log('Installing dependencies …')
-  // The build needs tools that npm takes for a developer's, and leaves out where NODE_ENV is "production".
-  // Nobody who starts Quorvane can act on npm's warnings about packages' engines and scripts. Errors are still shown.
+  // The build needs development tools, which npm leaves out if NODE_ENV is "production". Hide npm's warnings,
+  // since users of Quorvane can't act on them. Errors are still shown.
   const flags = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
   const { status, error } = spawnSync('npm', ['ci', ...flags], {
     cwd: root,
@@ -56,7 +57,7 @@ export function ensureInstalled() {
   if (status !== 0) fail('The dependencies could not be installed; npm said why above.')
 }
 
-/** `output` is where it writes: an open file, or what this process writes to. */
+/** Runs a command. `output` is an open file, or by default the output of this process. */
 export async function run(command, args, env = {}, output = 'inherit') {
   // On Windows npm installs its tools as `.cmd` files, which Node's own `spawn` refuses.
   const { default: spawn } = await import('cross-spawn')

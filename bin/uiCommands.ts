@@ -1,14 +1,14 @@
 import type { PromptInput } from '../host/threads/promptInput.ts'
 import { realTexts } from './realTexts.ts'
 
-/** What tests in a browser have Node do for them. */
+/** Functions that tests in the browser can call in Node. */
 export const uiCommands = {
   realTexts(_context: unknown, count: number) {
-    // On a build machine the same texts each time: what is found there must come of the change.
+    // Build machines always use the same texts, so that a failure there comes from the change.
     const seed = Number(process.env.QUORVANE_SEED ?? (process.env.CI ? 7 : Date.now() % 100_000))
     return { seed, texts: realTexts(seed, count) }
   },
-  /** Each message as its agent gets it, in pieces. */
+  /** Returns the text blocks that the agent gets for each message. */
   async promptTexts(_context: unknown, inputs: string) {
     const { toPromptBlocks } = await import('../host/threads/promptInput.ts')
     const { findNamedFiles } = await import('../host/threads/namedFiles.ts')

@@ -1,10 +1,10 @@
 import { keepFocusInDialogs } from '../renderer/frame/controls/keepFocusInDialogs.ts'
 
-// The product does so for every dialog. Without it, a key pressed after the focused control has gone reaches nobody.
+// The product does this for every dialog. Otherwise, keys are lost once the focused control has disappeared.
 keepFocusInDialogs()
 
-// The files run one after the other in one browser: drafts, tabs and comments of the last would come back in the next.
+// All files run in the same browser, so remove the drafts, tabs and comments that the last one has stored.
 localStorage.clear()
 sessionStorage.clear()
-// Whatever opens one of these waits until it is gone.
+// No need to wait: opening a database waits until its deletion is complete.
 for (const { name } of await indexedDB.databases()) if (name) indexedDB.deleteDatabase(name)

@@ -2,7 +2,7 @@ import { compileMessageOrThrow } from '@lingui/message-utils/compileMessage'
 import type { Catalog, EnglishCatalog } from './englishCatalog.ts'
 import type { FoundText } from './findTexts.ts'
 
-/** What is wrong with a text as the code has it, if anything. */
+/** Returns what is wrong with a text in the code, if anything. */
 export function problemOfText({ english, valueNames }: FoundText, { given, keys }: EnglishCatalog) {
   if (Object.hasOwn(given, english)) return `${english} is an id: write its English, "${given[english]}"`
   const isKey = Object.hasOwn(keys, english)
@@ -17,7 +17,7 @@ export function problemOfText({ english, valueNames }: FoundText, { given, keys 
   }
 }
 
-/** An empty text is one that waits for its translator: English is shown in its place. */
+/** Returns the problems in a language's translations. Empty ones are still open, and shown in English. */
 export function problemsOfTranslations(translations: Catalog, english: Catalog, language: string): string[] {
   const forms = pluralForms(language)
   return Object.entries(translations).flatMap(([id, text]) => {
@@ -58,7 +58,10 @@ interface PluralForms {
   known: string[]
 }
 
-/** Some languages have a form for whole millions or fractions only, which a translation may leave out. */
+/**
+ * Returns the plural forms of a language. Some only apply to whole millions or
+ * fractions, so translations may leave them out.
+ */
 function pluralForms(language: string): PluralForms {
   const rules = new Intl.PluralRules(language)
   const usual = Array.from({ length: 1001 }, (_, count) => rules.select(count))
@@ -71,7 +74,7 @@ function looksLikeKey(text: string, keys: Catalog): boolean {
 }
 
 interface MessageParts {
-  /** Of placeholders and elements. */
+  /** The names of placeholders and elements. */
   names: string[]
   choices: { name: string; type: string; cases: string[] }[]
 }

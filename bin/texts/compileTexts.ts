@@ -3,7 +3,7 @@ import type { Plugin } from 'vite'
 import { type EnglishCatalog, englishCatalog } from './englishCatalog.ts'
 import { findTexts, IMPORTS_TEXTS } from './findTexts.ts'
 
-/** Turns the English in the code into its id and its compiled form, so that the page needs no message parser. */
+/** Replaces English texts in the code with their id and compiled form, which saves the page a parser. */
 export function compileTexts(): Plugin {
   let catalog: EnglishCatalog | undefined
   return {
@@ -13,7 +13,7 @@ export function compileTexts(): Plugin {
       filter: { id: { include: /\.tsx?$/, exclude: /node_modules/ }, code: IMPORTS_TEXTS },
       handler(code, path) {
         catalog ??= englishCatalog()
-        // Every line stays where it is, so the maps of later steps still hold.
+        // Line numbers stay the same, so the source maps of later steps remain valid.
         return { code: compileTextsIn(path, code, catalog), map: null }
       },
     },

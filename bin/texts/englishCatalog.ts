@@ -10,11 +10,11 @@ export type Catalog = Record<string, string>
 export const readCatalog = (path: string) => JSON.parse(readFileSync(join(LOCALES, path), 'utf8')) as Catalog
 
 export interface EnglishCatalog {
-  /** The English of the ids that are fixed, whatever their wording. */
+  /** English texts by their given ids, which stay the same when the text is reworded. */
   given: Catalog
-  /** The English of the message keys. */
+  /** English texts by their message keys. */
   keys: Catalog
-  /** The id under which the page looks a text up. */
+  /** Returns the id under which the page looks up a text. */
   idOf: (english: string, context?: string) => string
 }
 
@@ -32,8 +32,9 @@ export function englishCatalog(
 }
 
 /**
- * As the localisation library derives ids, in the alphabet that is safe in addresses and file names. Translations
- * are kept under these ids only: with another English, a text has no translation, rather than a wrong one.
+ * Derives a text's id like the localisation library, but in an alphabet that is safe in URLs and file
+ * names. Translations are only stored under these ids. So a text whose English has changed has no
+ * translation, rather than a wrong one.
  */
 export const deriveId = (english: string, context = '') =>
   createHash('sha256').update(`${english}\u001F${context}`).digest('base64url').slice(0, 6)

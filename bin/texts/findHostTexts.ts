@@ -5,7 +5,7 @@ import { type ESTree, parseSync, Visitor } from 'vite'
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url))
 
-/** Tests and stand-ins, what is printed in the terminal that started the host, and what agents are told. */
+/** Tests and stand-ins, output for the terminal that started the host, and texts for agents. */
 const NOT_FOR_CLIENTS = new RegExp(
   [
     String.raw`\.test\.|\.real\.|/testing/|/practice/|/real/`,
@@ -18,7 +18,10 @@ const NOT_FOR_CLIENTS = new RegExp(
 const SENTENCE = /^[A-Z{"].*\s.*\S[.!]$/
 const FEWEST_WORDS = 2
 
-/** What the host says to users, who may speak another language, with the file that says it. */
+/**
+ * Returns the host's texts for users, each with its file. Clients translate
+ * them, as users may speak other languages.
+ */
 export function readHostTexts(): Map<string, string> {
   const files = readdirSync(join(ROOT, 'host'), { recursive: true, encoding: 'utf8' })
   const paths = files.map((file) => join('host', file)).filter((path) => path.endsWith('.ts'))
@@ -32,12 +35,12 @@ export function readHostTexts(): Map<string, string> {
   )
 }
 
-/** The whole sentences in a module of the host, with placeholders for what it fills in. */
+/** Returns the complete sentences in a module of the host, with placeholders for inserted values. */
 export function findHostTexts(path: string, code: string): string[] {
   const texts = new Set<string>()
   const collect = (text: string | undefined) => {
     const words = text?.replace(/\{\w+\}/g, '').match(/\p{L}{2,}/gu) ?? []
-    // An apostrophe before a placeholder turns that off.
+    // An apostrophe before a placeholder would turn the placeholder off.
     if (text && SENTENCE.test(text) && !text.includes("'{") && words.length >= FEWEST_WORDS) texts.add(text)
   }
   new Visitor({
@@ -71,10 +74,16 @@ function nameOf(expression: ESTree.Expression): string | undefined {
   return undefined
 }
 
-/** A text that begins with a value would else fit all that ends like it, such as an agent's own report. */
+/**
+ * A value at the start of a text must not span sentences. Otherwise the pattern would match every text with
+ * the same end, such as an agent's own report.
+ */
 const FIRST_VALUE = String.raw`((?:(?![.!?]\s)[^\n])+)`
 
-/** Finds a text among what the host says, with the values that it has filled in. */
+/**
+ * Returns a pattern that recognizes this text in the host's answers, and the
+ * names of the values that it captures.
+ */
 export function hostTextPattern(text: string): { pattern: RegExp; names: string[] } {
   const [first = '', ...rest] = text.split(/\{(\w+)\}/)
   let source = escapeForPattern(first)

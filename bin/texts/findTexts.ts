@@ -1,15 +1,15 @@
 import { type ESTree, parseSync, Visitor } from 'vite'
 
-/** A file that doesn't import one of the text functions holds no texts, and needn't be parsed. */
+/** Matches the import of a text function. Files without one contain no texts, and needn't be parsed. */
 export const IMPORTS_TEXTS = /\/(?:t|rich)\.ts['"]/
 
 export interface FoundText {
   english: string
   context?: string
-  /** Where the literal stands in the source. */
+  /** The position of the literal in the source. */
   start: number
   end: number
-  /** The names of the values that the call hands in, when they can be read off it. */
+  /** The names of the values that the call passes, if the code shows them. */
   valueNames?: string[]
 }
 
@@ -20,7 +20,7 @@ export interface Misuse {
 
 type Argument = ESTree.CallExpression['arguments'][number]
 
-/** The texts that a module hands to `t`, `msg` and `rich`, and the calls that could never be translated. */
+/** Returns the texts that a module gives to `t`, `msg` and `rich`, and the calls that can't be translated. */
 export function findTexts(path: string, code: string): { texts: FoundText[]; misuses: Misuse[] } {
   const { program } = parseSync(path, code)
   const functions = importedTextFunctions(program)
@@ -71,7 +71,7 @@ export function findTexts(path: string, code: string): { texts: FoundText[]; mis
   return { texts, misuses }
 }
 
-/** From the name in this module to the exported one. */
+/** Maps names in this module to the exported names. */
 function importedTextFunctions(program: ESTree.Program): Map<string, string> {
   const functions = new Map<string, string>()
   for (const node of program.body) {

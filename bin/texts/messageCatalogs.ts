@@ -10,15 +10,15 @@ import {
   translationFiles,
 } from './translations.ts'
 
-/** A table of all languages but English, each of which loads as one file. */
+/** A virtual module that loads the catalogs of all languages except English. Each is a file of its own. */
 const TABLE = 'virtual:message-catalogs'
 const CATALOG = 'virtual:messages/'
-/** What hosts say, which their clients look up by its English. */
+/** A virtual module with the host's texts. Clients look up their translations by the English. */
 const HOST_TEXTS = 'virtual:host-texts'
 
 /**
- * Turns `locales/` into compiled messages. Raw catalogs would leave placeholders unfilled in production builds,
- * where the message compiler is left out.
+ * Compiles the catalogs in `locales/`. Uncompiled ones would leave placeholders unfilled in production
+ * builds, which don't contain the message compiler.
  */
 export function messageCatalogs(): Plugin {
   return {
@@ -54,7 +54,7 @@ function catalogTable(): string {
   return `export default { ${rows.join(', ')} }`
 }
 
-/** The one with the most words of its own comes first: “{name} is too large.” also fits longer sentences. */
+/** Texts with more fixed words come first, since “{name} is too large.” also matches longer sentences. */
 function hostTextTable(): string {
   const { idOf } = englishCatalog()
   const ownLength = (text: string) => text.replace(/\{\w+\}/g, '').length

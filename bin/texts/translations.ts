@@ -4,11 +4,11 @@ import { compileMessage } from '@lingui/message-utils/compileMessage'
 import { MESSAGE_CATALOG_IDS, type MessageKey } from '../../renderer/frame/text/messageCatalogIds.ts'
 import { type Catalog, deriveId, type EnglishCatalog, LOCALES, readCatalog } from './englishCatalog.ts'
 
-/** The languages that have a folder, English aside. */
+/** Returns the languages that have a folder, except for English. */
 export const translatedLanguages = () =>
   readdirSync(LOCALES).filter((name) => name !== 'en' && !name.includes('.'))
 
-/** While a language is being translated, it may lie in several files. */
+/** Returns the files of a language. There may be several while it is being translated. */
 export function translationFiles(language: string): string[] {
   const folder = join(LOCALES, language)
   const files = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith('.json')) : []
@@ -24,7 +24,7 @@ export function readTranslations(language: string): Catalog {
 export function compileTranslations(translations: Catalog, { given, keys, idOf }: EnglishCatalog) {
   const messages: Record<string, unknown> = {}
   const lookUpIds = new Map(Object.values(given).map((english) => [deriveId(english), idOf(english)]))
-  // An empty text waits for its translator; without it, English is shown.
+  // An empty text is still to be translated. It is left out, so that the page shows English.
   for (const [id, text] of Object.entries(translations)) {
     if (text) messages[lookUpIds.get(id) ?? id] = compileMessage(text)
   }
