@@ -21,12 +21,12 @@ const { version } = JSON.parse(readFileSync(new URL('./package.json', import.met
   version: string
 }
 
-/** `npm run dev` serves the page here and hands everything the host answers to a running host. */
+/** `npm run dev` serves the page here, and forwards requests for the host to a running one. */
 const hostAddress = process.env.QUORVANE_HOST ?? 'http://127.0.0.1:4780'
 const toHost = {
   target: hostAddress,
   changeOrigin: true,
-  // The host refuses foreign origins; in development this server is the page's origin.
+  // The host refuses foreign origins, and in development the page comes from this server instead.
   headers: { origin: hostAddress },
 }
 
@@ -43,7 +43,7 @@ export default defineConfig({
     pageScripts(),
     pagePreloads(),
     pageStyles(),
-    // The kit brings its own texts in 34 languages, all of them in the first load.
+    // The UI kit contains its texts in 34 languages, and would load all of them at the start.
     optimizeLocales.vite({ locales: [...SUPPORTED_LOCALES] }),
     react(),
     tailwindcss(),
@@ -52,8 +52,8 @@ export default defineConfig({
   ],
   worker: { format: 'es', plugins: () => [commonLanguages()] },
   define: { __APP_VERSION__: JSON.stringify(version) },
-  // Found at the start: the server would reload the page for each package it meets later. Component tests run from the
-  // folder above, which holds more than what runs in a browser.
+  // Finds all packages at the start, because the server reloads the page for each one that it finds later.
+  // Component tests run from the folder above, which also contains code that isn't for browsers.
   optimizeDeps: {
     entries: [
       'index.html',
@@ -62,7 +62,8 @@ export default defineConfig({
       '!*.config.ts',
       '!{bench,bin,desktop,e2e,host,main}/**',
     ],
-    // The scan reaches the host through helpers of tests, and would fail at this package, which has no form for browsers.
+    // The scan reaches the host's code through test helpers. It would fail at this
+    // package, which has no version for browsers.
     exclude: ['vscode-jsonrpc'],
   },
   build: {

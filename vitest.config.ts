@@ -4,10 +4,13 @@ import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { uiCommands } from './bin/uiCommands.ts'
 
-/** Time limits are there for hangs only: a slow or busy machine must never reach them. Tests set none of their own. */
+/**
+ * Timeouts are only there to end hangs. Even a slow or busy machine must never reach
+ * them, so tests set none of their own.
+ */
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 30_000 } } }
 
-/** A browser starved by a busy machine misses a hover or a frame. The report names what was tried again. */
+/** On a busy machine, a browser may miss a hover or a frame. The report names the retried tests. */
 const inBrowser = { ...limits, retry: 1 }
 
 const inNode = {
@@ -18,8 +21,8 @@ const inNode = {
 }
 
 /**
- * Tests that start hosts, agents, shells or git, each of which wants a core of its own. Each of their workers is a
- * process, as a start costs more the larger the process is from which it comes.
+ * For tests that start hosts, agents, shells or Git, each of which needs a core of its own. Each worker is a
+ * process, because a small process starts programs faster than a large one.
  */
 const startingPrograms = {
   pool: 'forks',
@@ -28,13 +31,16 @@ const startingPrograms = {
   globalSetup: './host/testing/buildPrograms.ts',
 } as const
 const ofHost = ['{host,desktop}/**/*.test.ts']
-/** These can't share their modules: they replace some, or keep a client's state there. */
+/** These tests can't share their modules, because they mock some of them or keep a client's state there. */
 const withOwnModules = ['host/**/*.mocked.test.ts', 'renderer/**/*.host.test.ts']
 
-/** Tests that set the time zone, which only a process of their own can do. */
+/** Tests that set the time zone, which is only possible in a process of their own. */
 const settingZones = ['renderer/**/*.zone.test.ts']
 
-/** The tour is one small file that takes longest by far. Begun last, it would keep the others' cores idle. */
+/**
+ * Starts with the tour, a single file that takes the longest by far. At the end,
+ * it would leave the other cores idle.
+ */
 class TourFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const isTour = ({ moduleId }: TestSpecification) => moduleId.endsWith('/e2e/tour.test.ts')
@@ -46,7 +52,7 @@ class TourFirst extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: TourFirst },
-    // Read from here only, and not from the project that has the browser.
+    // Vitest reads this setting only here, and not in the project that uses the browser.
     browser: { connectTimeout: limits.hookTimeout },
     projects: [
       {
@@ -55,7 +61,7 @@ export default defineConfig({
         test: {
           ...inNode,
           name: 'logic',
-          // A worker for each file would spend most of its time on loading what the last one had loaded.
+          // With a worker for each file, most of the time would go into loading the same modules again.
           pool: 'vmThreads',
           include: ['{renderer,main,bin}/**/*.test.ts'],
           exclude: [...ofHost, ...withOwnModules, ...settingZones],
@@ -75,7 +81,7 @@ export default defineConfig({
           name: 'programs',
           include: ofHost,
           exclude: withOwnModules,
-          // To load the host's modules anew takes longer than most of these files.
+          // Loading the host's modules again takes longer than most of these files.
           isolate: false,
         },
       },
@@ -87,12 +93,12 @@ export default defineConfig({
       {
         extends: './vite.config.ts',
         root: '.',
-        // Met later than the rest, it would reload the page in the middle of the first run.
+        // If Vite found this package later, it would reload the page in the middle of the first run.
         optimizeDeps: { include: ['vitest-browser-react'] },
         test: {
           ...inBrowser,
           name: 'ui',
-          // The longest takes 5 s, and 25 s where a machine has four times the work it can do.
+          // The longest test takes 5 s, or 25 s on a machine with four times the load that it can handle.
           testTimeout: 120_000,
           setupFiles: ['./bin/testWaits.ts', './bin/uiSetup.ts'],
           include: ['renderer/**/*.test.tsx'],
@@ -104,7 +110,7 @@ export default defineConfig({
             commands: uiCommands,
             provider: playwright({
               launchOptions: { executablePath: process.env.CHROMIUM_PATH },
-              // A press on what never comes would else wait as long as its test may last.
+              // Otherwise, pressing an element that never appears would last until the test's timeout.
               actionTimeout: 60_000,
             }),
             instances: [{ browser: 'chromium', viewport: { width: 1280, height: 800 } }],
@@ -120,11 +126,12 @@ export default defineConfig({
           environment: 'node',
           isolate: false,
           globalSetup: ['./e2e/harness/testBuild.ts'],
-          // Each step has a limit of its own. The longest journeys take five minutes where a machine has six times its work.
+          // Each step has its own timeout. At six times the load that a machine can handle,
+          // the longest journeys take five minutes.
           testTimeout: 600_000,
-          // As long as a journey waits for an element.
+          // The same as a journey's timeout for an element.
           expect: { poll: { timeout: 60_000 } },
-          // Each keeps two cores busy. More at once only take longer.
+          // Each journey keeps two cores busy, so running more at once would only take longer.
           maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 4)),
           sequence: { groupOrder: 2 },
