@@ -27,11 +27,11 @@ type Props = {
   visible?: boolean
   hideHeader?: boolean
   positionOverride?: 'mobile'
-  /** The last tab of the folder was closed. */
+  /** Called when the user has closed the folder's last tab. */
   onEmpty?: () => void
 }
 
-/** The terminals of one project folder or worktree. */
+/** The terminal panel of one project folder or worktree. */
 export function DevTerminalPanel({ visible = true, hideHeader, positionOverride, onEmpty }: Props) {
   const position = useSharedSettingsStore((settings) => settings.terminalPosition)
   const tabs = useShellTabStore((state) => state.tabs)
@@ -47,7 +47,7 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
     const find = () => useShellTabStore.getState().tabs.find((each) => each.id === id)
     const asked = find()
     const isWanted = asked && (await mayEndShells([asked.id, asked.splitId]))
-    // It may have ended by itself meanwhile.
+    // The shell may have ended by itself while the user was asked.
     const tab = isWanted && find()
     if (!tab) return
     void closeShells([tab.splitId, tab.id])
@@ -80,7 +80,7 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
   }
   return (
     <section ref={section} aria-label={t('Terminal')} className="size-full">
-      {/* The panel beside the panes counts its tabs itself. */}
+      {/* The side panel tracks its tabs itself. */}
       <TrackedSurface surface="terminal" lane="panel" active={visible && !hideHeader} />
       {positionOverride ? (
         <MobileTerminalPage {...layout} />
@@ -93,7 +93,10 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
   )
 }
 
-/** A shell starts when its terminal knows its size. Those of actions are started by their actions. */
+/**
+ * Starts a tab's shell, which needs to wait for the size of its terminal. Shells of project actions are
+ * started elsewhere.
+ */
 function startShellOfTab(shellId: string, initialSize: TerminalSize): void {
   const tab = useShellTabStore
     .getState()
@@ -106,17 +109,17 @@ function startShellOfTab(shellId: string, initialSize: TerminalSize): void {
   void startTrackedShell({ shellId, projectLocation, initialSize, ...(worktreePath && { worktreePath }) })
 }
 
-/** Nothing else tells of what ended while the page was away. */
+/** Handles a shell that ended while the page was reloading, because no event reports that. */
 function endShellOfTab(shellId: string): void {
   const isAction = useShellTabStore
     .getState()
     .tabs.some(({ id, runActionId }) => id === shellId && runActionId)
   handleShellExited(shellId)
-  // A page that was loaded anew may be starting another one in its place.
+  // After a reload, an action may already be starting a new shell with the same id.
   if (!isAction) void closeShells([shellId])
 }
 
-/** Shows that the panel has followed the user to another folder. */
+/** Fades the panel in when it switches to another folder. */
 function useFadeOnChange(key: string | undefined) {
   const element = useRef<HTMLElement>(null)
   const shownKey = useRef(key)

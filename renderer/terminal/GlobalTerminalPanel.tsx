@@ -11,7 +11,7 @@ import { useHomeShellTabsStore } from './shell/useHomeShellTabsStore.ts'
 import { useShellTabStore } from './shell/useShellTabStore.ts'
 import { closeHomeShellTab } from '../threads/actions/terminals/shellEvents.ts'
 
-/** Terminals that belong to no project and start in the user's home folder. */
+/** The panel for terminals that belong to no project. They start in the user's home folder. */
 export function GlobalTerminalPanel({ visible }: { visible: boolean }) {
   const position = useSharedSettingsStore((settings) => settings.terminalPosition)
   const isOpen = useShellTabStore((state) => state.isOpen && state.source === 'global')

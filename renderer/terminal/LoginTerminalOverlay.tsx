@@ -32,12 +32,15 @@ const WORDS = {
 }
 const FOCUS_AFTER_MS = 60
 
-/** Shows an agent's own sign-in or installer at work. Escape belongs to that program. */
+/**
+ * Shows an agent's sign-in or installation in a terminal. Escape doesn't close it, because the program in it
+ * may need the key.
+ */
 export function LoginTerminalOverlay() {
   const { active, close } = useLoginTerminalStore()
   const closesAtPress = useClosingPress(active !== null)
   useClosedByBack(active !== null, close)
-  // It keeps its content while it slides out.
+  // Keep rendering the last session during the closing animation.
   const [shown, setShown] = useState(active)
   if (active && active !== shown) setShown(active)
   return (

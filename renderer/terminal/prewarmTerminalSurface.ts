@@ -13,7 +13,10 @@ const SAMPLE = [
 
 let prewarming: Promise<void> | undefined
 
-/** Draws a hidden terminal once, so that the first real one finds its fonts and glyphs ready. Never rejects. */
+/**
+ * Renders a hidden terminal once, so that the fonts and glyphs are cached for the first real one. Never
+ * rejects.
+ */
 export function prewarmTerminalSurface(): Promise<void> {
   return (prewarming ??= drawSample().catch(() => undefined))
 }

@@ -4,7 +4,10 @@ import { RETAINED_UNITS, RetainedOutput } from './RetainedOutput.ts'
 
 type Assembly = { first: BaselineChunk; nextIndex: number; output: RetainedOutput }
 
-/** Takes its baseline in small acknowledged chunks, and after a break only what it lacks: for slow links. */
+/**
+ * A watch for slow connections. It receives the initial output in small acknowledged chunks, and after a
+ * disconnect only the missing part.
+ */
 export class BaselineTerminalWatch extends CursorSyncedTerminalWatch {
   #assembly: Assembly | undefined
 

@@ -31,18 +31,18 @@ export const terminalUnavailable = (retryable: boolean): TerminalWatchError => (
 })
 
 /**
- * One watched terminal. Its watchers get a snapshot and then every character once, in order; where the frames don't
- * allow that, they get a new snapshot.
+ * Watches one terminal. Watchers receive a snapshot, and then each character exactly once and in order. If
+ * frames are missing, they receive a new snapshot.
  */
 export class CursorSyncedTerminalWatch {
   protected readonly id: string
   protected readonly outlet: WatchOutlet
   protected retained: RetainedOutput | undefined
-  /** Answers to any other id belong to an attempt that was given up. */
+  /** The id of the current request. Answers with other ids belong to abandoned requests. */
   #watchId: string | undefined
-  /** The frames that came ahead of the baseline; none unless it is awaited. */
+  /** The frames that arrived before the baseline. Undefined unless the baseline is pending. */
   #early: { frames: OutputFrame[]; units: number } | undefined
-  /** The baseline's deadline, or the wait before a retry. */
+  /** The timeout of the baseline, or the delay before a retry. */
   #timer: ReturnType<typeof setTimeout> | undefined
   #retries = 0
   #resyncs = 0
@@ -61,20 +61,20 @@ export class CursorSyncedTerminalWatch {
     return this.#stoppedWith
   }
 
-  /** A socket is there, or there again. */
+  /** Call this when a socket has connected or reconnected. */
   rearm(): void {
     this.#stoppedWith = undefined
     this.#retries = this.#resyncs = 0
     this.#begin()
   }
 
-  /** Stops listening. What is retained stays, to go on from. */
+  /** Stops watching. The retained output stays, so that the watch can continue from there. */
   suspend(): void {
     clearTimeout(this.#timer)
     this.#watchId = this.#early = undefined
   }
 
-  /** What is retained belongs to a process that is gone. */
+  /** Discards the retained output, because its process is gone. */
   invalidate(): void {
     this.suspend()
     this.retained = this.#stoppedWith = undefined
@@ -150,7 +150,7 @@ export class CursorSyncedTerminalWatch {
     const verdict = classifyFrame(this.retained, frame)
     if (verdict.kind === 'resync') return this.resync()
     const { terminalColumns: cols, terminalRows: rows } = frame
-    // An empty frame tells only of the size.
+    // An empty frame only reports the terminal's size.
     if (cols && rows && frame.toCursor >= this.retained.cursor)
       this.outlet.onSize((this.retained.terminalSize = { cols, rows }))
     if (verdict.kind !== 'append') return
@@ -163,7 +163,8 @@ export class CursorSyncedTerminalWatch {
     this.#retries += 1
     if (this.#retries > MAX_RETRIES) return this.#stop(terminalUnavailable(false))
     this.suspend()
-    // Before the watchers hear of it: one that leaves then also ends the timer.
+    // Set the timer before calling the watchers, because a watcher that leaves during the call must be able
+    // to clear it.
     this.#timer = setTimeout(() => this.#begin(), jitteredBackoffDelay(this.#retries, 500, 8000))
     this.outlet.onWatchError(error)
   }

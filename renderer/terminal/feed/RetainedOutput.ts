@@ -4,14 +4,17 @@ import type { TerminalSnapshot } from '../../contracts/wire/terminalWatch.ts'
 
 export const RETAINED_UNITS = 200_000
 
-/** A snapshot that goes on growing: the newest output of one process, with the widths it was printed at. */
+/**
+ * The latest output of one process, with the terminal widths at which it was printed. Output is appended to
+ * the initial snapshot.
+ */
 export class RetainedOutput {
   readonly generation: number | null
   cursor: number
   processState: TerminalSnapshot['processState']
   terminalSize: TerminalSnapshot['terminalSize']
   #text: string
-  /** What the dropped text has set. Absent while nothing was dropped. */
+  /** The terminal modes set by the dropped text. Undefined while nothing has been dropped. */
   #modes: TerminalModes | undefined
   readonly #columns = new TerminalColumnHistory()
 
@@ -33,7 +36,7 @@ export class RetainedOutput {
     this.#columns.record(this.cursor, this.cursor + data.length, validTerminalColumns(columns))
     this.cursor += data.length
     this.#text += data
-    // Cutting at every frame would copy the whole text for each key press.
+    // Allow twice the limit before cutting, because cutting on each frame would copy the whole text.
     if (this.#text.length <= 2 * RETAINED_UNITS) return
     this.#modes = (this.#modes ?? new TerminalModes()).read(this.#text.slice(0, -RETAINED_UNITS))
     this.#text = this.#text.slice(-RETAINED_UNITS)

@@ -9,17 +9,17 @@ import { BaselineTerminalWatch } from './BaselineTerminalWatch.ts'
 import { CursorSyncedTerminalWatch } from './CursorSyncedTerminalWatch.ts'
 
 export type TerminalFeedCallbacks = {
-  /** The terminal's size, for which the output is written that comes next. Only where the host tells it. */
+  /** The terminal's size for the output that follows. Only some hosts report it. */
   onSize?: (size: TerminalSize) => void
   onOutput?: (data: string) => void
-  /** Replaces everything that came before. */
+  /** Replaces all previous output. */
   onSnapshot?: (snapshot: TerminalSnapshot) => void
-  /** A new process has taken the terminal's id. */
+  /** Called when a new process uses the terminal's id. */
   onReset?: () => void
   onExited?: (exitCode: number | null) => void
   onWatchError?: (error: TerminalWatchError) => void
   onDisconnected?: () => void
-  /** Without a socket only: output was lost, the scrollback must be read again. */
+  /** Called only without a socket: output was lost, so the scrollback must be read again. */
   onResync?: () => void
 }
 
@@ -27,12 +27,12 @@ export type TerminalSender = (message: HostSocketClientMessage) => boolean
 
 type Watched = { watchers: Set<TerminalFeedCallbacks>; resets: number; watch?: CursorSyncedTerminalWatch }
 
-/** The watched terminals of one host. However many watch a terminal here, the host is asked once. */
+/** The watched terminals of one host. Several watchers of a terminal share one subscription. */
 export class TerminalWatchFeed {
   readonly #terminals = new Map<string, Watched>()
   readonly #refusingVersion2 = new Set<string>()
   #sender: TerminalSender | null = null
-  /** None for a host that streams output without positions. */
+  /** Undefined if the host sends output without positions. */
   #version: 1 | 2 | undefined
 
   setSender(sender: TerminalSender | null, { cursorSyncVersion }: { cursorSyncVersion?: 1 | 2 } = {}): void {
@@ -61,7 +61,7 @@ export class TerminalWatchFeed {
     }
   }
 
-  /** False when the message is not about terminals. */
+  /** Returns false if the message isn't about terminals. */
   handleServerMessage(message: HostSocketFrame): boolean {
     if (message.type === 'terminal-output') {
       const { id, data, cursorSync } = message
@@ -135,7 +135,7 @@ export class TerminalWatchFeed {
     this.#sender?.({ type: 'terminal-unwatch', id })
   }
 
-  /** A watcher may leave, join or cause a reset while it is being told. */
+  /** Calls the watchers. A watcher may leave, join or cause a reset during the call. */
   #deliver(id: string, tell: (watcher: TerminalFeedCallbacks) => void): void {
     const watched = this.#terminals.get(id)
     if (!watched) return

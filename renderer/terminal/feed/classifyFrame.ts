@@ -3,7 +3,10 @@ import type { OutputCursor } from '../../contracts/wire/terminalWatch.ts'
 export type StreamPosition = { generation: number | null; cursor: number }
 export type OutputFrame = Omit<OutputCursor, 'watchId'> & { data: string }
 
-/** What a frame means to somebody who has read up to a position. Of an overlapping one, only the new part counts. */
+/**
+ * Decides how to handle a frame after reading up to a position. If the frame overlaps that position, only its
+ * new part is returned.
+ */
 export function classifyFrame(
   { generation, cursor }: StreamPosition,
   frame: OutputFrame,

@@ -1,7 +1,7 @@
 import type { HostSocketFrame } from '../../contracts/wire/frames.ts'
 import { type TerminalFeedCallbacks, type TerminalSender, TerminalWatchFeed } from './TerminalWatchFeed.ts'
 
-/** The feed of a desktop window's own back end. All others go by the connection key of their host. */
+/** The feed of a desktop window's own host. All other feeds use their host's connection key as their id. */
 export const managedTerminalFeedId = 'managed'
 
 const feeds = new Map<string, TerminalWatchFeed>()
@@ -33,12 +33,12 @@ export function watchRemoteTerminal(
   return feedOf(feedId).watch(terminalId, callbacks)
 }
 
-/** False when the frame is not about terminals. */
+/** Returns false if the frame isn't about terminals. */
 export function handleRemoteTerminalServerMessage(feedId: string, frame: HostSocketFrame): boolean {
   return feedOf(feedId).handleServerMessage(frame)
 }
 
-/** Takes any event of a host; terminals care for their restarts and exits. */
+/** Handles the events of a host that report the restart or exit of a terminal. Ignores all others. */
 export function noteTerminalEvent(
   feedId: string,
   event: { type: string; threadId?: unknown; exitCode?: unknown },
@@ -52,7 +52,7 @@ export function noteTerminalEvent(
   for (const listener of exitListeners) listener(threadId, code)
 }
 
-/** Hears of every terminal that ends on any host, after its watchers. */
+/** Calls the listener for each terminal that exits on any host, after the terminal's watchers. */
 export function onRemoteTerminalExited(listener: ExitListener): () => void {
   exitListeners.add(listener)
   return () => exitListeners.delete(listener)
@@ -63,7 +63,7 @@ export function resetRemoteTerminalFeed(feedId: string): void {
   feeds.delete(feedId)
 }
 
-/** Whether a desktop window has a socket to its own back end. */
+/** Sets whether a desktop window has a socket to its own host. */
 export function setManagedLoopbackTerminalLeg(isActive: boolean): void {
   if (isActive === isLegActive) return
   isLegActive = isActive

@@ -13,7 +13,10 @@ import {
 import type { TerminalFeedCallbacks } from './TerminalWatchFeed.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 
-/** Watches a terminal wherever it runs. Name its paired host when you know it: a shell has none before its start. */
+/**
+ * Watches a terminal on any host. Pass the key of the paired host if known, because it can't be looked up for
+ * a shell that hasn't started yet.
+ */
 export function watchRoutedTerminal(
   terminalId: string,
   watcher: TerminalFeedCallbacks,
@@ -32,7 +35,7 @@ export function watchRoutedTerminal(
     : watchOwnTerminal(terminalId, callbacks)
 }
 
-/** None for a terminal of a desktop window's own back end. */
+/** Returns the paired host of a terminal. Undefined if the terminal runs on the desktop window's own host. */
 export function pairedTerminalOwner(terminalId: string, ownerKey?: string): RemoteOwnerRef | undefined {
   const host = getRouteHost()
   const knownKey = ownerKey ?? shellOwnerOf(terminalId)
@@ -41,7 +44,7 @@ export function pairedTerminalOwner(terminalId: string, ownerKey?: string): Remo
   return threadOwner ?? (desktopId ? { desktopId, remoteId: terminalId } : undefined)
 }
 
-/** Over the loopback socket while there is one, else by the events of the bridge. */
+/** Uses the loopback socket if there is one, and otherwise the events of the bridge. */
 function watchOwnTerminal(terminalId: string, callbacks: TerminalFeedCallbacks): () => void {
   const interest = retainRendererEventInterest('terminal', terminalId)
   const stopListening = readBridge()?.onSupervisorEvent?.((event) => {

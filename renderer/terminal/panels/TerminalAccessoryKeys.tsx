@@ -25,7 +25,10 @@ const KEYS: [string, string, Message?][] = [
 const KEY_CLASS =
   'h-control min-w-10 shrink-0 rounded-md bg-content-fill px-2 text-sm active:bg-row-active aria-pressed:bg-accent aria-pressed:text-accent-foreground'
 
-/** The keys that a phone's keyboard lacks. A modifier stays down for the next key, also of that keyboard. */
+/**
+ * Keys that are missing on a phone's keyboard. A modifier applies to the next key, including those of that
+ * keyboard.
+ */
 export function TerminalAccessoryKeys({ terminalId }: { terminalId: string }) {
   const [latched, setLatched] = useState<KeyModifier[]>([])
   function send(key: string) {
@@ -49,7 +52,7 @@ export function TerminalAccessoryKeys({ terminalId }: { terminalId: string }) {
       role="group"
       aria-label={t('Terminal keys')}
       className="flex shrink-0 gap-1 overflow-x-auto p-1"
-      // The terminal keeps the focus, and the keyboard stays up.
+      // Keep the focus in the terminal, so that the on-screen keyboard stays open.
       onPointerDown={(event) => event.preventDefault()}
     >
       {MODIFIERS.map(([modifier, sign, name]) => (

@@ -18,22 +18,25 @@ import { useShellTabStore } from '../shell/useShellTabStore.ts'
 import { useTerminalOutputStore } from '../shell/useTerminalOutputStore.ts'
 import { TerminalSurface, type TerminalSurfaceHandle } from '../surface/TerminalSurface.tsx'
 
-/** Global tabs have no project. */
+/** A terminal tab. Global ones have no project. */
 export type PanelTab = Omit<ShellTab, 'projectId'> & { projectId?: string }
 
 export type TerminalPaneStackProps = {
-  /** All whose terminals stay mounted, also those of other projects. */
+  /** All tabs whose terminals stay mounted, including those of other projects. */
   tabs: readonly PanelTab[]
   activeTab: PanelTab | undefined
   visible: boolean
-  /** A phone shows one shell of a tab at a time. */
+  /** Whether to show only one shell of a split tab, as on a phone. */
   mobile?: boolean
   onTitleChange: (shellId: string, title: string) => void
   onTerminalResize: (shellId: string, size: TerminalSize) => void
   onTerminalExited: (shellId: string) => void
 }
 
-/** The terminals of all tabs on top of each other. With or without a split it is one tree, so none is drawn anew. */
+/**
+ * Renders the terminals of all tabs on top of each other. The element tree is the same with and without a
+ * split, so that splitting never remounts a terminal.
+ */
 export function TerminalPaneStack(props: TerminalPaneStackProps) {
   const { tabs, activeTab, mobile } = props
   const containerRef = useRef<HTMLDivElement>(null)
@@ -76,7 +79,10 @@ export function TerminalPaneStack(props: TerminalPaneStackProps) {
 
 let answeredFocusRequest = 0
 
-/** After a reload, the thread that was open comes back ready to be written to, and may need longer than its terminal. */
+/**
+ * Whether to leave the focus to the composer. After a reload, the open thread gets the focus, but may load
+ * later than its terminal.
+ */
 const isLeftToComposer = () =>
   isPageUntouched() && !isCompactLayout() && selectFocusedPaneId(useAppStore.getState()) !== null
 
@@ -109,12 +115,14 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
       frame = requestAnimationFrame(() => {
         surface.current?.refit()
         if (!takesFocus) return
-        // A panel that only follows the threads leaves the keyboard to their composers: Enter would run what is typed.
+        // If the panel only follows the user to another thread, leave the focus in the composer. Otherwise
+        // Enter could run the user's message as a command.
         const isAsked = focusRequestId !== answeredFocusRequest || isGlobal
         answeredFocusRequest = focusRequestId
         if (!isAsked && document.activeElement !== document.body) return
         if (isLeftToComposer()) return
-        // By finger, the menu that opened it is a sheet, which would give the focus back to its button.
+        // On a touch screen, the terminal was opened from a sheet, which returns the focus to its button when
+        // it closes. So wait for that.
         stopWaiting = whenUncovered(layer.current, () => surface.current?.focus())
       })
     })
@@ -141,7 +149,7 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
         onExited={() => stack.onTerminalExited(shellId)}
         onGone={() => {
           forgetShellStart(shellId)
-          // After a reload nobody else waits for the end of an action.
+          // After a reload, nothing else waits for the end of a project action.
           useShellTabStore.getState().markShellExited(shellId)
         }}
         {...(stack.mobile && {

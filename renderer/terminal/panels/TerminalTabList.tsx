@@ -7,17 +7,17 @@ import { useShellTabStore } from '../shell/useShellTabStore.ts'
 import type { PanelTab } from './TerminalPaneStack.tsx'
 
 export type TerminalTabListProps = {
-  /** Those of the folder that the panel shows. */
+  /** The tabs of the folder that the panel shows. */
   projectTabs: readonly PanelTab[]
   activeTab: PanelTab | undefined
   onSelect: (tabId: string) => void
   onAdd: () => void
   onCloseTab: (tab: PanelTab) => void
-  /** None where tabs can't be split. */
+  /** Undefined if tabs can't be split. */
   onToggleSplit?: (tab: PanelTab) => void
 }
 
-/** Only the vertical list has room for the second shells of split tabs. */
+/** Lists the terminal tabs. Only the vertical list also shows the second shells of split tabs. */
 export function TerminalTabList({
   isVertical = false,
   ...list
@@ -65,7 +65,7 @@ function TabRow({ list, tab, isSplit = false, className = '' }: RowProps) {
   const title = isSplit || tab.mainExited ? (tab.splitTitle ?? tab.title) : tab.title
   const actionName = isRunning ? t('{title}, running', { title }) : t('{title}, not running', { title })
   const close = () => (isSplit ? list.onToggleSplit?.(tab) : list.onCloseTab(tab))
-  // The close button is no stop for the Tab key.
+  // The close button can't be reached with the Tab key, so Delete closes the tab.
   const handleKeyDown = ({ key }: KeyboardEvent) => key === 'Delete' && close()
   const icon = 'size-3.5 shrink-0 text-muted'
   return (

@@ -14,7 +14,7 @@ const CONTROLS: Partial<Record<string, string>> = {
 }
 const WEIGHTS = { shift: 1, ctrl: 4, cmd: 8 }
 
-/** What a keyboard would send for a key, named as in keyboard events, or for a lower-case letter. */
+/** Returns what a keyboard would send. `key` is a name as in keyboard events, or a lower-case letter. */
 export function encodeAccessoryKey(key: string, modifiers: readonly KeyModifier[]): string {
   const arrow = ARROWS[key]
   const character = CONTROLS[key] ?? key
@@ -26,12 +26,12 @@ export function encodeAccessoryKey(key: string, modifiers: readonly KeyModifier[
   return arrow ? `\x1b[1;${weight}${arrow}` : `\x1b[${character.charCodeAt(0)};${weight}u`
 }
 
-/** The same for a character of the phone's own keyboard. */
+/** Like `encodeAccessoryKey`, but for a character typed on the phone's own keyboard. */
 export function encodeTypedKey(character: string, modifiers: readonly KeyModifier[]): string {
   const only = modifiers.length === 1 ? modifiers[0] : undefined
   if (only === 'shift') return character.toUpperCase()
   if (only === 'ctrl' && character === ' ') return '\0'
-  // Digits and most signs have no control character.
+  // Digits and most symbols have no control character.
   if (only === 'ctrl' && !/[@-_a-z]/.test(character)) return character
   return encodeAccessoryKey(character, modifiers)
 }

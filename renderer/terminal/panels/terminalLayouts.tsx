@@ -21,7 +21,7 @@ const WIDTHS = { min: 100, max: 360 }
 const KEY_STEP = 24
 const possibleWidth = (width: number) => Math.round(clamp(width, WIDTHS))
 
-/** At the bottom of the window: the tabs beside the terminals. */
+/** The layout for the bottom of the window, with the tabs beside the terminals. */
 export function TerminalSidebarLayout(props: TerminalLayoutProps) {
   const [width, setWidth] = useState(() => possibleWidth(readStoredNumber(WIDTH_KEY, 140)))
   const startDrag = useResizeDrag()
@@ -66,7 +66,7 @@ export function TerminalSidebarLayout(props: TerminalLayoutProps) {
   )
 }
 
-/** In the side panel: the tabs above the terminals. */
+/** The layout for the side panel, with the tabs above the terminals. */
 export function TerminalTabBarLayout({
   hideHeader,
   ...props
@@ -80,7 +80,7 @@ export function TerminalTabBarLayout({
   )
 }
 
-/** On a phone: the keys that its keyboard lacks and the tabs, both above that keyboard. */
+/** The layout for a phone. The additional keys and the tabs are shown above the on-screen keyboard. */
 export function MobileTerminalPage(props: TerminalLayoutProps) {
   const { liftOffset } = useKeyboardOffset()
   const terminalId = firstShell(props.activeTab)
@@ -90,7 +90,7 @@ export function MobileTerminalPage(props: TerminalLayoutProps) {
       style={{ paddingBottom: `max(${liftOffset}px, env(safe-area-inset-bottom))` }}
     >
       <PaneArea mobile {...props} />
-      {/* Held sideways, with its keyboard open, a phone has room for one row. */}
+      {/* In landscape with an open keyboard, there is only space for one row. */}
       <div
         className="border-t border-border landscape:grid landscape:grid-cols-[fit-content(75%)_minmax(0,1fr)]"
         data-keep-clear-of-toasts
@@ -102,7 +102,7 @@ export function MobileTerminalPage(props: TerminalLayoutProps) {
   )
 }
 
-/** The one that a tab shows first, or alone. */
+/** Returns the shell that a tab shows first, or its only one. */
 const firstShell = (tab: TerminalLayoutProps['activeTab']) => (tab?.mainExited ? tab.splitId : tab?.id)
 
 function PaneArea(props: TerminalLayoutProps) {
@@ -156,7 +156,7 @@ function ScopeHeader({ label }: { label: string | undefined }) {
         label={t('Hide the terminals')}
         onPress={() => useShellTabStore.getState().closePanel()}
       >
-        {/* A cross would make the heading look like a tab, whose cross ends its shell. */}
+        {/* Not a cross, because that would make the heading look like a tab that can be closed. */}
         <PanelBottomClose className="size-3.5" />
       </IconButton>
     </div>

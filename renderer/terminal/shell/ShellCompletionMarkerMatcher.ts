@@ -1,7 +1,10 @@
-/** A sign, ten digits, and the first half of a terminator. */
+/** The length of a sign, ten digits and the first half of a terminator. */
 const LONGEST_ENDING = 12
 
-/** Finds the exit code that a wrapped command prints at its end, however the output is cut into chunks. */
+/**
+ * Finds the exit code that a wrapped command prints at its end, even if the output is split into several
+ * chunks.
+ */
 export class ShellCompletionMarkerMatcher {
   readonly #pattern: RegExp
   readonly #carryLimit: number

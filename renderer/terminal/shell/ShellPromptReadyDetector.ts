@@ -2,12 +2,17 @@ import { parseTerminalControlChunk } from '../../contracts/wire/terminalControlS
 import { cleanTerminalText } from '../../state/conversation/projection/cleanTerminalText.ts'
 
 const AFTER_PROMPT_MS = 250
-/** Nothing is to be seen yet, or the shell waits for an answer that no terminal may be there to give. */
+/**
+ * Used if nothing is visible yet, or if the shell has sent a query that no terminal may be there to answer.
+ */
 const AFTER_SILENCE_MS = 12_000
 const TAIL_LENGTH = 2048
 const UNFINISHED_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*|\][^\x07\x1b]*\x1b?)?$/
 
-/** Tells from a fresh shell's output when it takes input: at once by its mark, else after a pause of `delayMs`. */
+/**
+ * Detects when a new shell accepts input. This is immediate if the shell prints a prompt mark; otherwise, the
+ * caller must wait for a pause of `delayMs`.
+ */
 export class ShellPromptReadyDetector {
   delayMs = AFTER_PROMPT_MS
   #carry = ''
@@ -20,7 +25,7 @@ export class ShellPromptReadyDetector {
     if (marks.some(({ kind }) => kind === 'prompt-end')) return 'ready'
     const tail = this.#tail.replace(UNFINISHED_SEQUENCE, '')
     const lastQuery = Math.max(0, tail.lastIndexOf('\x1b[0c'), tail.lastIndexOf('\x1b[6n'))
-    // Shells draw their prompts with carriage returns, which must not count as erasing it.
+    // Shells draw their prompts with carriage returns. Remove these, or the prompt would count as erased.
     const visible = cleanTerminalText(tail.slice(lastQuery).replaceAll('\r', ''))
     this.delayMs = visible.trim() === '' ? AFTER_SILENCE_MS : AFTER_PROMPT_MS
     return 'pending'

@@ -1,10 +1,10 @@
 import { TerminalColumnHistory } from '../../contracts/wire/columnHistory.ts'
 import type { ColumnChange } from '../../contracts/wire/terminalWatch.ts'
 
-/** Where the output stands in the shell's whole output, and how wide the terminal was. */
+/** The position in the shell's whole output, and the terminal's width at that time. */
 export type OutputPosition = { fromCursor: number; columns: number | null }
 
-/** The newest output of one shell, however much it prints. Lengths count UTF-16 code units. */
+/** Stores the latest output of one shell up to a maximum length, in UTF-16 code units. */
 export class TerminalOutputBuffer {
   readonly maxLength: number
   chunks: string[] = []
@@ -38,7 +38,7 @@ export class TerminalOutputBuffer {
     return tail.reverse().join('')
   }
 
-  /** None while nothing is known of the terminal's width. */
+  /** Returns undefined if the terminal's width was never known. */
   readColumnChanges(fromCursor: number, toCursor: number): ColumnChange[] | undefined {
     const changes = this.columnHistory?.snapshot(fromCursor, toCursor)
     return changes?.some(({ columns }) => columns !== null) ? changes : undefined

@@ -6,14 +6,16 @@ import { getProject } from '../../state/selectors/records.ts'
 import { pairedTerminalOwner } from '../feed/watchRoutedTerminal.ts'
 import type { ShellTab } from './shellTabs.ts'
 
-/** After a reload nothing else says where a shell's keys go, and that it is closed as a shell. */
+/**
+ * Restores the owner of a shell after a reload, so that its input and its closing are sent to the right host.
+ */
 export function adoptShell(shellId: string, connectionKey: string | undefined): void {
   const paired = pairedTerminalOwner(shellId, connectionKey)?.desktopId
   const desktopId = paired ?? getManagedLoopbackRoute()?.desktopId
   if (desktopId) shellOwners.adopt(shellId, shellOwnerFor(paired ? 'paired' : 'managed-loopback', desktopId))
 }
 
-/** The same for both shells of a tab, whose project may have left the list by now. */
+/** Restores the owner of both shells in a tab. The project may have been removed from the list by now. */
 export function adoptTab({ id, splitId, projectId }: ShellTab): void {
   const project = getProject(projectId)
   const owner = project ? projectConnectionKey(project) : parseRemoteEntityId(projectId, 'project')?.desktopId

@@ -12,6 +12,6 @@ it("doesn't take this window's own tabs for those of a closed one, however busy 
   listTabs(closed)
   closed.setState({ tabs: [tab('left')] })
   own.setState({ tabs: [tab('own')] })
-  closed.getState().tabs = [] // Nobody hears of it when a window closes.
+  closed.getState().tabs = [] // Closing a window triggers no store event.
   expect((await readLeftTabs()).map(({ id }) => id)).toEqual(['left'])
 })

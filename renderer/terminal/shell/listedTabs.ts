@@ -4,13 +4,13 @@ import { readStoredJson, writeStoredJson } from '../../contracts/settings/stored
 import { ShellTabSchema } from './shellTabs.ts'
 
 /*
- * A shell runs on when its window is closed, and only its tab leads to it. So the windows of a browser keep one list of
- * their tabs, in which the next window finds those that no open one has.
+ * Shells keep running when their window is closed, but can only be reached through a tab. So the windows of a
+ * browser share a list of their tabs, and a new window takes over those that no open window has.
  */
 
 const LIST_KEY = 'quorvane-terminal-tabs'
 const CHANNEL = 'quorvane-terminal-tabs-v1'
-/** A window that answers later only has its tabs shown twice. */
+/** How long to wait for the other windows. If one answers later, its tabs are shown twice. */
 const ANSWERS_MS = 500
 
 /** Global terminals have no project. */
@@ -37,11 +37,11 @@ export async function readLeftTabs(): Promise<ListedTab[]> {
   channel.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
     if (Array.isArray(data)) for (const id of data) held.add(id)
   })
-  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has no origin
   channel.postMessage('which?')
   await new Promise((resolve) => setTimeout(resolve, ANSWERS_MS))
   channel.close()
-  // While it starts, this window would be too busy to answer itself in time.
+  // This window doesn't ask itself, because it may be too busy to answer in time while it starts.
   const own = heldIds()
   return readList().filter(({ id }) => !held.has(id) && !own.includes(id))
 }
@@ -52,7 +52,7 @@ function answerOtherWindows(): void {
   if (typeof window === 'undefined') return
   const channel = new BroadcastChannel(CHANNEL)
   channel.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
-    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has no origin
     if (data === 'which?') channel.postMessage(heldIds())
   })
 }

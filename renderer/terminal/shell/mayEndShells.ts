@@ -3,10 +3,13 @@ import { t } from '../../frame/text/t.ts'
 import { abortableDelay } from '../../runtime/client/abort.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
-/** A host that is away must not keep a tab open. */
+/** The timeout for the host's answer. Users must be able to close a tab while its host is offline. */
 const PATIENCE_MS = 1_500
 
-/** Asks the user first where a program runs, such as a server: it would end with its shell. */
+/**
+ * Asks the user for confirmation if a program such as a server is running, because it would end with its
+ * shell.
+ */
 export async function mayEndShells(shellIds: readonly (string | undefined)[]): Promise<boolean> {
   const ids = shellIds.filter((id) => id !== undefined)
   const programs = await Promise.all(ids.map(readProgram))
@@ -21,7 +24,7 @@ export async function mayEndShells(shellIds: readonly (string | undefined)[]): P
   })
 }
 
-/** None where the host is too old to tell. */
+/** Returns null if no program is running, or if the host doesn't support the request. */
 async function readProgram(threadId: string): Promise<string | null> {
   const isAnswered = new AbortController()
   const answer = callHost('readTerminalProgram', { threadId }).catch(() => null)

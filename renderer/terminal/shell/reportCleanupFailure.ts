@@ -13,7 +13,9 @@ type HostEvent = {
   folder?: unknown
 }
 
-/** Takes any event of a host, which tidies up itself when it removes a worktree with its threads. */
+/**
+ * Reports the result of a cleanup. The host cleans up by itself when it removes a worktree with its threads.
+ */
 export function noteCleanupEvent({ type, projectName, branch, submodule, folder }: HostEvent): void {
   if (type === 'worktree-cleanup-failed') reportCleanupFailure(String(projectName))
   if (type === 'worktree-branch-kept') {

@@ -13,27 +13,32 @@ import { writeWhenPromptReady } from './writeWhenPromptReady.ts'
 export type ShellScript = {
   shellId: string
   script: string
-  /** Shells of Windows speak another language. */
+  /** On Windows, the script is written for PowerShell. */
   locationKind: ProjectLocation['kind']
   remoteServerId?: string | undefined
-  /** Also after a failure. A page that was reloaded meanwhile learns of the end only so. */
+  /**
+   * Whether the shell ends even if the script fails. Needed if the page may be reloaded meanwhile, because
+   * the exit is the only sign of the end then.
+   */
   alwaysExits?: boolean
-  /** Called once, at the first of these. The code is -1 when none is known. */
+  /** Called once, for the first of these events. The exit code is -1 if it is unknown. */
   onCompleted: (exitCode: number, source: 'marker' | 'exit' | 'write-error' | 'lost') => void
   onOutput?: (data: string) => void
-  /** What was passed on so far no longer counts. */
+  /** Called when all previous output is invalid. */
   onReset?: () => void
 }
 
 const CLEANUP_LIMIT_MS = 30_000
 
-/** Types a command as it stands, in the language of the user's shell. The answer takes it back. */
+/** Types a command into the user's shell without changing it. Returns a function that cancels this. */
 export function runShellScript(shellId: string, command: string, remoteServerId?: string): () => void {
   if (scriptCommands(command).length === 0) return () => undefined
   return writeWhenPromptReady({ shellId, data: `${command.trim()}\r`, remoteServerId })
 }
 
-/** Runs a project's script and tells how it ended. After a failure the shell stays, with the error on screen. */
+/**
+ * Runs a project's script and reports its result. After a failure, the shell stays open and shows the error.
+ */
 export function runShellScriptWithCompletion(run: ShellScript): () => void {
   const { shellId, script, remoteServerId } = run
   const token = newShellCompletionToken()
@@ -67,7 +72,10 @@ export function runShellScriptWithCompletion(run: ShellScript): () => void {
   })
 }
 
-/** Runs a script in a shell that nobody sees. Answers its exit code; rejects when it can't run or takes too long. */
+/**
+ * Runs a script in a hidden shell and returns its exit code. Rejects if the script can't run or takes too
+ * long.
+ */
 export async function runCleanupShell(
   shellId: string,
   location: ProjectLocation,

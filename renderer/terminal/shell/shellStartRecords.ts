@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
 
-/** The shells that this window has asked for, each with the token of the newest request. */
+/** The shells that this window has started, each with the token of the latest request. */
 const starts = new Map<string, symbol>()
 
 export function beginShellStart(shellId: string): symbol {
@@ -11,12 +11,12 @@ export function beginShellStart(shellId: string): symbol {
   return token
 }
 
-/** False when the shell was forgotten or asked for again since: the failure then concerns nobody. */
+/** Returns false if the shell was removed or started again since, so that the failure can be ignored. */
 export function rollbackShellStart(shellId: string, token: symbol): boolean {
   return starts.get(shellId) === token && starts.delete(shellId)
 }
 
-/** Why a shell didn't start, for its terminal to say. */
+/** The reasons why shells couldn't start, to be shown in their terminals. */
 export const useFailedStarts = create<Readonly<Record<string, string>>>()(() => ({}))
 
 export const noteFailedStart = (shellId: string, reason: string): void =>

@@ -2,17 +2,17 @@ import * as z from 'zod'
 import { pathBaseName } from '../../runtime/values/fileTypes.ts'
 
 export const ShellTabSchema = z.object({
-  /** Also the id of its shell at the host. */
+  /** Also the id of the tab's shell on the host. */
   id: z.string(),
   projectId: z.string(),
   title: z.string(),
   createdAt: z.string(),
   worktreePath: z.string().optional(),
-  /** The project action that runs in it. */
+  /** The project action that runs in this tab. */
   runActionId: z.string().optional(),
   splitId: z.string().optional(),
   splitTitle: z.string().optional(),
-  /** Its first shell has ended, the second lives on. */
+  /** Whether the first shell has ended while the second one is still running. */
   mainExited: z.boolean().optional(),
 })
 export type ShellTab = z.infer<typeof ShellTabSchema>
@@ -29,7 +29,7 @@ export function tabsOfScope(
   )
 }
 
-/** Counted from the last tab when none of them is selected. */
+/** Returns the next or previous tab. If none is active, this starts from the last one. */
 export function neighbourTab<Tab extends { id: string }>(
   tabs: readonly Tab[],
   activeTabId: string | null,
@@ -40,7 +40,10 @@ export function neighbourTab<Tab extends { id: string }>(
   return tabs.at(((active < 0 ? tabs.length - 1 : active) + (direction === 'next' ? 1 : -1)) % tabs.length)
 }
 
-/** From the path or name that a program reports. None for the launcher of WSL, which says nothing. */
+/**
+ * Returns a title for the path or name of a program. Undefined for the WSL launcher, whose name isn't
+ * helpful.
+ */
 export function tabTitleOf(program: string): string | undefined {
   const name = pathBaseName(program)
   const title = name.replace(/\.[^.]+$/, '') || name

@@ -14,7 +14,7 @@ it('closes a shell once its host is back, as nothing here leads to it any more',
   await closeShells(['shell:a', undefined])
   const [[hostReached]] = vi.mocked(onHostReached).mock.calls as [[() => void]]
 
-  hostReached() // It may be another one.
+  hostReached() // It may be another host.
   await vi.waitFor(() => expect(callHost).toHaveBeenCalledTimes(2))
   vi.mocked(callHost).mockReset().mockResolvedValue(undefined)
   hostReached()

@@ -22,13 +22,15 @@ export type ShellStartRequest = {
   worktreePath?: string | undefined
   startInHome?: boolean
   initialSize?: TerminalSize
-  /** For what is typed in the language of `scriptLines.ts`, whatever shell the user prefers. */
+  /**
+   * Set for commands built by `scriptLines.ts`, which need PowerShell even if the user prefers another shell.
+   */
   windowsShellRuntime?: 'powershell'
 }
 
 const startsInFlight = new Map<string, Promise<unknown>>()
 
-/** For a shell that runs already, the host starts nothing. */
+/** Starts a shell. If it is already running, the host does nothing. */
 export async function requestShellStart(request: ShellStartRequest): Promise<void> {
   const start = Promise.allSettled([waitForSharedSettingsHydration()]).then(() =>
     callHost('startShell', request),
@@ -41,7 +43,10 @@ export async function requestShellStart(request: ShellStartRequest): Promise<voi
   }
 }
 
-/** For the shell of a tab, whose terminal says why it doesn't start. The tab's next size report tries again. */
+/**
+ * Starts the shell of a tab. If that fails, its terminal shows the reason, and its next size report tries
+ * again.
+ */
 export async function startTrackedShell(request: ShellStartRequest): Promise<void> {
   const { shellId } = request
   const token = beginShellStart(shellId)
@@ -52,7 +57,7 @@ export async function startTrackedShell(request: ShellStartRequest): Promise<voi
   }
 }
 
-/** For a shell that gets a script. Says itself when it doesn't start, and then answers false. */
+/** Starts a shell for a script. If that fails, shows the error and returns false. */
 export async function launchShell(request: ShellStartRequest, label: string): Promise<boolean> {
   const token = beginShellStart(request.shellId)
   try {
@@ -72,7 +77,7 @@ export function forgetLaunchedShell(shellId: string): void {
   cancelPendingShellWrite(shellId)
 }
 
-/** Never rejects: the shells are forgotten here either way. */
+/** Closes shells. Never rejects, because this window forgets the shells in any case. */
 export async function closeShells(shellIds: readonly (string | undefined)[]): Promise<void> {
   const ids = [...new Set(shellIds)].filter((id) => id !== undefined)
   await Promise.all(
@@ -84,7 +89,7 @@ export async function closeShells(shellIds: readonly (string | undefined)[]): Pr
   )
 }
 
-/** It would run on at its host, with no tab that leads to it. */
+/** Closes a shell as soon as its host can be reached. Otherwise it would keep running without a tab. */
 function closeOnceReached(shellId: string): void {
   const stopWaiting = onHostReached(() => {
     callHost('closeThread', { threadId: shellId }).then(
@@ -96,7 +101,7 @@ function closeOnceReached(shellId: string): void {
 
 export async function closeShell(shellId: string): Promise<void> {
   forgetLaunchedShell(shellId)
-  // A shell that is still starting would outlive a close that overtakes it.
+  // Wait for a pending start. If the host handled the close request first, the shell would stay open.
   await Promise.allSettled([startsInFlight.get(shellId)])
   await callHost('closeThread', { threadId: shellId })
 }

@@ -9,8 +9,8 @@ import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
 import { useShellTabStore } from './useShellTabStore.ts'
 
 /**
- * Brings back the tabs of windows that were closed, where their shells still run. An action of this window may have ended
- * with its host while the page was loaded anew. The answer calls it off.
+ * Takes over the tabs of closed windows whose shells are still running. Also marks this window's actions as
+ * ended if their shells ended during a reload. Returns a function that cancels this.
  */
 export function takeLeftTabs(): () => void {
   let isWanted = true
@@ -19,7 +19,7 @@ export function takeLeftTabs(): () => void {
     const { tabs, runningTabs } = useShellTabStore.getState()
     const own = tabs.filter(({ id }) => runningTabs[id])
     const left = new Set<ListedTab>([...own, ...(await readLeftTabs())])
-    // Machines are reached one after the other, and each brings its projects.
+    // Hosts connect one after another, and a tab can be handled only when its project is known.
     function takeKnown() {
       for (const tab of left) {
         if (tab.projectId !== undefined && !getProject(tab.projectId)) continue

@@ -17,17 +17,17 @@ export type HomeShellTab = { id: string; title: string; createdAt: string }
 export type HomeShellTabs = {
   tabs: HomeShellTab[]
   activeTabId: string | null
-  /** Where they start, once the host has told. */
+  /** The home folder. Null until the host has reported it. */
   location: ProjectLocation | null
-  /** Makes sure that there is a tab. */
+  /** Creates a tab if there is none. */
   open: () => void
   addTab: () => HomeShellTab
   setActiveTab: (tabId: string) => void
   cycleTab: (direction: 'next' | 'previous') => void
-  /** Takes the path or name of the program that runs in the tab. */
+  /** `program` is the path or name of the program that is running in the tab. */
   updateTabTitle: (tabId: string, program: string) => void
   removeTab: (tabId: string) => void
-  /** Rejects when the home folder can't be read; the next call tries again. */
+  /** Rejects if the home folder can't be read. The next call tries again. */
   ensureStarted: (tabId: string, initialSize: TerminalSize) => Promise<void>
 }
 

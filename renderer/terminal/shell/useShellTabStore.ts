@@ -18,31 +18,33 @@ type FlagsName = 'tabActivity' | 'streamingTabs' | 'runningTabs'
 
 export type ShellTabs = Record<FlagsName, Flags> & {
   isOpen: boolean
-  /** A panel of a project follows the threads; a global one is the same everywhere. */
+  /** The project panel follows the current thread. The global one is the same everywhere. */
   source: 'project' | 'global'
   explicitlyOpened: boolean
   activeProjectId: string | null
   activeWorktreePath: string | null
-  /** Of all projects. */
+  /** The tabs of all projects. */
   tabs: readonly ShellTab[]
   activeTabId: string | null
-  /** Raised whenever the selected terminal should take the keyboard. */
+  /** Incremented when the selected terminal should take the focus. */
   focusRequestId: number
 
   openGlobalPanel: () => void
   openPanel: (projectId: string) => void
   openWorktreePanel: (projectId: string, worktreePath: string | null) => void
-  /** Forgets what the panel showed; `hidePanel` keeps it. */
+  /** Closes the panel and resets its folder. `hidePanel` keeps the folder. */
   closePanel: () => void
   hidePanel: () => void
   setPanelScope: (projectId: string, worktreePath?: string | null) => void
 
   addTab: (projectId: string, title: string, worktreePath?: string, runActionId?: string) => ShellTab
   ensureTrackedShellTab: (shellId: string, projectId: string, title: string, worktreePath: string) => ShellTab
-  /** Gives a tab the id of a shell still to start, so that nothing of the old one can be taken for the new. */
+  /**
+   * Gives a tab the id of a new shell, so that no event of the old shell can be mistaken for one of the new.
+   */
   renewTab: (tabId: string) => string
   removeTab: (tabId: string) => void
-  /** Answers the shells whose tabs are gone. */
+  /** Returns the ids of the shells whose tabs were removed. */
   removeTabs: (matches: (tab: ShellTab) => boolean) => string[]
   setActiveTab: (tabId: string) => void
   cycleTab: (direction: 'next' | 'previous') => void
@@ -60,7 +62,10 @@ export type ShellTabs = Record<FlagsName, Flags> & {
 const STREAMING_MS = 700
 const streamingTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-/** The terminal panel and its tabs. It talks to no host: whoever adds or removes a tab starts or closes its shell. */
+/**
+ * The state of the terminal panel and its tabs. It doesn't call the host: the caller must start or close the
+ * shell of a tab.
+ */
 export const useShellTabStore = create<ShellTabs>()(
   quiet((set, get) => {
     const open = (scope: Partial<ShellTabs>) =>
@@ -225,7 +230,8 @@ export const useShellTabStore = create<ShellTabs>()(
   }),
 )
 
-// Shells outlive the page. They attach again when their tabs are shown: the host starts nothing for an id that it knows.
+// Shells outlive a page reload. Their tabs reconnect when they are shown, because the host doesn't start a
+// shell whose id already exists.
 keepInSession(
   useShellTabStore,
   'quorvane-shell-tabs',

@@ -11,7 +11,7 @@ type TerminalOutputs = {
 
 const buffers = new Map<string, TerminalOutputBuffer>()
 
-/** What terminals have printed, for a view that opens later. Views that are open get the output itself. */
+/** The output of terminals, for views that open later. Open views receive the output directly. */
 export const useTerminalOutputStore = create<TerminalOutputs>()(() => ({
   appendOutput: (terminalId, text) => {
     let buffer = buffers.get(terminalId)

@@ -5,17 +5,17 @@ import { ShellPromptReadyDetector } from './ShellPromptReadyDetector.ts'
 
 type PromptReadyWrite = Pick<TerminalFeedCallbacks, 'onOutput' | 'onSnapshot' | 'onReset' | 'onExited'> & {
   shellId: string
-  /** Exactly what is typed. */
+  /** The exact text to type. */
   data: string
   remoteServerId?: string | undefined
   onWriteError?: (error: unknown) => void
-  /** It ended while the connection was away, and the host has forgotten how. */
+  /** Called if the shell ended while it was disconnected, and the host no longer has its exit code. */
   onLost?: () => void
 }
 
 const pendingWrites = new Map<string, () => void>()
 
-/** Types into a shell once its prompt is there, and again after a reset. Passes on the output from then on. */
+/** Types into a shell when its prompt is ready, and again after a reset. Forwards the output from then on. */
 export function writeWhenPromptReady({ shellId, data, remoteServerId, ...on }: PromptReadyWrite): () => void {
   cancelPendingShellWrite(shellId)
   const detector = new ShellPromptReadyDetector()
@@ -50,7 +50,7 @@ export function writeWhenPromptReady({ shellId, data, remoteServerId, ...on }: P
     onOutput: (chunk) => (phase === 'waiting' ? awaitPrompt(chunk) : on.onOutput?.(chunk)),
     onSnapshot(snapshot) {
       on.onSnapshot?.(snapshot)
-      // A watch that began after the prompt gets it only this way.
+      // If the watch started after the prompt, only the snapshot contains it.
       if (phase !== 'waiting' || snapshot.processState !== 'running' || snapshot.data === '') return
       detector.reset()
       awaitPrompt(snapshot.data)
@@ -66,7 +66,7 @@ export function writeWhenPromptReady({ shellId, data, remoteServerId, ...on }: P
       on.onExited?.(exitCode)
     },
     onWatchError({ code }) {
-      // Before anything was typed, the shell may only have yet to start.
+      // If nothing was typed yet, the shell may not have started.
       if (phase !== 'written' || code !== 'not-found') return
       end()
       on.onLost?.()

@@ -11,17 +11,17 @@ const RunSchema = lazy(() =>
     label: text,
     purpose: z.enum(['login', 'install']),
     projectLocation: ProjectLocationSchema,
-    /** Marks the end of its command in the output. */
+    /** Part of the marker that ends the command's output. */
     nonce: nonEmpty,
-    /** Whose sign-in is watched besides. */
+    /** The agent whose sign-in state is watched, too. */
     agent: AgentStatusSchema.pick({ kind: true, envKind: true, envDistro: true, authState: true }).optional(),
   }),
 )
 export type LeftRun = z.infer<typeof RunSchema>
 
 /**
- * The sign-in or installation that the user sees. Phones load a page anew while its user is on the page of the service, and
- * the code from there is wanted in the terminal that was left.
+ * The sign-in or installation that the user sees. Kept across a reload, because phones may reload the page
+ * while the user is on the service's website, and the user has to enter its code in the same terminal.
  */
 export const useLeftRun = create<{ run?: LeftRun | undefined }>()(() => ({}))
 

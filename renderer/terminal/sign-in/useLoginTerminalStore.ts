@@ -8,9 +8,9 @@ export type LoginTerminalSession = {
   label: string
   projectLocation: ProjectLocation
   purpose: 'login' | 'install' | 'update'
-  /** Ends the run and its shell. Called when the overlay lets go of it, for whatever reason. */
+  /** Ends the run and its shell. Called whenever the overlay drops the session. */
   onForceClose: () => void
-  /** -1 when it was cut off. */
+  /** The exit code is -1 if the run was interrupted. */
   failedExitCode?: number
 }
 
@@ -21,7 +21,7 @@ type LoginTerminal = {
   markFailed: (shellId: string, exitCode: number) => void
 }
 
-/** The one sign-in or installation that the user can see. */
+/** The sign-in or installation that the user sees. There is at most one. */
 export const useLoginTerminalStore = create<LoginTerminal>()(
   quiet((set, get) => {
     function show(next: LoginTerminalSession | null) {

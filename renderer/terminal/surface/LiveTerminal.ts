@@ -27,28 +27,33 @@ import { type TerminalLink, TerminalSession } from './TerminalSession.ts'
 
 export type LiveTerminalOptions = {
   terminalId: string
-  /** The connection key of the paired host that runs it, when the caller knows. */
+  /** The connection key of the paired host that runs the terminal, if known. */
   outputOwner?: string | undefined
-  /** Shown until the host answers. Empty for a terminal that is known to be new. */
+  /** Shown until the host answers. Empty for a new terminal. */
   initialScrollback?: string | undefined
   projectFileScope?: ProjectFileScope | undefined
   openLinksInNativeBrowser?: boolean
   baseFontSize?: number
   visible?: boolean
-  /** Its host lets this device watch, but not type. */
+  /** Whether the device has read-only access to the host. */
   readOnly?: boolean
   onTerminalResize?: ((size: TerminalSize) => void) | undefined
   onExited?: (exitCode: number | null) => void
-  /** The host has lost its program. The terminal then reports its size again, as a new one does. */
+  /**
+   * Called when the host has lost the program. The terminal then reports its size again, as a new one does.
+   */
   onGone?: () => void
-  /** Output, or the bell. */
+  /** Called on output and on the bell. */
   onActivity?: () => void
   onTitleChange?: (title: string) => void
 }
 
 export const DEFAULT_FONT_SIZE = 12
 
-/** A widget that is joined to a terminal of a host. It can leave the page and come back, and misses nothing. */
+/**
+ * A terminal widget connected to a terminal on a host. It can be removed from the page and added again
+ * without losing output.
+ */
 export class LiveTerminal {
   readonly widget: Terminal
   readonly search = new SearchAddon()
@@ -64,7 +69,8 @@ export class LiveTerminal {
     const widget = (this.widget = createWidget(isOnWindows(terminalId, outputOwner)))
     this.#options = options
     this.#screen.className = 'size-full'
-    // Before the session, which lets nothing come here that was copied long ago.
+    // Register this handler before the session's one. The latter runs first then, and ignores old clipboard
+    // sequences during a replay.
     takeCopiesOfPrograms(widget)
     this.session = new TerminalSession(widget, linkTo(terminalId, outputOwner))
     this.fitter = new TerminalFitter(widget, {
@@ -73,7 +79,7 @@ export class LiveTerminal {
       onSettled: (size) => this.#options.onTerminalResize?.(size),
       mayDecide: () => !this.#options.readOnly,
       send: (size) => {
-        // One after the other: the size that arrives last is the one that stays.
+        // Send the sizes one after another, so that the latest one arrives last.
         const resize = () => callHost('resizeTerminal', { threadId: terminalId, ...size })
         return (this.#sending = this.#sending.then(resize, resize))
       },
@@ -110,7 +116,8 @@ export class LiveTerminal {
     widget.onData((data) => {
       if (!this.#options.readOnly) this.session.type(translateTyped(terminalId, data))
     })
-    // Mouse reports in their old form. Beyond column 95 they are no text, as which all input travels.
+    // Mouse reports in the legacy format. Beyond column 95 they contain bytes that aren't valid text, but all
+    // input is sent as text.
     widget.onBinary((data) => {
       if (!this.#options.readOnly && /^\p{ASCII}*$/u.test(data)) this.session.type(data)
     })
@@ -135,13 +142,14 @@ export class LiveTerminal {
     this.widget.options.scrollSensitivity = speed
   }
 
-  /** The answer takes it out of the pane again. */
+  /** Adds the terminal to a pane. Returns a function that removes it. */
   showIn(pane: HTMLElement): () => void {
     this.#pane = pane
     pane.append(this.#screen)
     if (!this.widget.element) {
       this.widget.open(this.#screen)
-      // It keeps a copy of the screen as text and reads out what comes, which costs speed.
+      // Enable this only for keyboard users. It maintains a text copy of the screen and announces new output,
+      // which is slow.
       this.widget.textarea?.addEventListener('focus', () => {
         this.widget.options.screenReaderMode = movesByKeys()
       })
@@ -157,7 +165,7 @@ export class LiveTerminal {
     const signs = ['pointermove', 'pointerdown', 'keydown'] as const
     for (const sign of signs) pane.addEventListener(sign, noteUse, { capture: true, passive: true })
     addEventListener('focus', noteUse)
-    // Phones that wake up tell only this.
+    // When a phone wakes up, this is the only event.
     document.addEventListener('visibilitychange', noteUse)
     return () => {
       for (const sign of signs) pane.removeEventListener(sign, noteUse, { capture: true })
@@ -182,7 +190,7 @@ export class LiveTerminal {
     return pane && { width: pane.clientWidth, height: pane.clientHeight, baseFontSize }
   }
 
-  /** Whatever a program prints can become a link. */
+  /** Opens a link. Any program can print one, so only web addresses are allowed. */
   #openUrl(url: string): void {
     if (!/^https?:\/\//i.test(url)) return
     if (this.#options.openLinksInNativeBrowser) openSystemBrowserUrl(url).catch(showFailure)
@@ -210,7 +218,10 @@ function isOnWindows(threadId: string, ownerKey: string | undefined): boolean {
   return (owner ? findServer(servers, owner.desktopId)?.platform : currentPlatform()) === 'win32'
 }
 
-/** As of this build, Windows wraps lines anew by itself. Any newer one does for all that the widget wants to know. */
+/**
+ * From this build on, Windows rewraps lines itself. The widget only checks whether the build is at least this
+ * one.
+ */
 const WINDOWS_PTY = { backend: 'conpty', buildNumber: 21376 } as const
 
 function createWidget(onWindows: boolean): Terminal {
@@ -222,13 +233,14 @@ function createWidget(onWindows: boolean): Terminal {
     cursorInactiveStyle: 'outline',
     scrollback: 5000,
     fastScrollSensitivity: 10,
-    // The surface draws its own; at 0 the widget takes its default.
+    // The surface renders its own scrollbar. A width of 0 would select the widget's default.
     scrollbar: { width: 0.01 },
     fontSize: DEFAULT_FONT_SIZE,
     fontFamily: terminalFontStack(terminalFontFamily),
     minimumContrastRatio: 4.5,
     rescaleOverlappingGlyphs: true,
-    // A taller one would else bring back lines from above, over which Windows then writes.
+    // Otherwise, enlarging the terminal would bring back lines from the scrollback, and Windows would write
+    // over them.
     ...(onWindows && { windowsPty: WINDOWS_PTY }),
     wordSeparator: ` ()[]{}'",;:`,
     vtExtensions: {

@@ -13,7 +13,7 @@ const decorations = {
   activeMatchColorOverviewRuler: '#f97316',
 }
 
-/** At which the search stops counting. */
+/** The search stops counting here. */
 const MOST_MATCHES = 1000
 
 type Props = { search: SearchAddon; openToken: number; onClose: () => void }

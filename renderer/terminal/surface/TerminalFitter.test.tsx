@@ -34,7 +34,7 @@ it('shows the size that another window gave to the terminal, whole, until this o
   const { pane, widget, fitter, sent, size } = open()
   await expect.poll(() => sent).toHaveLength(1)
   const [own] = sent
-  // It may have been on its way when this window told its own.
+  // The size may have been sent before this window reported its own.
   fitter.follow(BIG)
   fitter.follow(own!)
   fitter.follow(BIG)

@@ -3,21 +3,21 @@ import type { Terminal } from '@xterm/xterm'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 
 type Options = {
-  /** None while the terminal is not on screen. */
+  /** Returns undefined while the terminal isn't visible. */
   readPane: () => { width: number; height: number; baseFontSize: number } | undefined
-  /** The widget has another width for the moment. */
+  /** Whether the widget temporarily has another width. */
   isBusy: () => boolean
-  /** Who only watches takes the terminal as it is. */
+  /** Whether this device may change the terminal's size. With read-only access, it uses the existing size. */
   mayDecide: () => boolean
   onSettled: (size: TerminalSize) => void
   send: (size: TerminalSize) => Promise<unknown>
 }
 
-/** Programs draw everything anew for each size, which takes its time once there is much of it. */
+/** For longer output, changes of the size are debounced, because programs redraw everything for each size. */
 const LONG_BUFFER_LINES = 200
 const REPORT_DELAY_MS = 100
 const IDLE_MS = 3000
-/** What was written before the host had a new size may come after its answer. */
+/** Output for the old size may still arrive after the host has confirmed the new one. */
 const LATE_OUTPUT_MS = 1000
 const SMALLEST_FONT = 4
 
@@ -25,8 +25,9 @@ const isSameSize = (one: TerminalSize, other: TerminalSize | undefined) =>
   one.cols === other?.cols && one.rows === other.rows
 
 /**
- * Keeps the widget as large as its pane, and the host's terminal as large as the widget. While another window decides
- * on the size, the widget shows that one, however small: a program's screen is unreadable in any other.
+ * Fits the widget to its pane, and the host's terminal to the widget. While another window determines the
+ * size, the widget uses that size, however small the text gets, because a program's screen is unreadable in
+ * any other.
  */
 export class TerminalFitter {
   readonly #widget: Terminal
@@ -39,7 +40,7 @@ export class TerminalFitter {
   #sending = 0
   #sentAt = 0
   #usedAt = 0
-  /** Given to the terminal by another window. */
+  /** The size set by another window. */
   #foreign: TerminalSize | undefined
   #lateTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -58,7 +59,7 @@ export class TerminalFitter {
     })
   }
 
-  /** Also when nothing seems to have changed. */
+  /** Fits the terminal even if nothing seems to have changed. */
   refit(): void {
     this.#fitted = ''
     this.#sent = undefined
@@ -66,21 +67,21 @@ export class TerminalFitter {
     this.schedule()
   }
 
-  /** The window in use decides on the size. */
+  /** Call this when the user uses the terminal, because the window in use determines its size. */
   noteUse(): void {
     const isBack = Date.now() - this.#usedAt > IDLE_MS
     this.#usedAt = Date.now()
     if (isBack || this.#foreign) this.refit()
   }
 
-  /** What the host says of the terminal's size, ahead of the output. */
+  /** Applies the size that the host reports before the output. */
   follow(size: TerminalSize): void {
     clearTimeout(this.#lateTimer)
     const mayDecide = this.#options.mayDecide()
     const isOwn = mayDecide && this.#isOwn(size)
     if (isOwn ? !this.#foreign : isSameSize(size, this.#foreign)) return
     if (mayDecide && !isOwn) {
-      // This window is about to tell its own.
+      // This window is about to report its own size.
       if (!this.#sent) return
       if (this.#sending > 0 || Date.now() - this.#sentAt < LATE_OUTPUT_MS) {
         this.#lateTimer = setTimeout(() => this.follow(size), LATE_OUTPUT_MS)
@@ -89,16 +90,16 @@ export class TerminalFitter {
     }
     this.#foreign = isOwn ? undefined : size
     this.#fitted = ''
-    // Before the output is drawn that was written for it.
+    // Resize immediately, because the output that follows was written for this size.
     this.#fit()
   }
 
-  /** Or that of a nudge, which lasts for a moment only. */
+  /** Whether this window has set the size. A nudge changes the rows by one for a moment. */
   #isOwn({ cols, rows }: TerminalSize): boolean {
     return cols === this.#sent?.cols && Math.abs(rows - this.#sent.rows) <= 1
   }
 
-  /** Two changes of size make a program draw its screen again. */
+  /** Changes the size and back again, which makes a program redraw its screen. */
   nudge(): void {
     const size = this.#fitted && !this.#options.isBusy() && this.#options.readPane() && this.#size()
     if (!size || !this.#options.mayDecide()) return
@@ -113,7 +114,8 @@ export class TerminalFitter {
     if (this.#options.isBusy()) return this.schedule()
     const { width, height, baseFontSize } = pane
     if (this.#fitted === `${width}x${height}`) return
-    // Whoever changes the pane is at work here.
+    // If the pane's size changes, the user is working in this window, so it determines the terminal's size
+    // again.
     if (this.#fitted && this.#foreign && this.#options.mayDecide()) this.#foreign = this.#sent = undefined
     this.#fitted = `${width}x${height}`
 
@@ -130,7 +132,7 @@ export class TerminalFitter {
     else this.#reportTimer = setTimeout(() => this.#report(), REPORT_DELAY_MS)
   }
 
-  /** In letters that are small enough for the whole of it. */
+  /** Shows a given size, with text small enough for all of it to fit. */
   #show({ cols, rows }: TerminalSize): void {
     const { options } = this.#widget
     const lacksRoom = () => {
@@ -159,7 +161,7 @@ export class TerminalFitter {
     this.#options.send(size).then(end, end)
   }
 
-  /** None for a pane that is still opening. */
+  /** Returns undefined for a pane that is still opening. */
   #size(): TerminalSize | undefined {
     const { cols, rows } = this.#widget
     return cols < 20 || rows < 5 ? undefined : { cols: Math.min(cols, 400), rows: Math.min(rows, 200) }

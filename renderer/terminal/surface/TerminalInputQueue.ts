@@ -1,18 +1,21 @@
-/** Enough for any text that somebody pastes, and less than one request to a host may hold. */
+/** Enough for any pasted text, but less than the limit of a request to the host. */
 const MAX_BUFFERED_UNITS = 2_000_000
 
 type Options = {
   write: (data: string) => Promise<unknown>
-  /** False once the terminal's id leads to another host: keys must never go there. */
+  /** Returns false if the terminal's id now belongs to another host, which must not receive the input. */
   isCurrent: () => boolean
   onError: () => void
-  /** Nothing of the text was sent, and the next keys are. */
+  /** Called if a text is too long. None of it is sent, but later input is. */
   onTooLong: () => void
 }
 
-/** Carries keys to the host in order, joining what is typed while a write is on its way. After a loss it sends no more. */
+/**
+ * Sends input to the host in order. Combines what the user types while a write is pending. Stops after a
+ * failure, until it is reset.
+ */
 export class TerminalInputQueue {
-  /** Settles when all that was typed has been sent. */
+  /** Resolves when all input has been sent. */
   pendingWrite: Promise<void> | undefined
   readonly #options: Options
   #phase: 'open' | 'failed' | 'disposed' = 'open'
@@ -29,7 +32,7 @@ export class TerminalInputQueue {
     return this.#phase === 'open'
   }
 
-  /** False when the terminal takes no input any more. */
+  /** Returns false if the terminal no longer accepts input. */
   enqueue(text: string): boolean {
     if (this.#phase === 'disposed' || text === '') return false
     if (this.#phase === 'failed') return true
@@ -43,7 +46,7 @@ export class TerminalInputQueue {
     return true
   }
 
-  /** The connection is in doubt. That is a failure only for keys that were on their way. */
+  /** Call this when the connection may be lost. It fails only if input was pending. */
   stop(): void {
     if (this.#bufferedUnits > 0) this.#fail()
   }
@@ -89,7 +92,10 @@ export class TerminalInputQueue {
 
 const registered = new Map<string, { queue: TerminalInputQueue; isShown: boolean }>()
 
-/** A queue that leaves still sends what waits in it, and its successor waits for that. */
+/**
+ * Registers the queue of a visible terminal. A queue that is removed still sends its remaining input, and the
+ * next one waits for that.
+ */
 export function registerTerminalInputQueue(terminalId: string, queue: TerminalInputQueue): () => void {
   const entry = { queue, isShown: true }
   queue.pendingWrite ??= registered.get(terminalId)?.queue.pendingWrite
@@ -102,7 +108,7 @@ export function registerTerminalInputQueue(terminalId: string, queue: TerminalIn
   }
 }
 
-/** Types into a terminal that is on screen. False when there is none, or it has ended. */
+/** Types into a visible terminal. Returns false if there is none or it has ended. */
 export function enqueueTerminalInput(terminalId: string, text: string): boolean {
   const entry = registered.get(terminalId)
   return entry?.isShown === true && entry.queue.enqueue(text)

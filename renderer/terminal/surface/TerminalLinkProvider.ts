@@ -2,7 +2,7 @@ import type { IBuffer, IBufferCellPosition, ILink, ILinkProvider, Terminal } fro
 import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import type { FileLinkSource } from './createFileLinkSource.ts'
 
-/** A stretch of the screen as one text, with the cell of each of its units. */
+/** A part of the screen as a single text, with the cell of each UTF-16 unit. */
 type Stretch = { text: string; cells: IBufferCellPosition[] }
 
 const MAX_REACH = 2048
@@ -16,7 +16,7 @@ const ADDRESS = new RegExp(
 const ENDS_IN_ADDRESS = new RegExp(`${SCHEME}${ADDRESS_CHARACTER}*$`)
 const ADDRESS_ENDING = new RegExp(`${ADDRESS_CHARACTER}+$`)
 
-/** Web addresses and references to files, also where the terminal or the program has wrapped them. */
+/** Finds web addresses and file references, even if the terminal or the program has wrapped them. */
 export class TerminalLinkProvider implements ILinkProvider {
   readonly #widget: Pick<Terminal, 'buffer' | 'cols'>
   readonly #openUrl: (url: string) => void
@@ -58,7 +58,10 @@ export class TerminalLinkProvider implements ILinkProvider {
   }
 }
 
-/** It leads where it says: no host that only reads like another. */
+/**
+ * Whether an address leads to the host that it shows. Rejects addresses that the browser would read
+ * differently.
+ */
 function isPlainAddress(text: string): boolean {
   const url = parseUrl(text)
   if (!url) return false
@@ -73,7 +76,7 @@ function readAround(buffer: IBuffer, row: number, columns: number): Stretch {
   const isFullToMargin = (at: number) => endOf(at) >= columns - MAX_MARGIN
   const reach = Math.ceil(MAX_REACH / columns)
   let first = row
-  // Above a row that a program has filled, an address may begin that goes on here.
+  // Include rows above that are filled to the margin, because an address may start there and continue here.
   while (first > 0 && row - first < reach && (isWrapped(first) || isFullToMargin(first - 1))) first -= 1
 
   let stretch = readRow(buffer, first)
@@ -84,21 +87,24 @@ function readAround(buffer: IBuffer, row: number, columns: number): Stretch {
       : ((isFull(next - 1) ? addressRest(stretch.text, line) : undefined) ??
         (isFullToMargin(next - 1) ? loneRest(stretch.text, line) : undefined))
     if (!rest && next > row) break
-    // The rest of an address may be followed by other links of its row.
+    // After the rest of an address, the row may contain other links.
     const added = rest ? sliceStretch(line, line.cells.indexOf(rest.cells[0]!)) : line
     stretch = rest ? { text: stretch.text + added.text, cells: [...stretch.cells, ...added.cells] } : line
   }
   return stretch
 }
 
-/** The start of a row that goes on with the address at the end of the text before it. */
+/** Returns the start of a row if it continues the address at the end of the previous text. */
 function addressRest(before: string, line: Stretch): Stretch | undefined {
   if (!ENDS_IN_ADDRESS.test(before) || /^\d+[.)]\s/.test(line.text)) return undefined
   const ending = ADDRESS_ENDING.exec(/^\S*/.exec(line.text)?.[0] ?? '')
   return ending ? sliceStretch(line, ending.index) : undefined
 }
 
-/** Programs that leave a margin put nothing but the rest of a long address into a row. */
+/**
+ * Returns the rest of an address for programs that wrap before the margin. These put nothing else in that
+ * row.
+ */
 function loneRest(before: string, line: Stretch): Stretch | undefined {
   const [, margin = '', word = ''] = /^( *)(\S+)$/.exec(line.text) ?? []
   const isRest = ENDS_IN_ADDRESS.test(before) && ADDRESS_ENDING.exec(word)?.index === 0

@@ -16,7 +16,8 @@ type Props = {
 }
 
 export function TerminalMenu({ widget, readOnly, children }: Props) {
-  // The widget forgets it when its size changes, as it does on a phone when the menu sends the keyboard away.
+  // Stored, because the widget drops its selection when its size changes. On a phone, that happens when the
+  // menu closes the keyboard.
   const [selection, setSelection] = useState('')
 
   function handleAction(id: string) {
@@ -50,6 +51,6 @@ function moveToComposer(widget: Terminal, content: string): void {
   if (!composerKey) return
   useComposerInputInboxStore.getState().enqueue(composerKey, [{ kind: 'text', content }])
   widget.clearSelection()
-  // What the agent shall make of it is typed next, and a shell would run that.
+  // Focus the composer, because the user's next input is meant for the agent. The shell would run it.
   if (!focusComposerInSight(composerKey)) toast.success(t('Added to the message'))
 }

@@ -7,7 +7,7 @@ export type ReplayWidget = Pick<
   'write' | 'reset' | 'resize' | 'cols' | 'rows' | 'parser' | 'buffer' | 'options'
 >
 
-/** Sequences that a terminal answers. */
+/** The sequences to which a terminal replies. */
 const CSI_QUERIES: IFunctionIdentifier[] = [
   ...['c', 'n', 't'].map((final) => ({ final })),
   ...['c', 'q'].map((final) => ({ prefix: '>', final })),
@@ -17,17 +17,20 @@ const CSI_QUERIES: IFunctionIdentifier[] = [
   { prefix: '?', intermediates: '$', final: 'p' },
 ]
 const COLOUR_QUERIES = [4, 10, 11, 12]
-/** The clipboard and the program's status: what they said back then is not true now. */
+/** Sequences to ignore during a replay, because the clipboard and the program's status have changed since. */
 const SWALLOWED = [52, 7501]
 const GRAPHICS_ACKNOWLEDGEMENT = /^\x1b_Gi=\d+(?:,p=\d+)?;(?:OK|E[A-Z]+:[^\x1b]*)\x1b\\$/
 
-/** Draws old output anew. The questions in it were answered long ago: a second answer would be typed into the shell. */
+/**
+ * Draws old output again. Suppresses the replies to queries in it, because these were answered long ago and a
+ * second reply would be typed into the shell.
+ */
 export class TerminalReplaySession {
   readonly #widget: ReplayWidget
   #current: symbol | undefined
   #isParsing = false
   #isAnswering = false
-  /** Replays take turns, since each changes the widget's width and puts it back. */
+  /** Replays run one after another, because each temporarily changes the widget's width. */
   #turn = Promise.resolve()
 
   constructor(widget: ReplayWidget) {
@@ -45,7 +48,7 @@ export class TerminalReplaySession {
     parser.registerApcHandler({ final: 'G' }, noteQuery)
   }
 
-  /** The widget's width is not its pane's meanwhile. */
+  /** Whether the widget temporarily has the recorded width instead of its pane's. */
   get replayingAtRecordedColumns(): boolean {
     return this.#isParsing
   }
@@ -54,7 +57,10 @@ export class TerminalReplaySession {
     return this.#isParsing && (this.#isAnswering || GRAPHICS_ACKNOWLEDGEMENT.test(data))
   }
 
-  /** Empties the widget and writes the pieces, behind all it still has to parse. A newer replay takes over. */
+  /**
+   * Clears the widget and writes the pieces, after everything that it still has to parse. A newer replay
+   * replaces this one.
+   */
   begin(pieces: readonly ReplayPiece[], onComplete: () => void): void {
     const replay = (this.#current = Symbol('replay'))
     this.#turn = this.#turn.then(() => this.#play(replay, pieces, onComplete))

@@ -16,10 +16,10 @@ import { TerminalInputQueue } from './TerminalInputQueue.ts'
 import { TerminalReplaySession, type ReplayWidget } from './TerminalReplaySession.ts'
 import { MAX_PENDING_OUTPUT, TerminalWriteQueue } from './TerminalWriteQueue.ts'
 
-/** The way to one terminal of a host. */
+/** The connection to one terminal on a host. */
 export type TerminalLink = {
   watch: (callbacks: TerminalFeedCallbacks) => () => void
-  /** Nothing while the watch brings snapshots by itself. */
+  /** Returns undefined if the watch sends snapshots itself. */
   readScrollback: () => Promise<string> | undefined
   write: (data: string) => Promise<unknown>
   isCurrent: () => boolean
@@ -28,38 +28,44 @@ export type TerminalLink = {
 export type TerminalSessionStatus = {
   error: TerminalWatchError | undefined
   inputFailed: boolean
-  /** Somebody typed who may only watch. */
+  /** Whether the user has typed with read-only access. */
   inputRefused: boolean
-  /** The host has answered with a snapshot or with output. */
+  /** Whether the host has sent a snapshot or output. */
   hasStarted: boolean
-  /** The connection is gone, and nothing has come over the next one yet. */
+  /** Whether the connection was lost and no data has arrived since. */
   isDisconnected: boolean
 }
 
 export type TerminalSessionListener = {
   onFirstOutput?: () => void
-  /** For which the output that comes now was written. */
+  /** Called with the size for which the following output was written. */
   onSize?: (size: TerminalSize) => void
-  /** Old output was drawn; a program that fills the screen should draw its present state over it. */
+  /** Called after old output was drawn. A full-screen program should redraw its current state then. */
   onReplayed?: () => void
-  /** The host has lost the program, as after a crash of its own. */
+  /** Called if the host has lost the program, such as after the host crashed. */
   onGone?: () => void
-  /** Only once all output has been drawn. */
+  /** Called after all output has been drawn. */
   onExited?: (exitCode: number | null) => void
 }
 
 type Phase =
-  /** Live output is held back until the old has been drawn. */
+  /** New output is held back until the old output has been drawn. */
   | { name: 'replaying'; held: string; hasOverflowed: boolean; exit?: { code: number | null } }
   | { name: 'live' }
-  /** Output was lost: nothing is drawn before the next snapshot or reset. */
+  /** Output was lost, so nothing is drawn until the next snapshot or reset. */
   | { name: 'broken' }
 
 const MAX_RECOVERIES = 3
-/** Whoever goes on typing would send the end of a command whose beginning got lost. */
+/**
+ * Keep rejecting input until the user pauses. Otherwise the shell would receive the end of a command whose
+ * beginning was lost.
+ */
 const QUIET_MS = 1500
 
-/** Keeps a widget equal to a terminal of a host, through gaps, floods, resets and reconnects, and carries its input. */
+/**
+ * Keeps a widget in sync with a terminal on a host, despite gaps, floods of output, resets and reconnects.
+ * Also sends the user's input.
+ */
 export class TerminalSession {
   readonly status = createStore<TerminalSessionStatus>(() => ({
     error: undefined,
@@ -78,7 +84,7 @@ export class TerminalSession {
   #recoveries = 0
   #hasHadOutput = false
   #hasExited = false
-  /** What a program that the host has lost had shown. It stays above all that comes after. */
+  /** The output of a lost program. It stays above all later output. */
   #past = ''
   #stopWatching = () => {}
   #reopening: ReturnType<typeof setTimeout> | undefined
@@ -89,7 +95,7 @@ export class TerminalSession {
     this.#output = new TerminalWriteQueue(widget)
     this.replay = new TerminalReplaySession(widget)
     this.input = new TerminalInputQueue({
-      // A new tab has the keyboard before its shell is there.
+      // A new tab has the focus before its shell has started, so wait for the shell.
       write: (data) => this.#whenAnswered().then(() => link.write(data)),
       isCurrent: link.isCurrent,
       onError: () => {
@@ -101,7 +107,7 @@ export class TerminalSession {
     })
   }
 
-  /** The text is shown until the host has told better. */
+  /** Shows the given text until the host answers. */
   start(initialScrollback?: string): void {
     if (initialScrollback) this.#draw([{ data: initialScrollback }])
     this.#watch()
@@ -114,15 +120,18 @@ export class TerminalSession {
     if (this.#reopening !== undefined) this.#reopenWhenQuiet()
   }
 
-  /** For a terminal whose next program is another one: the host no longer has this one's output. */
+  /** Keeps the current output when another program follows, because the host no longer has it. */
   keepPast(): void {
     const notice = t('This shell ended with its host. A new one follows.')
-    // A Windows console begins by erasing the screen.
+    // A Windows console starts by erasing the screen, so move the old output to the scrollback.
     this.#widget.options.scrollOnEraseInDisplay = true
     this.#past = `${readText(this.#widget)}\r\n\r\n\x1b[2m${notice}\x1b[22m\r\n\r\n`
   }
 
-  /** Where no other program follows by itself: what this one has drawn looks as if it still took keys. */
+  /**
+   * Adds a note that the program has ended, because its screen looks as if it still accepted input. Use this
+   * if no other program follows.
+   */
   noteLoss(): void {
     if (this.#hasExited) return
     this.#hasExited = true
@@ -148,7 +157,7 @@ export class TerminalSession {
       onDisconnected: () => {
         this.input.stop()
         this.status.setState({ isDisconnected: !this.#hasExited })
-        // The next connection brings a snapshot by itself.
+        // The next connection sends a snapshot anyway.
         this.#cancelReopening()
       },
       onWatchError: (error) => {
@@ -184,10 +193,10 @@ export class TerminalSession {
   }
 
   #takeSnapshot({ data, fromCursor, columnChanges, processState, terminalSize }: TerminalSnapshot): void {
-    // Also after an exit: the program may have been started again while the connection was away.
+    // Also reopen the input after an exit, because the program may have been restarted while disconnected.
     if (!this.input.isOpen) this.#reopenInput()
     this.status.setState({ error: undefined, hasStarted: true, isDisconnected: false })
-    // What an ended program has left is there to be read, and nobody decides on its size any more.
+    // After the exit, the output is only read, so it needn't keep its size.
     if (terminalSize && processState !== 'exited') this.listener.onSize?.(terminalSize)
     this.#draw(splitReplayByColumns(data, fromCursor, columnChanges))
     if (processState === 'exited') this.#takeExit(null)
@@ -202,7 +211,10 @@ export class TerminalSession {
     this.#widget.write('', () => this.#phase === phase && this.listener.onExited?.(code))
   }
 
-  /** Where only keys got lost, and the connection was not, nobody else would ask for the snapshot that ends this. */
+  /**
+   * Requests a snapshot after a pause in typing. If only input was lost but not the connection, nothing else
+   * would trigger one.
+   */
   #reopenWhenQuiet(): void {
     this.#cancelReopening()
     this.#reopening = setTimeout(() => {
@@ -252,12 +264,12 @@ export class TerminalSession {
         this.status.setState({ error: undefined, isDisconnected: false })
         this.#draw(data ? [{ data }] : [], phase)
       },
-      // A terminal whose host is away may still run: closing it would end what runs there.
+      // If the host is offline, the program may still be running, so the terminal must not count as ended.
       (error: unknown) => this.#phase === phase && this.#break(isHostConnectionError(error)),
     )
   }
 
-  /** More came than could be drawn: begin again with what the host shows now. */
+  /** Starts again from the host's current state, because more output arrived than could be drawn. */
   #recover(): void {
     this.#recoveries += 1
     const mayRetry = this.#recoveries <= MAX_RECOVERIES
@@ -273,7 +285,10 @@ export class TerminalSession {
     this.status.setState({ error: terminalUnavailable(retryable) })
   }
 
-  /** By a watch of its own: the pane may go before the host answers, and the keys of the next one wait for these. */
+  /**
+   * Waits for the host's first answer. Uses a separate watch, because the pane may close before that, and the
+   * input of the next pane waits for this one.
+   */
   async #whenAnswered(): Promise<void> {
     const { hasStarted, error } = this.status.getState()
     if (hasStarted || error) return
@@ -291,7 +306,7 @@ export class TerminalSession {
   }
 }
 
-/** The host speaks English. */
+/** Translates the host's notes, which are in English. */
 function translateNotes(output: string): string {
   const translate = (line: string) => translateKnownMessage(line)
   return output
@@ -300,14 +315,14 @@ function translateNotes(output: string): string {
     .join(HOST_NOTE_START)
 }
 
-/** The program may have left the cursor anywhere, and lines that don't scroll. */
+/** Moves the cursor below the last line, and resets the scroll region. The program may have changed both. */
 function toLastLine({ buffer: { active }, rows }: ReplayWidget): string {
   let row = rows
   while (row > 1 && !active.getLine(active.baseY + row - 1)?.translateToString(true)) row -= 1
   return `\x1b[r\x1b[${row}H`
 }
 
-/** Without its colours, and without the lines that a program draws over the whole screen. */
+/** Returns the scrollback as plain text. Excludes the alternate screen, which full-screen programs use. */
 function readText({ buffer: { normal } }: ReplayWidget): string {
   const lines: string[] = []
   for (let row = 0; row < normal.length; row++) {

@@ -4,7 +4,7 @@ import { useLasts } from '../../frame/util/useLasts.ts'
 import { useFailedStarts } from '../shell/shellStartRecords.ts'
 import type { TerminalSession, TerminalSessionStatus } from './TerminalSession.ts'
 
-/** Most connections are back before anybody has noticed. */
+/** How long to wait before showing the banner, because most connections are restored sooner. */
 const RECONNECT_PATIENCE_MS = 1500
 
 export function TerminalStatusBanner({

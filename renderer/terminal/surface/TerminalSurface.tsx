@@ -32,16 +32,16 @@ export type TerminalSurfaceHandle = { focus: () => void; refit: () => void }
 
 type Props = LiveTerminalOptions & {
   ref?: Ref<TerminalSurfaceHandle>
-  /** False while no program is expected behind it: that the host has none is then no news. */
+  /** Set this to false while no program is expected, to hide the message that there is none. */
   enabled?: boolean
   awaitingStart?: boolean
   preferDomRenderer?: boolean
-  /** A finger scrolls, and only its tap opens the keyboard. */
+  /** Whether dragging a finger scrolls, so that only a tap opens the keyboard. */
   touchScrollEnabled?: boolean
   themeBackgroundVar?: string
 }
 
-/** A live terminal: of a shell, of a sign-in, or of a thread that shows its agent's own interface. */
+/** A live terminal: a shell, a sign-in, or a thread that shows its agent's own interface. */
 export function TerminalSurface({
   ref,
   enabled = true,
@@ -64,7 +64,7 @@ export function TerminalSurface({
   useLayoutEffect(() => {
     const shown = obtainTerminal()
     const takeOut = shown.showIn(pane.current!)
-    // oxlint-disable-next-line react/set-state-in-effect -- The widget needs its pane, and what surrounds it needs the widget.
+    // oxlint-disable-next-line react/set-state-in-effect -- The widget needs its pane, and the surrounding components need the widget.
     setTerminal(shown)
     return () => {
       takeOut()
@@ -85,7 +85,7 @@ export function TerminalSurface({
   }, [terminal, enabled])
   useEffect(() => {
     if (!terminal) return undefined
-    // What it takes for itself, the other one doesn't see.
+    // The first listener can stop an event, so that the second doesn't receive it.
     const listeners = [selectByTouch, touchScrollEnabled ? scrollByTouch : followTappedLinks]
     const ends = listeners.map((listen) => listen(pane.current!, terminal.widget))
     return () => ends.forEach((end) => end())
@@ -109,11 +109,11 @@ export function TerminalSurface({
             if (touchScrollEnabled && event.pointerType === 'touch') event.stopPropagation()
             else {
               terminal?.widget.focus()
-              // With the next output it would select its match again, in place of what is selected now.
+              // Otherwise, the next output would select the match again and replace the user's selection.
               terminal?.search.clearDecorations()
             }
           }}
-          // Below the last row the press would hand the focus to the page.
+          // Below the last row, a press would move the focus out of the terminal.
           onMouseDown={(event) => event.preventDefault()}
         />
       </TerminalMenu>
@@ -146,7 +146,8 @@ function useAppearance(
   useLayoutEffect(() => {
     const paint = () => terminal?.paint(readTerminalTheme(appearance, backgroundVar))
     paint()
-    // The page gets a new theme's colours in an effect above this one, which runs later.
+    // Paint again on the next frame, because the parent's effect that applies a new theme's colors runs after
+    // this one.
     const frame = requestAnimationFrame(paint)
     return () => cancelAnimationFrame(frame)
   }, [terminal, appearance, preset, customThemes, backgroundVar])
@@ -166,7 +167,9 @@ function useAppearance(
   }, [terminal, fontFamily, baseFontSize])
 }
 
-/** Browsers grant a page few graphics contexts, so only terminals on screen hold one. */
+/**
+ * Uses the GPU renderer for visible terminals only, because browsers limit the number of graphics contexts.
+ */
 function useRenderer(terminal: LiveTerminal | undefined, visible: boolean, preferDom: boolean): void {
   const hasFailed = useRef(false)
   useEffect(() => {

@@ -3,7 +3,10 @@ import { type ParsingWidget, writeInPieces } from './writeInPieces.ts'
 const BATCH_UNITS = 65_536
 export const MAX_PENDING_OUTPUT = 1_000_000
 
-/** Hands output to the widget one batch at a time, so that a flood neither blocks the window nor grows for ever. */
+/**
+ * Passes output to the widget in batches, so that a flood neither blocks the window nor uses unlimited
+ * memory.
+ */
 export class TerminalWriteQueue {
   readonly #widget: ParsingWidget
   #queued = ''
@@ -17,7 +20,7 @@ export class TerminalWriteQueue {
     return this.#queued === '' && this.#unitsInFlight === 0
   }
 
-  /** False, with nothing taken, when too much waits already. */
+  /** Returns false and drops the text if too much output is already waiting. */
   write(text: string): boolean {
     if (this.#queued.length + this.#unitsInFlight + text.length > MAX_PENDING_OUTPUT) return false
     this.#queued += text
@@ -29,7 +32,7 @@ export class TerminalWriteQueue {
     while (this.#queued !== '') this.#submitBatch()
   }
 
-  /** What the widget has been given is parsed all the same. */
+  /** Drops the waiting output. The widget still parses what it has already received. */
   clear(): void {
     this.#queued = ''
   }

@@ -12,7 +12,10 @@ import { type FileReference, findFileReferences } from './findFileReferences.ts'
 export type ProjectFileScope = { projectId: string; worktreePath?: string | undefined }
 export type FileLinkSource = ReturnType<typeof createFileLinkSource>
 
-/** Without a scope, that of the thread whose terminal it is. It is looked up at each use: threads move. */
+/**
+ * Creates links for file references. Without a scope, the terminal's thread is used. It is looked up on each
+ * use, because a thread can move to another folder.
+ */
 export function createFileLinkSource(terminalId: string, given?: ProjectFileScope) {
   function readScope() {
     const { threads, projects } = useAppStore.getState()
@@ -31,7 +34,7 @@ export function createFileLinkSource(terminalId: string, given?: ProjectFileScop
         ? findFileReferences(text, resolveWorktreeLocation(scope.project.location, scope.worktreePath))
         : []
     },
-    /** `folders`: where the shell was when that was printed. */
+    /** `folders` are the shell's working folders when the text was printed. */
     activate(reference: FileReference, folders: readonly string[]): void {
       const scope = readScope()
       if (!scope) return
@@ -45,7 +48,10 @@ export function createFileLinkSource(terminalId: string, given?: ProjectFileScop
   }
 }
 
-/** Programs name files from the folder that they run in, which may be a part of the project. */
+/**
+ * Finds the file of a reference. Programs print paths relative to their working folder, which may be a
+ * subfolder of the project.
+ */
 async function findMeantFile(
   { path, text }: FileReference,
   folders: readonly string[],
@@ -57,11 +63,12 @@ async function findMeantFile(
     const { found } = await callHost('findProjectPaths', { projectLocation, paths })
     const file = found.find((each) => each?.type === 'file')
     if (file) return file.path
-    // One that runs for each part of a project changes the folder by itself.
+    // A program that runs for each package of a project changes the folder itself, so search by the end of
+    // the path.
     const { entries } = await callHost('searchProjectFiles', { projectLocation, query: path, limit: 5 })
     const ending = entries.filter((entry) => entry.type === 'file' && entry.path.endsWith(`/${path}`))
     return ending.length === 1 ? ending[0]!.path : path
   } catch {
-    return path // Opening it says what is wrong.
+    return path // Opening the file shows the error.
   }
 }

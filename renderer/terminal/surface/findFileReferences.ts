@@ -6,13 +6,19 @@ const TOKEN = /[\w@./\\:~-]+/g
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
 const NUMBER = String.raw`([1-9]\d{0,5})(?!\d)`
 const REFERENCE = new RegExp(`^(.+?):${NUMBER}(?::${NUMBER})?(?:-\\d+)?$`)
-/** A line alone in brackets has a colon behind it: `res.status(404)` is code. */
+/**
+ * Matches a position after the file's name. A line number alone in brackets needs a colon after it, because
+ * `res.status(404)` is code.
+ */
 const PLACE_BEHIND = new RegExp(
   String.raw`^(?:\(${NUMBER}(?:,${NUMBER}(?:,\d+)*\)|\)(?=:))|(?:#L|["']?[,:]?(?: on)? line )${NUMBER})`,
 )
 const DRIVE = /^[a-z]:\//i
 
-/** Finds "src/a.ts:12:5", "src/a.ts(12,5)", "a.py", line 12 and the like. Paths come out relative to the folder; those that leave it are no references. */
+/**
+ * Finds references such as "src/a.ts:12:5", "src/a.ts(12,5)" and `"a.py", line 12`. Returns paths relative to
+ * the folder, and skips files outside it.
+ */
 export function findFileReferences(text: string, folder: ProjectLocation): FileReference[] {
   return [...text.matchAll(TOKEN)].flatMap(({ 0: token, index: start }) => {
     if (LETTER_OR_DIGIT.test(`${text[start - 1] ?? ''}${text[start + token.length] ?? ''}`)) return []
@@ -26,7 +32,7 @@ export function findFileReferences(text: string, folder: ProjectLocation): FileR
   })
 }
 
-/** Some compilers set it in brackets, and interpreters in words. */
+/** Reads a position that some compilers put in brackets, and some interpreters in words. */
 function readPlaceBehind(name: string, rest: string): (string | undefined)[] | undefined {
   const [place, line, column, lineAlone] = PLACE_BEHIND.exec(rest) ?? []
   return place === undefined ? undefined : [name + place, name, line ?? lineAlone, column]

@@ -1,11 +1,14 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
 import { decodePath } from '../../timeline/chatPaths.ts'
 
-/** Keeps where a shell was, as it tells with each prompt. Answers that for a row: a command may also have begun with `cd`. */
+/**
+ * Records the shell's folder, which it reports with each prompt. Returns a function that lists the possible
+ * folders for a row. There can be several, because a command may start with `cd`.
+ */
 export function followShellFolder(widget: Terminal): (row: number) => string[] {
   let prompts: { marker: IMarker; folder: string }[] = []
   widget.parser.registerOscHandler(7, (address) => {
-    // Not as an address is read: few shells encode all that means something there.
+    // Not parsed as a URL, because few shells encode special characters.
     const folder = /^file:\/\/[^/]*(\/.*)/.exec(address)?.[1]
     const marker = folder && widget.registerMarker()
     prompts = prompts.filter((prompt) => !prompt.marker.isDisposed)

@@ -1,10 +1,13 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** How far a finger strays that only taps. */
+/** The maximum movement of a finger during a tap. */
 export const TAP_SLOP_PX = 8
 const LONGEST_TAP_MS = 500
 
-/** For a screen that scrolls by itself under a finger. The terminal knows its links by the mouse alone. */
+/**
+ * Makes links work on touch screens where the terminal scrolls natively. The widget itself detects links only
+ * from mouse events.
+ */
 export function followTappedLinks(pane: HTMLElement, widget: Terminal): () => void {
   const listening = new AbortController()
   const options = { signal: listening.signal, capture: true, passive: true }
@@ -23,13 +26,13 @@ export function followTappedLinks(pane: HTMLElement, widget: Terminal): () => vo
   return () => listening.abort()
 }
 
-/** Whether there was one. */
+/** Opens the link at a touch. Returns false if there is none. */
 export function followTappedLink(
   widget: Terminal,
   { clientX, clientY }: Pick<Touch, 'clientX' | 'clientY'>,
 ): boolean {
   const screen = widget.element?.querySelector('.xterm-screen')
-  // Nobody above may take it for a selection, or pass it on to the program.
+  // These events don't bubble, so that no parent starts a selection or sends them to the program.
   const tell = (type: string) => screen?.dispatchEvent(new MouseEvent(type, { clientX, clientY }))
   tell('mousemove')
   if (!screen?.classList.contains('xterm-cursor-pointer')) return false

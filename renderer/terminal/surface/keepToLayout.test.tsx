@@ -45,7 +45,7 @@ it.each<[string, string, [Key, typed?: string][], string]>([
   for (const [key, typed] of keys) {
     const options = { ...key, bubbles: true, cancelable: true }
     const isKept = widget.textarea!.dispatchEvent(new KeyboardEvent('keydown', options))
-    // As browsers do: what a key types comes only if nobody has taken its press.
+    // As in a browser, the character is typed only if nothing has handled the key press.
     if (isKept && typed)
       widget.textarea!.dispatchEvent(
         new KeyboardEvent('keypress', { ...options, keyCode: 0, charCode: typed.charCodeAt(0) }),

@@ -1,21 +1,23 @@
 import type { Terminal } from '@xterm/xterm'
 
 /**
- * Programs may ask for keys in newer forms, as every Windows console does. The widget works these out by a key's place on an
- * American keyboard. What the user's own layout decides on therefore goes in the old form, which is understood as well: dead
- * keys, text, and chords such as Control+C on a Russian keyboard.
+ * Programs can request keys in newer formats, as every Windows console does. The widget derives these from a
+ * key's position on an American keyboard. So this uses the old format, which programs also support, for keys
+ * that depend on the user's layout: dead keys, text, and combinations such as Control+C on a Russian
+ * keyboard.
  */
 export function keepToLayout(widget: Terminal, event: KeyboardEvent): void {
   const { key, code, ctrlKey, altKey, metaKey, shiftKey } = event
   const forms = widget.options.vtExtensions!
   const isDead = key === 'Dead'
-  // Shift alone would count as the key that a dead one waits for.
+  // In the new format, Shift alone would count as the key that follows a dead key.
   const isText = key === 'Shift' || (key.length === 1 && !ctrlKey && !altKey && !metaKey)
   const isChord = (ctrlKey || altKey) && !metaKey && !shiftKey && /^\p{L}$/u.test(key)
   const isForeign = isChord && !/[a-z]/i.test(key)
   const isMoved = isChord && code !== `Key${key.toUpperCase()}`
   forms.kittyKeyboard = !isDead && !isForeign
   forms.win32InputMode = !isDead && !isText && !isMoved
-  // Programs ask for these forms between the keys, which the widget hears only while it has them.
+  // Turn the formats on again after the key, because the widget handles a program's request for them only
+  // while they are enabled.
   queueMicrotask(() => (forms.kittyKeyboard = forms.win32InputMode = true))
 }

@@ -1,7 +1,7 @@
 import { useAppStore } from '../../state/app/store.ts'
 import type { LiveTerminal } from './LiveTerminal.ts'
 
-/** The terminals of threads whose panes the app keeps alive, while no surface shows them. */
+/** Terminals that aren't shown, but belong to threads whose panes the app keeps alive. */
 const kept = new Map<string, LiveTerminal>()
 
 export function takeKeptTerminal(terminalId: string): LiveTerminal | undefined {

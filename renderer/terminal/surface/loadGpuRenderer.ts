@@ -2,7 +2,7 @@ import { WebglAddon } from '@xterm/addon-webgl'
 import type { IDisposable, Terminal } from '@xterm/xterm'
 import { installCanvasFontWorkaround } from './terminalFonts.ts'
 
-/** Where it can't be had, or is lost later, the widget draws with plain elements. */
+/** Loads the GPU renderer. If it isn't available or fails later, the widget uses DOM elements. */
 export function loadGpuRenderer(widget: Terminal, onFailure?: () => void): IDisposable | undefined {
   if (!hasGpu()) return undefined
   let renderer: WebglAddon | undefined
@@ -24,7 +24,7 @@ export function loadGpuRenderer(widget: Terminal, onFailure?: () => void): IDisp
 
 let isGpuThere: boolean | undefined
 
-/** Where the browser only imitates one, plain elements are far quicker. */
+/** Whether there is a real GPU. If the browser emulates it, DOM elements are much faster. */
 function hasGpu(): boolean {
   if (isGpuThere !== undefined) return isGpuThere
   const context = document

@@ -2,7 +2,9 @@ type Translate = (character: string) => string
 
 const waiting = new Map<string, Translate>()
 
-/** Changes the next character that is typed into a terminal, as a modifier does that is held beside the keyboard. */
+/**
+ * Changes the next character that the user types in a terminal, as if a modifier were held on the keyboard.
+ */
 export function translateNextKey(terminalId: string, translate: Translate): () => void {
   waiting.set(terminalId, translate)
   return () => {
@@ -10,7 +12,10 @@ export function translateNextKey(terminalId: string, translate: Translate): () =
   }
 }
 
-/** What a widget sends: its answers to programs and pasted text pass as they are. */
+/**
+ * Applies the pending change to typed characters. Pasted text and the widget's replies to programs stay the
+ * same.
+ */
 export function translateTyped(terminalId: string, data: string): string {
   const translate = /^[ -~]$/.test(data) ? waiting.get(terminalId) : undefined
   if (!translate) return data

@@ -30,7 +30,10 @@ export function readTerminalTheme(appearance: 'light' | 'dark', backgroundVar: s
   }
 }
 
-/** The widget reads only hexadecimal and rgb colours; a canvas knows all the others. */
+/**
+ * Converts a color to a format that the widget supports, using a canvas. The widget reads only hexadecimal
+ * and rgb colors.
+ */
 function plainColor(text: string): string | undefined {
   const context = (pixel ??= document.createElement('canvas').getContext('2d', { willReadFrequently: true }))
   if (!context) return undefined

@@ -2,8 +2,8 @@ import type { Terminal } from '@xterm/xterm'
 import { followTappedLink, TAP_SLOP_PX } from './followTappedLink.ts'
 
 /**
- * One finger scrolls the buffer, or the program when it follows the wheel itself. A tap follows the link below it, and opens
- * the keyboard anywhere else.
+ * Scrolls the buffer with one finger, or sends wheel events if the program handles them. A tap opens the link
+ * below it, or otherwise the keyboard.
  */
 export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
   const listening = new AbortController()
@@ -36,7 +36,8 @@ export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
     const isTap = type === 'touchend' && lastY !== undefined && strayed <= TAP_SLOP_PX
     lastY = undefined
     if (!isTap || (finger && followTappedLink(widget, finger))) return
-    // A field that kept the focus when its keyboard was put away gets none for being focused again.
+    // If the user closed the keyboard, the field still has the focus, and focusing it again wouldn't open the
+    // keyboard.
     widget.blur()
     widget.focus()
   }

@@ -29,7 +29,7 @@ it('selects the word below a resting finger and what it is drawn over, then open
     await new Promise((done) => setTimeout(done, 600))
   }
 
-  // Over the end of a line.
+  // Beyond the end of a line.
   await rest(2, 1)
   expect(widget.getSelection()).toBe('http://localhost:4000/a_b')
   finger('touchmove', 14, 1)
@@ -38,7 +38,7 @@ it('selects the word below a resting finger and what it is drawn over, then open
   finger('touchend', 14, 1)
   expect(openMenu).toHaveBeenCalledOnce()
 
-  // Between words there is only something to paste.
+  // Between words there is nothing to select, so the menu only offers to paste.
   await rest(3, 0)
   finger('touchend', 3, 0)
   expect(widget.hasSelection()).toBe(false)

@@ -4,12 +4,12 @@ import { TAP_SLOP_PX } from './followTappedLink.ts'
 
 const HOLD_MS = 500
 
-/** Cells are counted through the whole buffer, as if its lines were one. */
+/** A range of cells, with positions counted through the whole buffer. */
 type Span = { from: number; to: number }
 
 /**
- * A resting finger selects the word below it, and then all that it is drawn over. Once it is lifted, the menu opens:
- * a finger has no other way to copy and paste.
+ * Lets the user select text with a finger. A long press selects a word, and dragging extends the selection.
+ * Then the menu opens, because it is the only way to copy and paste by touch.
  */
 export function selectByTouch(pane: HTMLElement, widget: Terminal): () => void {
   const listening = new AbortController()
@@ -47,7 +47,7 @@ export function selectByTouch(pane: HTMLElement, widget: Terminal): () => void {
     if (!opensMenu) return
     take(event)
     const { clientX, clientY } = event.changedTouches[0]!
-    // Not on the widget, which would select anew.
+    // Not dispatched on the widget, which would change the selection.
     pane.dispatchEvent(new MouseEvent('contextmenu', { clientX, clientY, bubbles: true, cancelable: true }))
   }
   function end() {
@@ -60,7 +60,7 @@ export function selectByTouch(pane: HTMLElement, widget: Terminal): () => void {
   pane.addEventListener('touchmove', move, options)
   pane.addEventListener('touchend', lift, options)
   pane.addEventListener('touchcancel', end, options)
-  // Some systems open a menu while the finger still rests.
+  // Some systems open a context menu during the long press.
   pane.addEventListener('contextmenu', (event) => start && take(event), options)
   return () => {
     end()
@@ -68,7 +68,7 @@ export function selectByTouch(pane: HTMLElement, widget: Terminal): () => void {
   }
 }
 
-/** Nobody else scrolls, taps or opens anything by it. */
+/** Prevents all other handling of an event, such as scrolling, taps and menus. */
 function take(event: Event) {
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -81,12 +81,12 @@ function cellBelow({ element, buffer, cols, rows }: Terminal, { clientX, clientY
   return (buffer.active.viewportY + row) * cols + column
 }
 
-/** None between words. A word may go on in the next line. */
+/** Returns the word at a cell, or undefined between words. A word can continue on the next line. */
 function wordAt({ buffer, cols, options }: Terminal, cell: number): Span | undefined {
   const lineOf = (at: number) => buffer.active.getLine(Math.floor(at / cols))
   const isInWord = (at: number) => {
     const found = lineOf(at)?.getCell(at % cols)
-    // The second half of a wide character has no text of its own.
+    // The second half of a wide character has no text.
     return (
       found?.getWidth() === 0 || (!!found?.getChars() && !options.wordSeparator!.includes(found.getChars()))
     )

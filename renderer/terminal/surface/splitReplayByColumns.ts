@@ -3,7 +3,9 @@ import type { ColumnChange } from '../../contracts/wire/terminalWatch.ts'
 
 export type ReplayPiece = { data: string; columns?: number | undefined }
 
-/** Cuts recorded output where the terminal's width changed, but never through a character. */
+/**
+ * Splits recorded output at the positions where the terminal's width changed, but never within a character.
+ */
 export function splitReplayByColumns(
   text: string,
   fromCursor: number,

@@ -78,7 +78,7 @@ it("says in the user's language what the host has added below the output", async
 
 it('draws a long history whole, wherever it is cut', async () => {
   const { snapshot, line } = openSession()
-  // Half of the seedling is the last that fits into the first piece.
+  // The first piece ends in the middle of the emoji's surrogate pair.
   snapshot(`${'x\r'.repeat(4095)}x🌱${'!\b'.repeat(9000)}`)
   await expect.poll(line).toBe('x🌱!')
 })
@@ -112,7 +112,7 @@ it.each([
   await expect.poll(lines).toContain('? for help')
   if (hasEnded) host.onExited?.(0)
   session.listener = { onGone: () => session.noteLoss() }
-  // It goes on asking for a while.
+  // The watch keeps retrying for a while.
   for (const retryable of [true, false])
     host.onWatchError?.({ status: 'error', code: 'not-found', retryable })
   await new Promise((resolve) => setTimeout(resolve, 50))

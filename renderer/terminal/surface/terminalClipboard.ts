@@ -6,7 +6,7 @@ import { copyText } from '../../frame/util/copyText.ts'
 import { devicePlatform } from '../../runtime/bridge.ts'
 import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
-/** A second Control+C this soon after a copy is meant for the program. */
+/** If the user presses Control+C again within this time after copying, the program receives it. */
 const INTERRUPT_WITHIN_MS = 500
 const CLIPBOARD = 'clipboard'
 
@@ -15,7 +15,10 @@ export function copySelection(widget: Terminal, text = widget.getSelection()): v
   widget.clearSelection()
 }
 
-/** Browsers refuse it for good once the user has said no, and over plain HTTP they have no clipboard to read. */
+/**
+ * Pastes from the clipboard. This fails if the user has ever refused the permission, or on a page without
+ * HTTPS.
+ */
 export async function pasteClipboard(widget: Terminal): Promise<void> {
   try {
     const text = await navigator.clipboard.readText()
@@ -30,13 +33,14 @@ export async function pasteClipboard(widget: Terminal): Promise<void> {
 }
 
 /**
- * A program that takes the mouse copies by itself, as OpenCode and Vim do, and can reach the user's clipboard only through the
- * terminal. None may read it, or write where the user isn't at work.
+ * Lets programs copy to the user's clipboard. Programs that handle the mouse, such as OpenCode and Vim, copy
+ * by themselves, but can reach the clipboard only through the terminal. They can never read it, and can only
+ * write while the user is working in this terminal.
  */
 export function takeCopiesOfPrograms(widget: Terminal): void {
   widget.parser.registerOscHandler(52, (data) => {
     const isInUse = document.hasFocus() && widget.textarea === document.activeElement
-    // "p" is what X11 pastes with the middle button.
+    // "p" is the X11 selection, which is pasted with the middle mouse button.
     const encoded = isInUse ? /^(?!p;)\w*;([A-Za-z\d+/]+=*)$/.exec(data)?.[1] : undefined
     const text = encoded && decode(encoded)
     if (text) copyText(text).catch(showFailure)
@@ -52,7 +56,7 @@ function decode(base64: string): string | undefined {
   }
 }
 
-/** Answers false for the keys that the widget must not see. */
+/** Creates a filter for keys. It returns false for those that the widget must not handle. */
 export function createKeyFilter(widget: Terminal): (event: KeyboardEvent) => boolean {
   let copiedAt = -Infinity
   return (event) => {
@@ -62,14 +66,15 @@ export function createKeyFilter(widget: Terminal): (event: KeyboardEvent) => boo
     const key = commandLetter(event)
     if (event.shiftKey) {
       if (isMac || key !== 'c') return true
-      // The copy of other terminals. The browser would open its developer tools.
+      // Control+Shift+C copies in other terminals, but opens the developer tools in a browser.
       event.preventDefault()
       if (widget.hasSelection()) copySelection(widget)
       return false
     }
-    // The browser's own paste reaches the widget, needs no permission and also works over plain HTTP.
+    // Let the browser paste into the widget. That needs no permission, and works without HTTPS.
     if (key === 'v') return false
-    // Elsewhere it deletes a word in a shell, unless a shortcut has taken it before.
+    // On a Mac, Command+W belongs to the app. Elsewhere, Control+W deletes a word in the shell, unless it is
+    // a shortcut of the app.
     if (key === 'w' && isMac) return false
     if (key !== 'c' || !widget.hasSelection()) return true
     if (!isMac && event.timeStamp - copiedAt < INTERRUPT_WITHIN_MS) return true

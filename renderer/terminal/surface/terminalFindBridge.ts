@@ -1,6 +1,6 @@
 type FindTarget = { open: () => void }
 
-/** The terminal that had the focus last. */
+/** The terminal that last had the focus. */
 let current: FindTarget | undefined
 
 export function registerTerminalFind(target: FindTarget): void {

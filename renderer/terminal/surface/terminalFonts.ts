@@ -10,7 +10,10 @@ export function terminalFontStack(name: string): string {
   return name ? `${quoteFontFamily(name)}, ${DEFAULT_STACK}` : DEFAULT_STACK
 }
 
-/** A terminal measures its cells once: with a face that is still loading, it would measure the fallback. */
+/**
+ * Loads the fonts of a terminal. The widget measures its cells only once, and would use the fallback font's
+ * size while the real one is loading.
+ */
 export async function loadTerminalFonts(name: string, size: number): Promise<void> {
   const faces = [name, 'Geist Mono Variable']
     .filter(Boolean)
@@ -22,14 +25,14 @@ export async function loadTerminalFonts(name: string, size: number): Promise<voi
 
 export function applyTerminalFontFamily({ options }: Pick<Terminal, 'options'>, name: string): void {
   const stack = terminalFontStack(name)
-  // Only a change makes it measure again.
+  // The widget measures again only if the value changes.
   if (options.fontFamily === stack) options.fontFamily = 'monospace'
   options.fontFamily = stack
 }
 
 let isCanvasChecked = false
 
-/** Some browsers refuse a canvas font that begins with a space, and the GPU renderer writes its fonts so. */
+/** Some browsers reject canvas fonts with a leading space, which the GPU renderer uses. */
 export function installCanvasFontWorkaround(): void {
   const context = isCanvasChecked ? null : document.createElement('canvas').getContext('2d')
   isCanvasChecked = true

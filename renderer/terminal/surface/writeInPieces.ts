@@ -1,6 +1,9 @@
 export type ParsingWidget = { write: (text: string, onParsed?: () => void) => void }
 
-/** Between these the widget sees whether a frame is due. It can't stop within one, and needs 100 ms for a long history. */
+/**
+ * The widget checks between pieces whether to render a frame. It can't interrupt a piece, and a long history
+ * takes 100 ms.
+ */
 const PIECE_UNITS = 8_192
 
 export function writeInPieces(widget: ParsingWidget, text: string, onParsed: () => void): void {
