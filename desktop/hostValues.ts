@@ -33,7 +33,7 @@ export function hostValues(own: Pick<HostValues, 'appVersion' | 'engineVersion' 
     crashReportsUrl: crashReceiver(env),
     posthogEnabled: true,
     posthogEnableDev: false,
-    // Beside what the build was given. Without an address and a key, nothing is counted.
+    // Overrides the values of the build. Without an address and a key, there are no analytics.
     posthogHost: env.QUORVANE_ANALYTICS_URL ?? '',
     posthogKey: env.QUORVANE_ANALYTICS_KEY ?? '',
     telemetryHardDisabled: Boolean(env.DO_NOT_TRACK) && env.DO_NOT_TRACK !== '0',

@@ -26,25 +26,28 @@ import { showTrayIcon, type TrayIcon } from './tray/trayIcon.ts'
 
 export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'> & {
   port: number
-  /** Lets other devices in until the host ends. */
+  /** Allows other devices to connect until the host stops. */
   opensToNetwork: boolean
   /** What the user wants to see. */
   view: 'window' | 'quick' | 'browser' | 'none'
-  /** Nobody has asked for the window just now: the computer has started. */
+  /** Starts in the background, as when the computer has just started. */
   isMinimized: boolean
-  /** The last window has closed, and nothing is to go on without it. */
+  /** Called when the last window has closed, and nothing should keep running. */
   onDone(): void
 }
 
 const PANEL_TRIES = 20
-/** What the user has typed: the command of an installed package, or that of a checkout. */
+/** The command that the user has typed, for an installed package or a checkout. */
 const START = basename(process.argv[1] ?? '').startsWith('quorvane') ? 'quorvane' : 'npm start'
 
 export type Running = { pairingLink?: () => string; close(): Promise<void> }
 
-/** Does what a start asks for. Nothing is returned when another process has taken that over. */
+/**
+ * Starts Quorvane as requested. Returns undefined if a process that was already running has handled the
+ * request.
+ */
 export function runQuorvane(options: RunOptions): Promise<Running | undefined> {
-  // Without a view there is nothing more to ask of a host that runs.
+  // Without a view, a running host has nothing to do, so don't wait for its folder.
   return startWhenFree(
     () => run(options),
     () => options.view === 'none' && isServed(options.dataDir),
@@ -99,7 +102,8 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
   const showing = wantsWindow
     ? showDesktop({ ...options, host, origin: host.address, onWindowsClosed, onWindowsLost }).catch(explain)
     : undefined
-  // Already now: an impatient second start would else find the folder taken and nobody to ask.
+  // Answer later starts from now on. Otherwise, an impatient second start would find the folder locked, and
+  // no process to ask.
   const close = await serve(dataDir, host, showing)
   const desktop = await showing
   if (!desktop) await offerToBrowser(host.pairingLink, { openBrowser: view !== 'none', dataDir })
@@ -128,15 +132,15 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
   }
 }
 
-/** When a desktop starts, its panel may come after us. */
+/** When the computer starts, the desktop's panel may appear later than Quorvane. */
 async function waitForPanel(tray: TrayIcon | undefined): Promise<boolean> {
   for (let tries = 0; tray && !tray.isShown() && tries < PANEL_TRIES; tries += 1) await wait(500)
   return tray?.isShown() ?? false
 }
 
 /**
- * Windows for a host that runs without any. What they keep for themselves lies in a folder of their own, with a host
- * that has no agents: the other's own windows must not find it among their paired hosts.
+ * Opens windows for a host that runs without any. The windows store their own data in a separate folder, with
+ * a host that has no agents. Otherwise the other host's own windows would list them among their paired hosts.
  */
 async function runAttached(options: RunOptions, origin: string): Promise<Running | undefined> {
   const dataDir = join(options.dataDir, 'attached')
@@ -160,8 +164,8 @@ async function runAttached(options: RunOptions, origin: string): Promise<Running
 }
 
 /**
- * Without ending its agents. One from before an update has never heard of the wish, and gives no such link. False when none
- * runs.
+ * Lets other devices connect to the running host, without restarting it. A host from before an update doesn't
+ * support this, and returns another link. Returns false if no host is running.
  */
 async function openRunningToNetwork(dataDir: string): Promise<boolean> {
   const reply = await askRunning(dataDir, 'network')
@@ -215,7 +219,7 @@ async function showDesktop(
   return desktop
 }
 
-/** Answers later starts until the result is called, which ends everything. */
+/** Answers later starts. Returns a function that stops this, the windows and the host. */
 async function serve(
   dataDir: string,
   host: RunningHost,
@@ -223,7 +227,7 @@ async function serve(
 ): Promise<() => Promise<void>> {
   const ownerGeneration = randomUUID()
   const stopAnswering = await answerSecondStarts(dataDir, async (wish, scopes) => {
-    // Such a link gives all rights, which nobody may have who names the most that theirs may give.
+    // A link for `network` grants all rights, so refuse it to callers that limit the rights of their link.
     if (wish === 'network' && !scopes)
       return { kind: 'link', pairingUrl: (await host.openToNetwork())(), ownerGeneration }
     const desktop = await showing
@@ -236,7 +240,7 @@ async function serve(
   })
   return async () => {
     stopAnswering()
-    // The windows first: their last changes go to the host.
+    // Close the windows first, because they send their last changes to the host.
     const desktop = await showing
     if (desktop) await desktop.close()
     await host.close()

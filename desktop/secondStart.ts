@@ -19,24 +19,27 @@ import { CLOSE_LIMIT_MS } from '../host/hostProcess.ts'
 import { FolderTakenError, StartError } from '../host/startError.ts'
 import { normalizeScopes, type Scope } from '../renderer/contracts/wire/scopes.ts'
 
-/* How a second start reaches the process that serves its data folder: a local socket that only the owner can open. */
+/*
+ * Lets a second start reach the process that uses its data folder, through a local socket that only the owner
+ * can open.
+ */
 
 /**
- * `link` is for a browser, `attach` for a window that works with the other process. `network` lets other devices in, and
- * wants a link for them.
+ * `link` is for a browser, `attach` for a window that uses the other process. `network` allows other devices
+ * to connect, and asks for a link for them.
  */
 export type Wish = 'window' | 'quick' | 'link' | 'attach' | 'network'
 
 export type Reply =
   | { kind: 'shown' }
-  /** For `link`, `attach` and `network`, and for any wish where the host has no windows of its own. */
+  /** The answer to `link`, `attach` and `network`, and to all requests if the host has no windows. */
   | { kind: 'link'; pairingUrl: string; ownerGeneration: string }
   | { kind: 'failed'; reason: string }
 
 const REPLY_LIMIT_MS = 90_000
-/** The other host ends by then, whatever holds it up. */
+/** The other host has stopped after this time, even if something delays it. */
 const END_LIMIT_MS = CLOSE_LIMIT_MS + 5000
-/** What every system allows for the path of a socket. */
+/** The maximum length of a socket path on all systems. */
 const MAX_SOCKET_PATH = 100
 
 const addressFile = (dataDir: string) => join(dataDir, 'run', 'address')
@@ -44,10 +47,7 @@ const addressFile = (dataDir: string) => join(dataDir, 'run', 'address')
 /** Whether a process answers for this folder, or was killed while it did. */
 export const isServed = (dataDir: string) => existsSync(addressFile(dataDir))
 
-/**
- * Starts again while the folder is taken: a host that ends answers nobody any more, and one that begins nobody yet, but
- * both hold it.
- */
+/** Retries while the folder is locked. A host that is starting or stopping locks it, but doesn't answer. */
 export async function startWhenFree<T>(start: () => Promise<T>, isHopeless: () => boolean): Promise<T> {
   const giveUpAt = Date.now() + END_LIMIT_MS
   for (let tries = 0; ; tries += 1) {
@@ -61,7 +61,7 @@ export async function startWhenFree<T>(start: () => Promise<T>, isHopeless: () =
   }
 }
 
-/** Nothing when no process serves this folder. */
+/** Returns undefined if no process uses this folder. */
 export async function askRunning(
   dataDir: string,
   wish: Wish,
@@ -84,15 +84,16 @@ export async function askRunning(
   return reply
 }
 
-/** Whether the process that serves this folder began before the file was written. */
+/** Whether the process that uses this folder started before the file was written. */
 export function runsSinceBefore(file: string, dataDir: string): boolean {
   const began = statSync(addressFile(dataDir), { throwIfNoEntry: false })
   return began !== undefined && began.mtimeMs < statSync(file).mtimeMs
 }
 
 /**
- * Call it only while holding the folder's database: it clears away what a killed process left. Returns the end. Who asks
- * over SSH for somebody else names the most that the link may give, behind the wish.
+ * Answers later starts, and returns a function that stops this. Only call it while holding the folder's
+ * database, because it removes what a killed process has left. After the request, callers over SSH can add
+ * the rights that their link may grant at most.
  */
 export async function answerSecondStarts(
   dataDir: string,

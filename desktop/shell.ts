@@ -9,12 +9,12 @@ import type { SavedBounds } from './windows/savedBounds.ts'
 import type { SideChats } from './windows/sideChats.ts'
 import type { ThreadWindows } from './windows/threadWindows.ts'
 
-/** What the rows of the shell's tables work with. */
+/** What the shell's functions and procedures work with. */
 export type Shell = {
   host: RunningHost
   links: LinkServer
   dataDir: string
-  /** Only where the windows belong to a host that runs on its own. */
+  /** Set only if the windows belong to another host. */
   attachInfo?: () => Promise<StandaloneAttachInfo>
   relaunch(): void
   system: System

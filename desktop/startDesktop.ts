@@ -24,38 +24,38 @@ import { createSideChats } from './windows/sideChats.ts'
 import { createThreadWindows } from './windows/threadWindows.ts'
 
 export type DesktopOptions = Pick<Shell, 'host' | 'dataDir' | 'attachInfo' | 'relaunch'> & {
-  /** Where the client is served. Web storage belongs to it, so it should be the same at every start. */
+  /** The address of the client. Web storage belongs to it, so it should be the same at every start. */
   origin: string
   appVersion: string
   engine: { program: string; extraFlags?: readonly string[] }
-  /** The built preload. */
+  /** The code of the built preload script. */
   preload: string
   runner: CommandRunner
-  /** Whether the quick composer's key is to work in every program. */
+  /** Whether the shortcut of the quick composer works in every program. */
   hasGlobalKeys?: boolean
-  /** The user has closed the main window, and the browser has ended. */
+  /** The user has closed the main window, and the browser has quit. */
   onWindowsClosed(): void
-  /** The browser has crashed, and again soon after it was back, or couldn't be started any more. */
+  /** The browser has crashed repeatedly, or can't be started again. */
   onWindowsLost(): void
 }
 
 export type Desktop = {
-  /** Opens the main window, or brings it to the front. Fails with an `EngineError`. */
+  /** Opens the main window, or brings it to the front. Throws an `EngineError` if there is no browser. */
   show(): Promise<void>
-  /** For the user to find, unless there is a window already. */
+  /** Opens the main window minimized, unless there is one. */
   showMinimized(): Promise<void>
   hasWindow(): boolean
-  /** Opens the main window where there is none. */
+  /** Shows a thread, and opens the main window if needed. */
   showThread(threadId: string): Promise<void>
   toggleQuickComposer(): Promise<void>
-  /** Leaves the host running. */
+  /** Closes the windows. The host keeps running. */
   close(): Promise<void>
 }
 
-/** A browser that crashes again so soon would go on like that. */
+/** If the browser crashes again within this time, it would probably continue to do so. */
 const CRASH_PAUSE_MS = 60_000
 
-/** The shell around a running host. It has no window until it is shown. */
+/** Starts the shell for a running host. There is no window until one is shown. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { host, dataDir, origin, attachInfo } = options
   const links = await listenForLinks(origin)
@@ -64,7 +64,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let isClosed = false
   let crashedAt = -Infinity
 
-  // Only windows call for it, so there have been some.
+  // Only windows call this, so they exist.
   const windows = () => current!
   const shell: Shell = {
     ...options,
@@ -116,7 +116,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       if (hasCrashed) crashedAt = Date.now()
       if (hasCrashed && !isRepeated && !isClosed && (await reopen(lost))) return
       shell.sideChats.allWindowsClosed()
-      // The host may go on, and the next main window would look for the browser's own.
+      // The host may keep running, and the next main window would look for the browser's own window.
       host.context.browser.setExtracted(false)
       if (isClosed) return
       if (hasCrashed) options.onWindowsLost()
@@ -125,7 +125,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     return opened
   }
 
-  /** All but the quick composer's, which is made anew when it is called for. */
+  /** Reopens windows after a crash, except that of the quick composer, which is created when it is needed. */
   async function reopen(lost: ShellWindow[]): Promise<boolean> {
     const back = await withWindows().catch(() => undefined)
     for (const window of back ? lost : []) {
@@ -138,7 +138,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 
   async function withWindows(): Promise<Windows> {
-    // A browser that is on its way out still holds the profile.
+    // A browser that is quitting still locks the profile.
     if (current && !current.find('main')) await current.ended
     return (opening ??= launch().catch((error: unknown) => {
       opening = undefined
@@ -182,7 +182,7 @@ function windowHandlers(shell: Shell): Pick<WindowsOptions, Extract<keyof Window
   const { sideChats, threadWindows, quickComposer } = shell
   return {
     onCall: (name, argument, caller) => callNativeFunction(name, argument, { ...caller, shell }),
-    // A page that comes late, or whose link was lost, is told how things stand.
+    // A page that loads late or has lost its link needs the current state.
     onListen(name, { link }) {
       if (name === 'onWindowPanelState') link?.send(name, sideChats.state())
       if (name === 'onThreadWindowsChanged') link?.send(name, { threadIds: threadWindows.ids() })

@@ -14,12 +14,12 @@ import { CertificateMismatchError } from './pinnedAgent.ts'
 type WithoutAddress<Frame> = Frame extends unknown ? Omit<Frame, 'v' | 'requestId' | 'generation'> : never
 export type Answer = WithoutAddress<HttpBridgeFrame>
 
-/** The connection's own business, whatever the window says. */
+/** The connection sets these headers itself, and ignores the window's. */
 const OWN_HEADERS = /^(?:host|connection|content-length|transfer-encoding|upgrade|accept-encoding)$/i
 
 /**
- * Makes one request and returns what takes the window's frames for it. The last answer is `end` or `error`.
- * Redirects are not followed: they would carry the token to another place.
+ * Makes one request, and returns a function that takes the window's frames for it. The last answer is `end`
+ * or `error`. Redirects aren't followed, because they would send the token to another server.
  */
 export function bridgeRequest(
   { url, method, headers, hasBody, bodyBytes }: HttpBridgeOpenRequest,
@@ -44,7 +44,7 @@ export function bridgeRequest(
   function finish(last: Answer) {
     if (isOver) return
     isOver = true
-    // A host may answer before it has read the body; that connection is of no further use.
+    // If the host answered before it had read the whole body, the connection can't be used again.
     if (last.kind === 'error' || !request.writableEnded) request.destroy()
     onCredit()
     answer(last)
@@ -67,7 +67,7 @@ export function bridgeRequest(
   async function download(response: IncomingMessage) {
     const isPacked = response.headers['content-encoding'] === 'gzip'
     const body = isPacked ? pipeline(response, createGunzip(), () => undefined) : response
-    // The window gets it unpacked, as a page's own requests do.
+    // The window gets the unpacked body, as with a page's own requests.
     const isTold = (name: string) => !isPacked || !/^content-(?:encoding|length)$/.test(name)
     answer({
       kind: 'head',

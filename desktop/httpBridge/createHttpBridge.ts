@@ -11,14 +11,14 @@ import {
 import { bridgeRequest, type Answer } from './bridgeRequest.ts'
 import { KEEP_ALIVE, PinnedAgent } from './pinnedAgent.ts'
 
-/** The requests of one page. They end with its link. */
+/** The requests of one page. They are aborted when its link closes. */
 export type HttpBridge = {
   open(request: HttpBridgeOpenRequest): { generation: number }
   take(frame: HttpBridgeWindowFrame & { requestId: string }): void
   close: () => void
 }
 
-/** Far more than a client asks for at once: this stops only one that has run wild. */
+/** Far more than a client needs. Only stops a client with a fault. */
 const MAX_OPEN_REQUESTS = 256
 
 const OpenRequestSchema = z.object({
@@ -38,7 +38,10 @@ export function createHttpBridge(send: (frame: HttpBridgeFrame) => void): HttpBr
   const requests = new Map<string, (frame: HttpBridgeWindowFrame) => void>()
   const agents = new Map<string, Agent>()
 
-  /** By pin, so that a connection which passed one check never serves a request that asks for another. */
+  /**
+   * Agents are separate for each pin, so that a connection that passed one check never serves a request with
+   * another pin.
+   */
   function agentFor({ url, certFingerprint: pin }: HttpBridgeOpenRequest): Agent {
     const isPlain = new URL(url).protocol === 'http:'
     const key = isPlain ? 'plain' : `secure ${pin ?? ''}`

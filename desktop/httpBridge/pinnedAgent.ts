@@ -7,11 +7,16 @@ export class CertificateMismatchError extends Error {
   override name = 'CertificateMismatchError'
 }
 
-/** Shorter than servers keep an idle connection, or a request could meet one that is just being closed. */
+/**
+ * Shorter than servers keep an idle connection. Otherwise a request could use one that is just being closed.
+ */
 export const KEEP_ALIVE = { keepAlive: true, timeout: 4000 }
 const HANDSHAKE_LIMIT_MS = 10_000
 
-/** Trusts one certificate and no other. A request gets its connection only after the check, so nothing leaks. */
+/**
+ * Trusts only one certificate. A request gets its connection only after the check, so nothing is sent to
+ * another server.
+ */
 export class PinnedAgent extends Agent {
   readonly #pin: string
 
@@ -35,7 +40,7 @@ export class PinnedAgent extends Agent {
   }
 }
 
-/** The fingerprint of the certificate served at an address, trusted or not. */
+/** Returns the fingerprint of the certificate at an address, even if it isn't trusted. */
 export async function probeCertificate(address: string): Promise<string | null> {
   const url = URL.canParse(address) ? new URL(address) : undefined
   if (url?.protocol !== 'https:') return null
@@ -47,7 +52,7 @@ export async function probeCertificate(address: string): Promise<string | null> 
 
 function shakeHands(host: string, port: number): Promise<{ socket: TLSSocket; fingerprint: string }> {
   return new Promise((resolve, reject) => {
-    // Hosts sign their own certificates; the fingerprint decides.
+    // Hosts sign their own certificates, so only the fingerprint is checked.
     const socket = connect({
       host,
       port,

@@ -11,8 +11,8 @@ const PATIENCE_MS = 10_000
 export const RelayRequestSchema = z.object({ url: z.url({ protocol: /^wss$/ }), certFingerprint: nonEmpty })
 
 /**
- * Opens a socket to a host that signs its own certificate, which no page can do. The page gets it over the shell's own
- * server, by a secret for this one socket.
+ * Opens a socket to a host that signs its own certificate, which a page can't do. The page connects to it
+ * through the shell's own server, with a secret for this one socket.
  */
 export async function relaySocket(
   links: LinkServer,
@@ -42,7 +42,7 @@ export async function relaySocket(
 function handOn(from: WebSocket, to: WebSocket): void {
   from.on('message', (data: Buffer, binary) => to.send(data, { binary }))
   from.once('close', (code, reason) => {
-    // Others only say that no reason was given, and can't be sent.
+    // Other codes only mean that no reason was given, and can't be sent.
     if (code === 1000 || code === 1008 || code >= 3000) to.close(code, reason)
     else to.terminate()
   })

@@ -11,7 +11,7 @@ const namesByChannel = new Map(
   Object.entries(ProcedureCatalogue).map(([name, { channel }]) => [channel, name as ProcedureName]),
 )
 
-/** The shell's row, or else the host's. */
+/** Calls the shell's own procedure, or else the host's. */
 export function invokeProcedure(
   { channel, payload }: ProcedureInvocation,
   { shell }: { shell: Shell },

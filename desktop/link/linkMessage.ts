@@ -4,7 +4,7 @@ export type Failure = { name: string; message: string; code?: unknown; status?: 
 
 export type WindowMessage =
   | { kind: 'call'; id: number; name: string; argument?: unknown }
-  /** The page has a new listener for this event. */
+  /** The page has added a listener for this event. */
   | { kind: 'listen'; name: string }
   | { kind: 'frame'; frame: HttpBridgeWindowFrame & { requestId: string } }
 
@@ -16,7 +16,10 @@ export type ShellMessage =
 
 type Place = { path: string[]; length: number }
 
-/** The header's length, the header as JSON, then every run of bytes that the message held. The header says where. */
+/**
+ * Encodes a message as the header's length, the header as JSON, and then each byte array of the message. The
+ * header says where these belong.
+ */
 export function encodeLinkMessage(message: WindowMessage | ShellMessage): Uint8Array<ArrayBuffer> {
   const found: { path: string[]; bytes: Uint8Array }[] = []
   const plain = takeOutBytes(message, [], found)
@@ -43,7 +46,7 @@ export function decodeLinkMessage<Message extends WindowMessage | ShellMessage>(
     for (const [index, key] of path.entries()) {
       if (!Object.hasOwn(holder, key)) throw new Error('The message has no place for its bytes.')
       if (index < path.length - 1) holder = holder[key] as Record<string, unknown>
-      // A copy: callers hand on the buffer behind their bytes.
+      // Copy the bytes, because callers pass on the whole buffer behind them.
       else holder[key] = new Uint8Array(encoded.subarray(offset, offset + length))
     }
     offset += length
@@ -51,7 +54,7 @@ export function decodeLinkMessage<Message extends WindowMessage | ShellMessage>(
   return message
 }
 
-/** Copies only what lies on the way to bytes. */
+/** Replaces byte arrays by null, and collects them in `found`. Copies only objects that contain some. */
 function takeOutBytes(
   value: unknown,
   path: string[],

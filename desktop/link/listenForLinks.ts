@@ -6,21 +6,25 @@ import { hashSecret, newSecret } from '../../host/http/secrets.ts'
 
 export type LinkServer = {
   address: string
-  /** A secret for one window. Whoever shows it is that window, until it is revoked. */
+  /**
+   * Creates a secret for one window. Every connection with this secret counts as that window, until it is
+   * revoked.
+   */
   admit(onLink: (socket: WebSocket) => void, who?: 'client' | 'developer-tools'): Pass
   close(): Promise<void>
 }
 
 type Pass = { secret: string; revoke(): void }
 
-/** The browser's own page for them. No site's page can give itself this origin. */
+/** The origin of the browser's own page for developer tools. No website can have it. */
 const DEVELOPER_TOOLS = 'devtools://devtools'
 
-/** On a port of its own, so that nothing that makes the host reachable from elsewhere takes it along. */
+/** Uses a separate port, so that remote access to the host never includes these links. */
 export async function listenForLinks(origin: string): Promise<LinkServer> {
   const windows = new Map<string, (socket: WebSocket) => void>()
   const keyOf = (secret: string, who: string) => `${who} ${hashSecret(secret)}`
-  // The client's secret comes as subprotocol: addresses end up in logs. Developer tools take an address alone.
+  // The client sends its secret as a subprotocol, because addresses may be logged. Developer tools only
+  // support an address.
   function keyShown({ headers, url = '' }: IncomingMessage) {
     if (headers.origin === DEVELOPER_TOOLS) return keyOf(url.slice(1), 'developer-tools')
     return headers.origin === origin ? keyOf(String(headers['sec-websocket-protocol']), 'client') : ''
@@ -42,7 +46,7 @@ export async function listenForLinks(origin: string): Promise<LinkServer> {
       windows.set(keyOf(secret, who), onLink)
       return { secret, revoke: () => void windows.delete(keyOf(secret, who)) }
     },
-    /** Reads to their end what closing windows still had to say. */
+    /** Waits for the last messages of closing windows. */
     async close() {
       const patience = setTimeout(() => server.clients.forEach((socket) => socket.terminate()), 1000)
       await new Promise((resolve) => server.close(resolve))

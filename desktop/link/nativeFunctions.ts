@@ -17,7 +17,7 @@ import { invokeProcedure } from './invokeProcedure.ts'
 import { pageFunctions } from './pageFunctions.ts'
 
 type Call = Caller & { shell: Shell }
-/** Its folder is updated, and then it is started anew. */
+/** The shell has no updater of its own: the user updates its folder and restarts it. */
 type UpdaterMembers = 'checkForUpdate' | 'installUpdate'
 type Members = Omit<ShellHost, keyof HostValues | keyof WindowMembers | UpdaterMembers>
 type EventName = Extract<keyof Members, `on${string}`>
@@ -29,7 +29,7 @@ type Rows = {
     : never
 }
 
-/** The functions of the host object. A row here is a member there. */
+/** The functions of the host object. Each entry here becomes a method there. */
 export const nativeFunctions: Rows = {
   getStandaloneAttachInfo: (_, { shell }) => shell.attachInfo?.() ?? null,
   openExternalNative: (address, { shell }) => shell.system.openExternal(address),
@@ -51,7 +51,7 @@ export const nativeFunctions: Rows = {
   openSideChatWindow: (request, { shell }) => shell.sideChats.open(request, 'window'),
   async attachSideChatWindow(draft, { shell, window }) {
     const source = shell.sideChats.entryOf(window)?.source
-    // The panel shows it beside its thread alone.
+    // The panel shows a side chat only next to its thread.
     if (source) shell.windows().main.deliver('onThreadOpenRequested', { threadId: source.id })
     await shell.sideChats.attach(window, draft)
   },
@@ -76,7 +76,7 @@ async function showInMainWindow(request: ThreadOpenRequest, shell: Shell): Promi
   await main.focus()
 }
 
-/** The subscriptions of the host object. */
+/** The events of the host object. */
 export const NATIVE_EVENTS = [
   ...WINDOW_NOTICES,
   'onUpdateStatus',
@@ -87,12 +87,12 @@ export const NATIVE_EVENTS = [
   'onQuickComposerSubmit',
   'onQuickComposerDismissRequested',
   'onPageView',
-  // Silent: events come over the host's socket, and the host never restarts alone.
+  // These never happen: events arrive through the host's socket, and the host never restarts alone.
   'onSupervisorEvent',
   'onBackendSupervisorReset',
 ] as const satisfies readonly EventName[]
 
-/** What only the preload calls. */
+/** Functions that only the preload script calls. */
 const preloadFunctions = {
   capturePage: (tabId: string, { shell }: Call) => shell.host.context.browser.capture(tabId),
   invokeProcedure: (invocation: ProcedureInvocation, call: Call) => invokeProcedure(invocation, call),

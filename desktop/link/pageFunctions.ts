@@ -13,19 +13,19 @@ import type { Link } from './serveLink.ts'
 
 type Call = { shell: Shell; link: Link }
 
-/** Pictures wait for those before them. */
+/** With more unsent data than this, the next picture has to wait. */
 const BUSY_BYTES = 64 * 1024
 
 const viewsOfLink = new WeakMap<Link, Set<number>>()
 
-/** Web pages in windows: pictures go in, the user's hands come out. */
+/** Shows web pages in windows: sends their pictures, and receives the user's input. */
 export const pageFunctions = {
   async showPage(size: PageViewSize, { shell, link }: Call): Promise<void> {
     const view = PageViewSizeSchema.parse(size)
     const { browser } = shell.host.context
     if (!viewsOfLink.has(link)) {
       viewsOfLink.set(link, new Set())
-      // A page that reloads can't say that its views are gone.
+      // A page that reloads can't report that its views are gone.
       void link.closed.then(() => {
         for (const viewId of viewsOfLink.get(link) ?? []) browser.views.hide(viewId)
       })
@@ -53,7 +53,7 @@ export const pageFunctions = {
     const page = await shell.host.context.browser.pageOfView(viewId)
     page.answer(given)
   },
-  /** What is selected there, for the window's clipboard. */
+  /** Returns the selected text, for the window's clipboard. */
   async readPageSelection(viewId: number, { shell }: Call): Promise<string> {
     const page = await shell.host.context.browser.pageOfView(viewId)
     return page.call(READ_SELECTION)

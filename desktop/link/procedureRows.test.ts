@@ -11,13 +11,16 @@ import {
 import { windowProcedures } from '../preload/windowProcedures.ts'
 import { shellProcedures } from './shellProcedures.ts'
 
-/** The client sends these over HTTP in a form of their own. */
+/** The client sends these over HTTP, in a special format. */
 const SPECIAL_ROUTES = ['closeThread', 'startShell', 'saveClipboardImage', 'saveHandoffContext']
 
 /** The host runs nothing in WSL. */
 const ABSENT_BY_DECISION = ['listWslDistros']
 
-/** They reject: the client asks for them nowhere, or does well without. Whoever writes a row takes its name out. */
+/**
+ * These procedures reject. The client never calls them, or works without them. If you implement one, remove
+ * its name here.
+ */
 const NOT_OFFERED = `
   getResourceAdmissionStatus controlThreadExecution reserveThreadExecution appThreadRequests
   controlledThreadRequest getTerminalShellSnapshots controlWorkspaceTerminal cancelAgentDiscovery

@@ -8,14 +8,14 @@ import {
   type WindowMessage,
 } from './linkMessage.ts'
 
-/** One page's connection. A reloaded page has a new one. */
+/** The connection to one page. After a reload, the page has a new one. */
 export type Link = {
   readonly bridge: HttpBridge
-  /** Whether the page has ever listened for this event. */
+  /** Whether the page has added a listener for this event. */
   hears(name: string): boolean
-  /** Lost where nobody listens. */
+  /** Sends an event. It is lost if the page has no listener for it. */
   send(name: string, value?: unknown): void
-  /** What the page has not taken yet. */
+  /** The number of bytes that haven't been sent yet. */
   waitingBytes(): number
   closed: Promise<void>
   close(): void
@@ -59,7 +59,8 @@ export function serveLink(socket: WebSocket, handlers: LinkHandlers): Link {
     try {
       take(decodeLinkMessage(data))
     } catch {
-      // Nobody knows what was asked. The page's open calls fail, and it links anew.
+      // The request is unknown, so it can't be answered. Closing the link makes the page's open calls fail,
+      // and the page connects again.
       socket.terminate()
     }
   })

@@ -23,7 +23,7 @@ type Rows = {
 const NOT_INSTALLED = { installed: false, signed: false }
 const unsupported = () => ({ ok: false, status: NOT_INSTALLED, error: 'unsupported_platform' })
 
-/** Procedures that need a window or the desktop around it. Whatever doesn't is a row of the host. */
+/** Procedures that need a window or the desktop. All others belong to the host. */
 export const shellProcedures: Rows = {
   getManagedLoopbackBootstrap: (_, { host, attachInfo }) =>
     attachInfo ? null : { endpoint: host.address, pairingUrl: host.pairingLink({ isWindow: true }) },
@@ -57,7 +57,7 @@ export const shellProcedures: Rows = {
 
   async browserCreateTab(request, { host, windows }) {
     const opened = host.procedures.call('browserCreateTab', request)
-    // In a window of its own it may lie behind the others.
+    // If the browser has its own window, that may be behind the others.
     const [tab] = await Promise.all([opened, request.reveal && windows().find('browser')?.focus()])
     return tab as BrowserTab
   },
@@ -104,7 +104,7 @@ export const shellProcedures: Rows = {
   },
   setGlobalShortcutsSuspended: ({ suspended }, { quickComposer }) => quickComposer.suspendChords(suspended),
 
-  // That helper has to be a signed part of the system.
+  // This needs a helper that is a signed part of the system.
   getLockedComputerUseStatus: () => NOT_INSTALLED,
   installLockedComputerUse: unsupported,
   uninstallLockedComputerUse: unsupported,

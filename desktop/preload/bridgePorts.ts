@@ -3,14 +3,14 @@ import type { WindowLink } from './openLink.ts'
 
 type PortListener = Parameters<HttpBridgeFacade['onRemoteHttpBridgePort']>[0]
 
-/** Gives each request a port, and carries its frames over the link. */
+/** Creates a port for each request, and sends its frames through the link. */
 export function bridgePorts(link: WindowLink): Omit<HttpBridgeFacade, 'remoteHttpBridgeVersion'> {
   const ports = new Map<string, (event: Event) => void>()
   const listeners = new Set<PortListener>()
   link.onFrame = (data) => ports.get(data.requestId)?.(new MessageEvent('message', { data }))
   link.onLost = () => ports.forEach((deliver) => deliver(new Event('close')))
 
-  /** Not a `MessagePort`: those never tell that the other side is gone. */
+  /** Not a `MessagePort`, because those don't report that the other side is gone. */
   function createPort(requestId: string): HttpBridgePort {
     const target = new EventTarget()
     let early: Event[] | undefined = []
@@ -19,7 +19,7 @@ export function bridgePorts(link: WindowLink): Omit<HttpBridgeFacade, 'remoteHtt
       addEventListener: (type: string, listener: unknown) =>
         target.addEventListener(type, listener as EventListener),
       start() {
-        // Later, as a real port does: the caller may not be done setting up.
+        // Deliver later, like a real port: the caller may still be adding listeners.
         queueMicrotask(() => {
           const events = early ?? []
           early = undefined

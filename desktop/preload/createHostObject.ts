@@ -8,7 +8,10 @@ import { openLink, type WindowLink } from './openLink.ts'
 import type { PreloadValues } from './preloadValues.ts'
 import { windowProcedures } from './windowProcedures.ts'
 
-/** The members that the window answers itself. All others are the shell's, reached by name. */
+/**
+ * Members of the host object that the window implements itself. All others are functions of the shell, called
+ * by name.
+ */
 export type WindowMembers = Pick<
   ShellHost,
   'invokeProcedure' | 'getDroppedFilePaths' | 'pickQuickComposerFiles' | keyof ReturnType<typeof bridgePorts>
@@ -34,7 +37,8 @@ export function createHostObject({ linkAddress, secret, values, functions, event
 }
 
 function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Promise<unknown> {
-  // The catalogue would tell the name, but it is too large to be in every page twice.
+  // Derive the name from the channel: the catalogue that contains it is too large to load twice in every
+  // page.
   const name = invocation.channel
     .replace('quorvane:', '')
     .replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())
@@ -43,11 +47,12 @@ function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Pro
     : link.call('invokeProcedure', invocation)
 }
 
-/** What the shell needs of a page, whatever the client in it does. */
+/** Handles the shell's requests to a page, independently of the client. */
 function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['values']): void {
   const tell = (name: string, argument?: unknown) => ignoreFailure(link.call(name, argument))
 
-  // The browser lets a page close its window only while its history has one entry, and a narrow one notes each screen.
+  // The browser lets a page close its window only while its history has one entry, but the client adds one
+  // for each screen if the window is narrow.
   window.close = () => tell('closeWindow')
 
   const notifications = new Map<string, Notification>()
@@ -55,7 +60,8 @@ function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['v
   link.listen(
     'showNotification',
     ({ title, body, threadId, silent }: ProcedurePayload<'showNotification'>) => {
-      // The main window knows of itself what the user sees there, but not that they are in a thread's own window.
+      // The main window checks itself what the user sees there, but doesn't know when the user is in a
+      // thread's own window.
       if (windowKind === 'thread' && document.hasFocus()) return
       const notification = new Notification(title, { body, silent })
       if (threadId) {
@@ -77,7 +83,7 @@ function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['v
     return true
   })
 
-  // No event says that a window has moved; leaving it or closing it is when that matters.
+  // There is no event for a moved window, so also save the position when the user leaves or closes it.
   let resizing: number | undefined
   addEventListener('resize', () => {
     clearTimeout(resizing)

@@ -2,7 +2,7 @@ import type { FilePickerOptions } from '../../renderer/contracts/procedures/grou
 import type { WindowLink } from './openLink.ts'
 import { HELD_FILES } from './preloadValues.ts'
 
-/** The system's file dialog. It can be given neither a title nor a folder to start in. */
+/** Opens the system's file dialog. The browser supports neither a title nor a start folder. */
 export async function pickFiles(
   link: WindowLink,
   { filters = [] }: FilePickerOptions,
@@ -21,8 +21,8 @@ export async function pickFiles(
 }
 
 /**
- * Paths of dropped files are asked for in the middle of the drop, and only the shell can tell them. So a real drop is
- * held back until it has answered, and then happens again.
+ * The client asks for the paths of dropped files during the drop event, but only the shell knows them. So
+ * this stops the real event, asks the shell, and then dispatches a copy.
  */
 export function followFileDrops(link: WindowLink): (files: readonly File[]) => string[] {
   const paths = new WeakMap<File, string>()
@@ -33,13 +33,13 @@ export function followFileDrops(link: WindowLink): (files: readonly File[]) => s
       if (!drop.isTrusted || !real?.files.length) return
       drop.preventDefault()
       drop.stopImmediatePropagation()
-      // The real one is emptied when this event is over.
+      // The browser empties the original after this event.
       const dataTransfer = new DataTransfer()
       for (const type of real.types) if (type !== 'Files') dataTransfer.setData(type, real.getData(type))
       for (const file of real.files) dataTransfer.items.add(file)
       const files = [...dataTransfer.files]
       const target = drop.composedPath()[0]
-      // An image dragged out of a page has no path; the drop still counts.
+      // An image dragged out of a page has no path, but can still be dropped.
       const found = await pathsOf(link, files).catch((): string[] => [])
       files.forEach((file, index) => paths.set(file, found[index] ?? ''))
       const place = { clientX, clientY, altKey, ctrlKey, metaKey, shiftKey }

@@ -1,16 +1,16 @@
 type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
 /**
- * New tab, new window, close, reload, print, save the page, open a file, its source, downloads: the browser's meaning is
- * never the one that is wanted here.
+ * New tab, new window, close, reload, print, save, open file, view source, downloads: the browser's own
+ * shortcuts are never wanted here.
  */
 const BROWSER_KEYS = /^[tnwrpsouj]$/i
 
-/** Recorded chords name the key, not what it types with Shift. */
+/** Saved shortcuts contain the key's character without Shift. */
 const SHIFTED = '~!@#$%^&*()_+{}|:"<>?'
 const UNSHIFTED = "`1234567890-=[]\\;',./"
 
-/** Keeps the browser's own shortcuts from acting, and offers every key to the shell's shortcut first. */
+/** Disables the browser's own shortcuts. The shell's shortcut takes precedence over all others. */
 export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => boolean): void {
   addEventListener(
     'keydown',
@@ -19,12 +19,12 @@ export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => bo
         event.preventDefault()
         return event.stopImmediatePropagation()
       }
-      // Under another alphabet, the browser goes by the place of the key.
+      // With a non-Latin keyboard layout, the browser uses the key's position.
       const letter = /^\p{ASCII}+$/u.test(event.key) ? event.key : event.code.replace('Key', '')
       const isBrowsers = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey && BROWSER_KEYS.test(letter)
       if (!isBrowsers && event.key !== 'F5') return
-      // Only after the client has had the key, which leaves alone what is prevented already. Controls stop keys
-      // on their way up, so wherever it stops is the end.
+      // Prevent the default only after the client has handled the key, because the client ignores prevented
+      // events. Controls may stop the event on its way up, so check at each target.
       const done = new AbortController()
       for (const target of event.composedPath()) {
         target.addEventListener(
@@ -41,14 +41,14 @@ export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => bo
   )
 }
 
-/** Chords are written like "Ctrl+Shift+Space". */
+/** Shortcuts are written like "Ctrl+Shift+Space". */
 export function matchesChord(chord: string, keys: Keys): boolean {
   const parts = chord.toLowerCase().split(/\+(?!$)/)
   const key = parts.pop()
   const held = { ctrl: keys.ctrlKey, meta: keys.metaKey, alt: keys.altKey, shift: keys.shiftKey }
   return (
     Object.entries(held).every(([modifier, isHeld]) => parts.includes(modifier) === isHeld) &&
-    // With Shift or Alt the character is another than the one on the key.
+    // With Shift or Alt, `key` is another character than the one on the key.
     [
       keys.key,
       UNSHIFTED.charAt(SHIFTED.indexOf(keys.key)),

@@ -7,7 +7,10 @@ import {
 } from '../link/linkMessage.ts'
 
 export type WindowLink = {
-  /** Waits while the link is not open, and fails when the link is lost before the answer. */
+  /**
+   * Calls a function of the shell. Waits while the link isn't open, and rejects if the link is lost before
+   * the answer.
+   */
   call<Result = unknown>(name: string, argument?: unknown): Promise<Result>
   listen<Value>(name: string, listener: (value: Value) => void): () => void
   post(message: WindowMessage): void
@@ -18,7 +21,7 @@ export type WindowLink = {
 const RECONNECT_MS = 250
 
 export function openLink(address: string, secret: string): WindowLink {
-  // Taken before any script of the page could put its own there and be handed the secret.
+  // Keep a reference: a script of the page could replace `WebSocket` later, and get the secret.
   const Socket = WebSocket
   const calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
   const listeners = new Set<{ name: string; listener(value: never): void }>()

@@ -1,6 +1,6 @@
 import type { ShellHost } from '../../renderer/contracts/shell/shellHost.ts'
 
-/** The members of the host object that are no functions. */
+/** The members of the host object that aren't functions. */
 export type HostValues = {
   [
     Name in keyof ShellHost as NonNullable<ShellHost[Name]> extends (...args: never[]) => unknown
@@ -9,21 +9,27 @@ export type HostValues = {
   ]: ShellHost[Name]
 }
 
-/** What the shell tells the preload of one window. */
+/** What the preload script of a window gets from the shell. */
 export type PreloadValues = {
   origin: string
   linkAddress: string
   secret: string
   values: HostValues
-  /** The names of the shell's functions and of its events: the preload makes a member for each. */
+  /**
+   * The names of the shell's functions and events. The preload script adds a member to the host object for
+   * each.
+   */
   functions: readonly string[]
   events: readonly string[]
 }
 
-/** The name under which the window holds files for the shell, which alone can learn their paths. */
+/** The key under which the window stores files, so that the shell can find their paths. */
 export const HELD_FILES = 'quorvane.heldFiles'
 
-/** The values are an argument, so that the page's scripts can't reach the secret. */
+/**
+ * Returns the script with its values. They are passed as an argument, so that the page's scripts can't read
+ * the secret.
+ */
 export function preloadScript(bundle: string, values: PreloadValues): string {
   return `((preloadValues) => {'use strict';\n${bundle}\n})(${JSON.stringify(values)})`
 }

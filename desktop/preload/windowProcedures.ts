@@ -36,14 +36,14 @@ export const windowProcedures = {
 
   copyShareImage: async (area, link) => copyImage(await link.call<Uint8Array>('captureArea', area)),
 
-  /** The title bar is the system's; it takes the colour and nothing else. */
+  /** The system draws the title bar. Only its colour can be changed. */
   async setWindowChrome({ backgroundColor }) {
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', backgroundColor)
     return { nativeCapable: false }
   },
 } satisfies Rows
 
-/** The clipboard takes only PNG. */
+/** Copies an image as PNG, because the clipboard accepts no other format. */
 async function copyImage(data: Uint8Array): Promise<void> {
   const image = await createImageBitmap(new Blob([data.slice()]))
   const canvas = new OffscreenCanvas(image.width, image.height)

@@ -4,11 +4,14 @@ import type { HostContext } from '../../host/hostContext.ts'
 import { parseHttpUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 
-/** Who takes reports of crashes, as `https://KEY@HOST/PROJECT`. Without one, there are none. */
+/**
+ * Returns the service that receives crash reports, as `https://KEY@HOST/PROJECT`. Empty if none is
+ * configured.
+ */
 export const crashReceiver = ({ QUORVANE_CRASH_REPORTS_URL: address = '' }: NodeJS.ProcessEnv): string =>
   dumpAddress(address) ? address : ''
 
-/** Where such a receiver takes what was in a program's memory. */
+/** Returns the address to which such a service accepts memory dumps. */
 export function dumpAddress(receiver: string): string | undefined {
   const url = parseHttpUrl(receiver)
   const project = url?.pathname.split('/').pop()
@@ -20,9 +23,9 @@ export function dumpAddress(receiver: string): string | undefined {
 type Watched = { settings: Pick<HostContext['settings'], 'read'> }
 
 export type CrashDumps = {
-  /** For the windows' browser, which writes dumps only when it is told where. */
+  /** Returns environment variables for the windows' browser, which writes dumps only if it gets a folder. */
   environment(): Record<string, string>
-  /** Sends what lies there, if the user still wants that, and leaves nothing behind. */
+  /** Sends the dumps if the user still allows it, and deletes them. */
   send(): Promise<void>
 }
 
@@ -40,7 +43,7 @@ export function createCrashDumps({ settings }: Watched, folder: string, receiver
           const form = new FormData()
           form.set('upload_file_minidump', new Blob([await readFile(file)]), 'crash.dmp')
           const answer = await fetch(address!, { method: 'POST', body: form })
-          // It may be busy. The next start tries again.
+          // The service may be busy. Retry at the next start.
           if (answer.status >= 500 || answer.status === 429) return
         }
         for (const part of [file, file.replace(/dmp$/, 'meta')]) await rm(part, { force: true })

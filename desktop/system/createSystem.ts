@@ -8,12 +8,12 @@ import { systemCommands, type Command } from './systemCommands.ts'
 
 export type System = ReturnType<typeof createSystem>
 
-/** Other schemes start whatever program has claimed them. */
+/** Other schemes start any program that has registered them. */
 const SAFE_SCHEMES = new Set(['http:', 'https:', 'mailto:'])
 
 const RETURN_MS = 5000
 
-/** What the shell asks of the machine around it. */
+/** What the shell needs from the operating system. */
 export function createSystem(runner: CommandRunner, platform = process.platform) {
   const commands = systemCommands(platform)
   const start = (command: Command) =>
@@ -24,8 +24,9 @@ export function createSystem(runner: CommandRunner, platform = process.platform)
   let opened = { address: '', at: 0 }
   return {
     /**
-     * A Mac hands links to the browser that runs already, and that may be the one that draws our windows. Opened once more,
-     * the link would go round for ever.
+     * Whether the system has returned a link that was just opened. macOS opens links in the browser that is
+     * already running, which may be the one that draws our windows. Opening the link again would repeat this
+     * forever.
      */
     isReturned: (address: string) =>
       platform === 'darwin' && address === opened.address && Date.now() - opened.at < RETURN_MS,

@@ -4,7 +4,10 @@ import type { System } from './createSystem.ts'
 
 type Watched = Pick<HostContext, 'events' | 'signals'> & { settings: Pick<HostContext['settings'], 'read'> }
 
-/** Keeps the machine or its display awake while a condition of the user's settings holds. Returns the end. */
+/**
+ * Keeps the machine or its display awake, as configured in the user's settings. Returns a function that stops
+ * this.
+ */
 export function keepAwake({ settings, events, signals }: Watched, system: System): () => void {
   const working = new Set<string>()
   let held: { what: string; release(): void } | undefined

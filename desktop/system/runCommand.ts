@@ -7,13 +7,13 @@ import { programPath } from '../../host/programPath.ts'
 import { userEnvironment } from '../../host/terminals/userEnvironment.ts'
 import type { Command } from './systemCommands.ts'
 
-/** The three ways in which the shell runs the system's programs. `start` and `ask` fail when one is missing. */
+/** Runs programs of the system. `start` and `ask` throw if a program is missing. */
 export type CommandRunner = {
-  /** Leaves it to itself: a browser or a file manager outlives us. */
+  /** Starts an independent program: a browser or a file manager continues after the shell has quit. */
   start(command: Command): Promise<void>
-  /** What it printed. */
+  /** Returns the program's output. */
   ask(command: Command): Promise<string>
-  /** Keeps it running until the result is called. */
+  /** Keeps a program running until the returned function is called. */
   hold(command: Command): () => void
 }
 
@@ -32,7 +32,7 @@ export const commandRunner: CommandRunner = {
     await once(child, 'spawn')
     if (!command.tellsFailure) return
     const ended = once(child, 'exit')
-    // On some systems it becomes the program that it opens, and stays.
+    // On some systems, the command turns into the program that it opens, and keeps running.
     const stays = pause(OPENER_LIMIT_MS, undefined, { ref: false }).then(() => [0])
     const [exitCode] = await Promise.race([ended, stays])
     if (exitCode) throw new Error('No program on this computer opens that.')
@@ -53,7 +53,7 @@ export const commandRunner: CommandRunner = {
       stdio: ['pipe', 'ignore', 'ignore'],
       windowsHide: true,
     })
-    // Where the system has no such program, there is nothing to hold.
+    // If the program is missing, there is nothing to hold.
     for (const each of [child, child.stdin]) each.on('error', () => undefined)
     return () => void child.stdin.end()
   },

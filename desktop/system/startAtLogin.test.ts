@@ -13,7 +13,8 @@ it('names a program to a Linux desktop so that it gets each argument as it is', 
   const { path, content } = loginFile('linux', login)
   expect(path).toBe('/home/grace/.config/autostart/quorvane.desktop')
   expect(loginFile('linux', { ...login, configHome: '/conf' }).path).toBe('/conf/autostart/quorvane.desktop')
-  // As a desktop reads it: first the value, then the field codes; what is left is quoted as for a shell.
+  // Read the line like a desktop: first unescape the value, then the field codes. The rest is quoted as in a
+  // shell.
   const value = /^Exec=(.*)$/m.exec(content)![1]!
   const line = value.replaceAll('\\\\', '\\').replaceAll('%%', '%')
   const { stdout } = spawnSync('sh', ['-c', `printf '%s\\n' ${line}`], { encoding: 'utf8' })

@@ -7,19 +7,22 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 import type { CommandRunner } from './runCommand.ts'
 import type { Command } from './systemCommands.ts'
 
-/** On Windows this is a matter of the settings. */
+/** On Windows, this is a setting instead. */
 export const LOGIN_SWITCHES: readonly string[] =
   process.platform === 'win32' ? [] : ['autostart', 'no-autostart']
 
 type Login = {
   home: string
   configHome?: string | undefined
-  /** What a shell's own start-up file sets, the desktop doesn't have: agents and browser would not be found. */
+  /**
+   * The desktop doesn't have the variables that a shell's startup file sets. Without them, agents and the
+   * browser wouldn't be found.
+   */
   variables: Record<string, string>
   command: readonly string[]
 }
 
-/** A file that has the system start us when the user signs in. */
+/** Returns a file that makes the system start Quorvane when the user logs in. */
 export function loginFile(platform: NodeJS.Platform, login: Login): { path: string; content: string } {
   const { home, configHome, command } = login
   const variables = Object.entries(login.variables)
@@ -52,25 +55,25 @@ ${command.map((part) => `    <string>${escapeXml(part)}</string>`).join('\n')}
 const escapeXml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
-/** Quoted as an argument, then escaped as a value. */
+/** Quotes an argument, and then escapes it as a value of the file. */
 const quoteForDesktopEntry = (part: string) =>
   `"${part.replaceAll(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')
 
 /**
- * On macOS a login brings no language either, and then shells take each letter with an accent for two of no meaning. Elsewhere
- * the user may have chosen another one since.
+ * Variables for the language. On macOS, programs that start at login have none, and shells then break letters
+ * with accents. On other systems, they are left out, because the user may choose another language later.
  */
 const LANGUAGE = process.platform === 'darwin' ? ['LANG', 'LC_ALL', 'LC_CTYPE'] : []
 const KEPT = ['PATH', 'CHROMIUM_PATH', ...LANGUAGE]
 
-/** This program as it was started now, without the switches that were for this time. */
+/** Returns the command that started this process, without switches that were meant for one start. */
 function ownCommand(more: readonly string[]): string[] {
   const once = new Set(['--autostart', '--no-autostart', '--minimized', '--quick'])
   const args = process.argv.slice(2).filter((arg) => !once.has(arg))
   return [process.execPath, process.argv[1]!, ...args, ...more]
 }
 
-/** For systems whose settings page has no switch for it. */
+/** Makes Quorvane start at login, for systems without a switch in the settings. */
 export function startAtLogin(isWanted: boolean): void {
   const { path, content } = loginFile(process.platform, {
     home: homedir(),
@@ -100,16 +103,19 @@ export function runKeyCommand(
 ): Command {
   const value = ['/v', 'Quorvane', '/f']
   if (!launchAtStartup) return { program: 'reg', args: ['delete', RUN_KEY, ...value] }
-  // Else the program would bring an empty terminal along.
+  // Without this, an empty terminal would open as well.
   const line = ['conhost.exe', '--headless', ...commandWith(startMinimized ? ['--minimized'] : [])]
-  // A folder's name that ends in a backslash would take the quote after it along.
+  // A backslash at the end would escape the closing quote.
   const quoted = line.map((part) => (/\s/.test(part) ? `"${part.replace(/\\$/, '\\\\')}"` : part))
   return { program: 'reg', args: ['add', RUN_KEY, ...value, '/t', 'REG_SZ', '/d', quoted.join(' ')] }
 }
 
 type Watched = Pick<HostContext, 'signals'> & { settings: { read(): LoginSettings } }
 
-/** Keeps the system's list of programs as the settings say. Returns the end. */
+/**
+ * Applies the settings to the system's list of programs that start at login. Returns a function that stops
+ * this.
+ */
 export function followLoginSettings(
   { settings, signals }: Watched,
   runner: Pick<CommandRunner, 'start'>,

@@ -24,7 +24,7 @@ describe.each([
   it('keeps a hostile name out of every script', () => {
     const { openFile, openFolder, reveal, pickFolder } = systemCommands(platform)
     const path = folder + HOSTILE
-    // With anything behind it, the file would be a folder.
+    // With any text after its name, the file would be opened as a folder.
     expect(openFile(path).args.at(-1)).toBe(path)
     for (const { program, args, env = {} } of [
       openFile(path),

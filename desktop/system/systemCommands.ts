@@ -1,24 +1,33 @@
 import { posix, win32 } from 'node:path'
 
-/** A program with its arguments. What users or agents wrote goes in as an argument or a variable, never as script. */
+/**
+ * A program with its arguments. Text from users or agents is only passed as an argument or a variable, never
+ * as part of a script.
+ */
 export type Command = {
   program: string
   args: string[]
   env?: Record<string, string>
-  /** It ends at once, with an error where nothing is installed that could open what it was given. */
+  /**
+   * Whether the program exits at once, with an error code if nothing is installed to open the file or
+   * address.
+   */
   tellsFailure?: boolean
 }
 
 export type SystemCommands = {
   openAddress(address: string): Command
   openFolder(path: string): Command
-  /** With the program that the user has chosen for its kind. */
+  /** Opens a file with the program that the user has chosen for its type. */
   openFile(path: string): Command
   reveal(path: string): Command
-  /** The first that is installed is used. It prints the folder, or nothing when the user cancels. */
+  /**
+   * Returns alternatives, of which the first installed one is used. It prints the folder, or nothing if the
+   * user cancels.
+   */
   pickFolder(start: string): Command[]
   microphoneSettings?: Command
-  /** Holds until its input closes, so it ends with the shell however that ends. */
+  /** Runs until its input closes, so that it always ends with the shell. */
   keepAwake(what: 'system' | 'display'): Command
 }
 
@@ -33,7 +42,7 @@ const linux: SystemCommands = {
   openAddress: (address) => xdgOpen(address),
   openFolder: (path) => xdgOpen(path),
   openFile: (path) => xdgOpen(path),
-  // File managers agree on no way to select an entry, and opening the entry itself might run it.
+  // File managers have no common way to select an entry, and opening the entry itself might run it.
   reveal: (path) => xdgOpen(posix.dirname(path)),
   pickFolder: (start) => [
     command('zenity', '--file-selection', '--directory', `--filename=${posix.join(start, '/')}`),
@@ -52,7 +61,7 @@ const linux: SystemCommands = {
 const macOpen = opener('open')
 const mac: SystemCommands = {
   openAddress: (address) => macOpen(address),
-  // Named, because plain `open` starts a folder that is an application.
+  // Name the Finder, because plain `open` would start a folder that is an application.
   openFolder: (path) => macOpen('-a', 'Finder', path),
   openFile: (path) => macOpen(path),
   reveal: (path) => macOpen('-R', path),
@@ -91,7 +100,7 @@ const windows: SystemCommands = {
   openAddress: openOnWindows,
   openFolder: (path) => openOnWindows(win32.join(path, '\\')),
   openFile: openOnWindows,
-  // Explorer splits its arguments at commas, and would open what follows one.
+  // Explorer splits its arguments at commas, and would open the part after one.
   reveal: (path) =>
     path.includes(',') ? windows.openFolder(win32.dirname(path)) : command('explorer', '/select,', path),
   pickFolder: (start) => [{ ...powershell(WINDOWS_FOLDER_DIALOG), env: { QUORVANE_START_FOLDER: start } }],
@@ -102,7 +111,7 @@ const windows: SystemCommands = {
   }),
 }
 
-/** Paths must be absolute and addresses checked: then none can be taken for an option. */
+/** Paths must be absolute and addresses validated, so that none can be taken for an option. */
 export function systemCommands(platform: NodeJS.Platform): SystemCommands {
   return platform === 'darwin' ? mac : platform === 'win32' ? windows : linux
 }

@@ -2,19 +2,20 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chromium, type BrowserContext, type Page } from 'playwright-core'
 
-/** Lets a test into the desktop that runs headless on this data folder, while the shell holds the pipe. */
+/** Connects a test to the desktop that runs headless with this data folder, while the shell uses the pipe. */
 export async function connectToDesktop(dataDir: string): Promise<{ page: Page; context: BrowserContext }> {
   const [port] = (await readFile(join(dataDir, 'window', 'DevToolsActivePort'), 'utf8')).split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const context = browser.contexts()[0]!
-  // Playwright would let a page go that objects to closing; that answer is the shell's.
+  // By default, Playwright accepts that a page with unsaved changes closes. The shell must answer this
+  // instead.
   context.on('dialog', (dialog) => {
     if (dialog.type() !== 'beforeunload') dialog.dismiss().catch(() => undefined)
   })
   return { context, page: await clientLoaded(context.pages()[0] ?? (await context.waitForEvent('page'))) }
 }
 
-/** The window that `open` brings up, once it has left the blank page. */
+/** Returns the window that `open` opens, once it has loaded the client. */
 export async function nextWindow(context: BrowserContext, open: () => Promise<unknown>): Promise<Page> {
   const [page] = await Promise.all([context.waitForEvent('page'), open()])
   return clientLoaded(page)

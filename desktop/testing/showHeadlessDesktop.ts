@@ -4,7 +4,7 @@ import { startDesktop, type Desktop, type DesktopOptions } from '../startDesktop
 import { commandRunner } from '../system/runCommand.ts'
 import type { Command } from '../system/systemCommands.ts'
 
-/** For tests only: through this port any program of the machine could steer the windows. */
+/** For tests only: through this port, any program on the machine could control the windows. */
 export const HEADLESS_FLAGS = [
   '--headless',
   '--remote-debugging-port=0',
@@ -13,17 +13,20 @@ export const HEADLESS_FLAGS = [
   '--disable-dev-shm-usage',
   '--password-store=basic',
   '--use-mock-keychain',
-  // A browser without a screen takes itself for one without a mouse.
+  // Without a screen, the browser assumes that there is no mouse.
   '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
 ]
 
 type Options = Pick<DesktopOptions, 'host' | 'dataDir' | 'appVersion'> & {
   program: string
-  /** The only folder in which the system's programs are looked for, so that a test opens nothing on the real desktop. */
+  /**
+   * The only folder in which the system's programs are searched, so that a test opens nothing on the real
+   * desktop.
+   */
   standIns: string
 }
 
-/** For a built program: the preload lies beside it. */
+/** Starts a built program without visible windows. The preload script is next to it. */
 export async function showHeadlessDesktop({ program, standIns, ...options }: Options): Promise<Desktop> {
   const standIn = (command: Command) => ({ ...command, program: join(standIns, command.program) })
   const desktop = await startDesktop({

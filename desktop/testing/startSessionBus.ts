@@ -6,10 +6,10 @@ import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { findProgram } from '../../bin/programs.mjs'
 
-/** None on machines without a Linux desktop. */
+/** Undefined on machines without a Linux desktop. */
 export const sessionBusDaemon = findProgram('dbus-daemon')
 
-/** For the test alone. What it opens as the session's bus is this one. */
+/** Starts a session bus for this test. Programs of the test use it as their own. */
 export async function startSessionBus(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-bus-'))
   const address = `--address=unix:path=${join(folder, 'bus')}`

@@ -14,12 +14,12 @@ import type { Command } from '../system/systemCommands.ts'
 import { connectToDesktop } from './connectToDesktop.ts'
 import { HEADLESS_FLAGS } from './showHeadlessDesktop.ts'
 
-/** Exists in the stand-in page alone. */
+/** Only exists in the stand-in page. */
 declare const shell: ShellHost
 
 export type TestDesktop = Awaited<ReturnType<typeof startTestDesktop>>
 
-/** In the client's place. `shell` is the host object as the page's first script found it. */
+/** Replaces the client. `shell` is the host object as the page's first script found it. */
 const STAND_IN = `<!doctype html>
 <script>
   window.shell = window.quorvaneHost
@@ -29,7 +29,10 @@ const STAND_IN = `<!doctype html>
 
 let preload: Promise<string> | undefined
 
-/** A real host, shell and browser around a page that does nothing. The system's programs are only noted. */
+/**
+ * Starts a real host, shell and browser with a page that does nothing. The system's programs aren't run, only
+ * recorded.
+ */
 export async function startTestDesktop({
   clientDir,
   dataDir,
@@ -88,13 +91,13 @@ export async function startTestDesktop({
 
 type EventName = (typeof NATIVE_EVENTS)[number]
 
-/** From now on the page notes these events, for `heard`. */
+/** Makes the page record these events, for `heard`. */
 export async function listen(page: Page, event: EventName): Promise<void> {
   await page.evaluate(async (name) => {
     const values: unknown[] = []
     Reflect.set(window, name, values)
     shell[name]((value?: unknown) => values.push(value))
-    // Answered after the shell has learnt of the listener.
+    // When this call returns, the shell also knows the new listener.
     await shell.getThreadWindowIds()
   }, event)
 }

@@ -61,7 +61,7 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
   settings.notificationsEnabled = true
   tell('Bake')
   await expect.poll(() => told.mock.calls).toEqual([[0, 'Bake', 'Needs your approval · Cakes &amp; co']])
-  // Its answer has to be back before the press.
+  // The shell has to get the notification's id before it can react to the click.
   await expect
     .poll(() => {
       desktop.sendSignal(PATH, SERVICE, 'ActionInvoked', 'us', [7, 'default'])
@@ -72,7 +72,7 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
   await expect.poll(() => closed.mock.calls).toEqual([[7]])
 
   tell('Bread', 'error')
-  // Its answer has to be back before it can be withdrawn.
+  // The shell has to get the notification's id before it can withdraw the notification.
   await expect
     .poll(() => {
       signals.threadSeen('t')

@@ -11,25 +11,26 @@ type Options = {
   open(threadId: string): void
 }
 
-/** What Linux desktops call it. */
+/** The name of the notification service on Linux desktops. */
 const SERVICE = 'org.freedesktop.Notifications'
 const PATH = '/org/freedesktop/Notifications'
 const NOWHERE = { isWindowFocused: false, isThreadShown: false }
 
 /**
- * Windows notify by themselves. Once the last is closed, agents go on, and so do schedules from the moment in which the
- * computer starts: their questions would wait until somebody happens to look. Returns the end of that.
+ * Shows notifications while there is no window, since windows do this themselves. Agents continue after the
+ * last window has closed, and schedules may start them right after the computer has started. Their questions
+ * would otherwise go unnoticed. Returns a function that stops this.
  */
 export async function notifyWithoutWindow({ host, hasWindow, open }: Options): Promise<() => void> {
   const bus = await openSessionBus()
   if (!bus) return () => undefined
-  /** By thread, as the desktop numbers them. */
+  /** By thread, with the desktop's ids. */
   const shown = new Map<string, { id: number; outcome: ThreadNotice['outcome'] }>()
   for (const event of ['error', 'end'] as const) bus.connection.on(event, () => shown.clear())
 
   function ask(member: string, signature: string, body: unknown[], take?: (answer: unknown) => void): void {
     const message = { destination: SERVICE, path: PATH, interface: SERVICE, member, signature, body }
-    // Without such a service the icon's dot has to do.
+    // Without this service, the dot on the tray icon has to suffice.
     bus!.invoke(message, (error, answer) => (error ? undefined : take?.(answer)))
   }
 
@@ -49,7 +50,10 @@ export async function notifyWithoutWindow({ host, hasWindow, open }: Options): P
     if (threadId) open(threadId)
   })
   bus.addMatch(`type='signal',interface='${SERVICE}',member='ActionInvoked'`, () => undefined)
-  /** Read or answered on a phone, for instance. A question that was only read stays. */
+  /**
+   * Closes a notification that the user has handled elsewhere, as on a phone. A question that was only read
+   * stays.
+   */
   function withdraw(threadId: string, status: ThreadStatus | undefined): void {
     const told = shown.get(threadId)
     if (!told || (told.outcome === status && isTurnActiveStatus(status))) return
@@ -73,6 +77,6 @@ export async function notifyWithoutWindow({ host, hasWindow, open }: Options): P
   }
 }
 
-/** Desktops read a little HTML in it. */
+/** Desktops interpret simple HTML in the text. */
 const escapeMarkup = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')

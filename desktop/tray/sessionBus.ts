@@ -1,4 +1,4 @@
-/** What we use of the library, whose own types leave most of it out. */
+/** The part of the library that we use. Its own types omit most of it. */
 export type Bus = {
   connection: { on(event: 'error' | 'end', listener: () => void): void; end(): void }
   signals: { on(signal: string, listener: (body: unknown[]) => void): void }
@@ -11,7 +11,10 @@ export type Bus = {
 }
 export type BusLibrary = { default: { sessionBus(): Bus } }
 
-/** By which the programs of a Linux desktop talk. Nothing where there is none, as on a machine without a desktop. */
+/**
+ * Connects to the bus that the programs of a Linux desktop use. Undefined if there is none, as on a machine
+ * without a desktop.
+ */
 export async function openSessionBus(): Promise<Bus | undefined> {
   if (!process.env.DBUS_SESSION_BUS_ADDRESS) return undefined
   const { default: library } = (await import('@homebridge/dbus-native')) as unknown as BusLibrary

@@ -1,13 +1,13 @@
 /*
- * An icon in the panel of a Linux desktop, by the protocols that its panels share: "StatusNotifierItem" for the icon and
- * "dbusmenu" for its menu. Names and signatures are theirs.
+ * An icon in the panel of a Linux desktop. It uses the protocols that panels have in common:
+ * "StatusNotifierItem" for the icon and "dbusmenu" for its menu. They define the names and signatures here.
  */
 
 import { type Bus, openSessionBus } from './sessionBus.ts'
 
 export type Picture = { size: number; /** Alpha first, then red, green and blue. */ argb: Buffer }
 export type StatusItem = {
-  /** Whether a panel shows it now. */
+  /** Whether a panel currently shows the icon. */
   isShown(): boolean
   set(state: { pictures: Picture[]; tooltip: string; needsAttention: boolean }): void
   close(): void
@@ -19,7 +19,7 @@ const MENU = { path: '/MenuBar', service: 'com.canonical.dbusmenu' }
 const WATCHER = 'org.kde.StatusNotifierWatcher'
 const DBUS = { path: '/org/freedesktop/DBus', service: 'org.freedesktop.DBus' }
 
-/** Nothing where there is no session bus, as on a machine without a desktop. */
+/** Returns undefined if there is no session bus, as on a machine without a desktop. */
 export async function createStatusItem(
   entries: readonly MenuEntry[],
   onPress: () => void,
@@ -90,7 +90,7 @@ export async function createStatusItem(
       },
       (error) => (isShown = !error),
     )
-  // A panel that starts later, or anew, knows of nobody.
+  // A panel that starts later or restarts doesn't know the icon.
   bus.signals.on(bus.mangle(DBUS.path, DBUS.service, 'NameOwnerChanged'), ([name, , owner]) => {
     if (name !== WATCHER) return
     isShown = false

@@ -12,7 +12,7 @@ import { showTrayIcon } from './trayIcon.ts'
 
 const WATCHER = 'org.kde.StatusNotifierWatcher'
 
-/** What a desktop's panel does with icons. */
+/** Imitates a desktop's panel. */
 async function startPanel() {
   const { default: library } = (await import('@homebridge/dbus-native')) as unknown as BusLibrary
   const bus = library.sessionBus()

@@ -5,7 +5,7 @@ import { createStatusItem, type Picture } from './statusItem.ts'
 
 type Options = {
   host: Pick<HostContext, 'events' | 'signals'>
-  /** Where the client is served, with its icon. */
+  /** The address of the client, which includes the icon. */
   origin: string
   open(): void
   quit(): void
@@ -14,10 +14,13 @@ type Options = {
 export type TrayIcon = { isShown(): boolean; close(): void }
 
 const SIZES = [24, 48]
-/** The dot that says that an agent waits. */
+/** The colour of the dot, which means that an agent is waiting. */
 const DOT = '#ef7722'
 
-/** An icon beside the clock, which says whether agents work or wait, also while no window is open. */
+/**
+ * Shows an icon next to the clock. It tells whether agents are working or waiting, even while no window is
+ * open.
+ */
 export async function showTrayIcon({ host, origin, open, quit }: Options): Promise<TrayIcon | undefined> {
   const item = await createStatusItem(
     [

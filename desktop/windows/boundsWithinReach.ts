@@ -3,10 +3,10 @@ import type { LiveBounds } from './savedBounds.ts'
 export type Area = { x: number; y: number; width: number; height: number }
 type Place = Omit<LiveBounds, 'windowState'>
 
-/** How much of a title bar can be grabbed. */
+/** The part of a title bar that must be visible to drag the window. */
 const GRIP = { width: 80, height: 20 }
 
-/** Of a window whose title bar nobody can grab: the same one, moved into the screen. */
+/** If the window's title bar can't be reached, returns a position on the screen. Otherwise undefined. */
 export function boundsWithinReach(window: Place, screen: Area): Place | undefined {
   const right = screen.x + screen.width
   const bottom = screen.y + screen.height

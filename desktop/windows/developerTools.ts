@@ -6,8 +6,8 @@ import type { BrowserPage, Windows } from './openWindows.ts'
 export type DeveloperTools = ReturnType<typeof createDeveloperTools>
 
 /**
- * The tools that the browser brings along, in a window of their own. Pages run in another browser, which has no port:
- * what the tools say to a page goes through its pipe.
+ * Opens the browser's own developer tools in a separate window. The inspected pages run in another browser
+ * without a debugging port, so messages go through its pipe.
  */
 export function createDeveloperTools(windows: () => Windows, links: LinkServer, browser: EmbeddedBrowser) {
   const shown = new Map<string, Promise<BrowserPage>>()
@@ -35,7 +35,7 @@ export function createDeveloperTools(windows: () => Windows, links: LinkServer, 
     }
   }
 
-  /** Again when the user has the tools connect anew, as after the page's crash. */
+  /** Called again whenever the user reconnects the tools, as after a crash of the page. */
   async function serve(socket: WebSocket, tabId: string) {
     const early: string[] = []
     let take: (message: string) => void = (message) => early.push(message)

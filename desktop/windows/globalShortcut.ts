@@ -5,13 +5,13 @@ import type { Target } from './guardWindow.ts'
 import { EXTENSIONS_PAGE } from './watchTargets.ts'
 
 export type GlobalShortcut = {
-  /** Answers whether it works from now on; without a chord, whether none does. */
+  /** Sets the shortcut, or removes it. Returns whether that worked. */
   use(chord: string | undefined): Promise<boolean>
 }
 
 type Options = {
   folder: string
-  /** Opens a page of the browser's own that nobody sees. */
+  /** Opens a page of the browser itself, without showing it. */
   openHidden(address: string): Promise<Target>
   onPress(): void
 }
@@ -20,8 +20,8 @@ const START_AFTER_MS = 3000
 const TRIES = 300
 
 /**
- * A key that works in every program. Only extensions have one, and only the browser's own page about extensions changes
- * it.
+ * A shortcut that works in every program. Only extensions can have one, and only the browser's own extensions
+ * page can change it.
  */
 export function createGlobalShortcut(engine: PipeClient, options: Options): GlobalShortcut {
   let starting: Promise<{ extension: Extension; page: Target }> | undefined
@@ -29,7 +29,7 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
   let current: { chord: string | undefined; isTaken: boolean } = { chord: undefined, isTaken: true }
 
   async function start() {
-    // What the first window needs comes first.
+    // Let the first window load before this.
     await wait(START_AFTER_MS, undefined, { ref: false })
     const extension = await loadExtension(engine, {
       folder: options.folder,
@@ -52,14 +52,14 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
     }))
     const command = { extensionId: extension.id, commandName: 'quick' }
     const keybinding = chord ? browserChord(chord, process.platform) : ''
-    // A command without a key has no scope that could be set, so the key comes first.
+    // The scope can only be set once the command has a key.
     for (const update of [{ keybinding }, { scope: 'GLOBAL' }]) {
       await page.send('Runtime.evaluate', {
         expression: `chrome.developerPrivate.updateExtensionCommand(${JSON.stringify({ ...command, ...update })})`,
         awaitPromise: true,
       })
     }
-    // Of a chord that the browser doesn't take, such as one with Ctrl and Alt, it says nothing.
+    // The browser reports no error for a shortcut that it doesn't accept, such as one with Ctrl and Alt.
     const shortcut = await extension.run<string>(
       `chrome.commands.getAll().then((all) => all.find(({ name }) => name === 'quick').shortcut)`,
     )
@@ -68,7 +68,7 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
   }
 
   return {
-    /** One after the other: the last chord is the one that counts. */
+    /** Changes run one after another, so that the last one wins. */
     use(chord) {
       const changing = last.then(() => change(chord))
       last = changing.catch(() => undefined)
@@ -97,7 +97,7 @@ const KEY_NAMES: Record<string, string> = {
   ArrowRight: 'Right',
 }
 
-/** As browsers write it. */
+/** Converts a shortcut to the browser's notation. */
 export function browserChord(chord: string, platform: NodeJS.Platform): string {
   const names: Record<string, string> =
     platform === 'darwin' ? { ...KEY_NAMES, Ctrl: 'MacCtrl', Meta: 'Command' } : KEY_NAMES

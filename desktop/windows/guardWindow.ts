@@ -7,16 +7,16 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import type { PipeClient } from '../../host/chromium/pipeClient.ts'
 
-/** One window's end of the pipe. Its top frame has the target's id. */
+/** The connection to one window. Its top frame has the target's id. */
 export type Target = { id: string } & PipeClient
 
 type PausedRequest = { requestId: string; frameId: string; resourceType: string; request: { url: string } }
 
 const LOCAL_FILES = 'quorvane-local://local/'
-/** It travels as text in one message. */
+/** The image is sent as text in a single message. */
 const MAX_IMAGE_BYTES = 50 * 1024 * 1024
 
-/** Keeps a window on the client's page, which has no address bar to give another one away. */
+/** Keeps a window on the client's page. The window has no address bar that would reveal another page. */
 export async function guardWindow(target: Target, origin: string): Promise<void> {
   async function decide({ requestId, frameId, resourceType, request }: PausedRequest) {
     const isTop = frameId === target.id
@@ -28,23 +28,23 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
       const isClient = url?.origin === origin && url.pathname === '/'
       if (!isTop || isClient) return target.send('Fetch.continueRequest', { requestId })
     }
-    // Any other reason would put an error page in the client's place.
+    // Any other reason would replace the client with an error page.
     return target.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }
 
   target.on('Fetch.requestPaused', (paused: PausedRequest) => ignoreFailure(decide(paused)))
-  // Addresses such as `blob:` and `about:blank` need no request that could be failed.
+  // Addresses such as `blob:` and `about:blank` are loaded without a request that could be blocked.
   target.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
     if (frame.id !== target.id || !/^(?:blob|about):/.test(frame.url)) return
     ignoreFailure(target.send('Page.navigate', { url: `${origin}/` }))
   })
-  // A page that objects to closing asks in its own words, and closes the window itself afterwards.
+  // A page with unsaved changes asks the user itself, and then closes the window.
   target.on('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
     if (type === 'beforeunload') ignoreFailure(target.send('Page.handleJavaScriptDialog', { accept: false }))
   })
   let crashedAt = -Infinity
   target.on('Inspector.targetCrashed', () => {
-    // One that crashes whenever it loads would else keep a processor busy for good.
+    // Without a pause, a page that crashes whenever it loads would use a processor permanently.
     const pause = Date.now() - crashedAt < 60_000 ? 15_000 : 0
     crashedAt = Date.now()
     setTimeout(() => ignoreFailure(target.send('Page.reload')), pause).unref()
@@ -57,7 +57,7 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
 async function readImage(address: string) {
   const { pathname, searchParams } = new URL(address)
   const path = expandHomeBelowRoot(fileURLToPath(`file://${pathname}`))
-  // What an agent writes names these paths.
+  // These paths may come from an agent's text, so don't contact other machines.
   if (isOnNetwork(path)) return undefined
   const type = mediaType(path)
   const file = await stat(path)

@@ -16,36 +16,39 @@ export type Caller = { window: ShellWindow; link: Link }
 
 export type WindowsOptions = {
   engine: Omit<EngineOptions, 'address'>
-  /** Where the client is served. */
+  /** The address of the client. */
   origin: string
   links: LinkServer
   bounds: SavedBounds
   preloadFor(window: { kind: WindowKind; secret: string; engineVersion: string }): string
   onCall(name: string, argument: unknown, caller: Caller): unknown
   onListen(name: string, window: ShellWindow): void
-  /** The window has begun a new page, after a reload too. */
+  /** Called when a window has loaded a new page, also after a reload. */
   onLoad(window: ShellWindow): void
-  /** Not for those that go along with the main window. */
+  /** Not called for windows that close together with the main window. */
   onClosed(window: ShellWindow): void
-  /** A page wanted this address in a window of its own. */
+  /** Called when a page wanted to open this address in a new window. */
   onForeign(address: string): void
-  /** The quick composer's key, in whatever program. */
+  /** Called when the quick composer's shortcut is used in any program. */
   onGlobalPress(): void
 }
 
-/** The windows of one run of the browser. They all end with the main window. */
+/** The windows of one run of the browser. All of them close with the main window. */
 export type Windows = {
   main: ShellWindow
   all(kind?: WindowKind): ShellWindow[]
   find(kind: WindowKind, key?: string): ShellWindow | undefined
-  /** Opens the window, or brings it to the front. `find` knows it at once. */
+  /** Opens the window, or brings it to the front. `find` returns it at once. */
   show(kind: WindowKind, key?: string): Promise<void>
-  /** Resolves when it has closed and is no longer among them. */
+  /** Resolves when the window has closed and was removed from the list. */
   gone(window: ShellWindow): Promise<void>
-  /** A window for a page of the browser's own. */
+  /** Opens a window for a page of the browser itself. */
   showBrowserPage(address: string): Promise<BrowserPage>
   shortcut: GlobalShortcut
-  /** Resolves with what a crash of the browser has taken. None: the user has closed the main window. */
+  /**
+   * Resolves to the windows that were lost in a crash of the browser. Empty if the user has closed the main
+   * window.
+   */
   ended: Promise<ShellWindow[]>
   close(): Promise<void>
 }
@@ -61,11 +64,11 @@ const PERMISSIONS = [
   'videoCapture',
 ]
 const LAST_WORDS_MS = 2000
-/** Shows the title of the window behind. */
+/** The offset of a new window, which leaves the title of the one behind it visible. */
 const STEP = 32
 const BROWSER_PAGE_SIZE = { width: 1100, height: 760 }
 
-/** Starts the browser. The main window follows; `main.opened()` tells when. */
+/** Starts the browser. `main.opened()` resolves when the main window is there. */
 export async function openWindows(options: WindowsOptions): Promise<Windows> {
   const { origin, links, bounds } = options
   const firstAddress = newBlankAddress(origin)
@@ -75,7 +78,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
   const windows = new Map<ShellWindow, Promise<void>>()
   let placed: Promise<void> = Promise.resolve()
   let closing: Promise<void> | undefined
-  // Before any window hears of the end, and is no longer among them.
+  // Read the list before the windows react to the end of the browser and remove themselves.
   const ended = engine.ended.then(() => (engine.hasCrashed() && !closing ? all() : []))
 
   function adopt(kind: WindowKind, key: string, found: Promise<string>): ShellWindow {
@@ -101,7 +104,8 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
         ),
       ),
     )
-    // One after the other, since each makes way for those before it. What fails is no reason to go without the window.
+    // Place one window after another, because each avoids those before it. If this fails, the window is still
+    // shown.
     const others = all(kind)
     placed = placed.then(() => putInPlace(window, others)).catch(() => undefined)
     window.placed = placed
@@ -117,7 +121,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     return window
   }
 
-  /** Where the last of its kind was, but never exactly over another. */
+  /** Moves a window to where the last of its kind was, but never exactly over another one. */
   async function putInPlace(window: ShellWindow, others: ShellWindow[]) {
     const place = await usualPlace(window.kind)
     const taken = (await Promise.allSettled(others.map((other) => other.bounds()))).flatMap((outcome) =>
@@ -134,7 +138,10 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     await window.place(place, aside)
   }
 
-  /** The first time in the middle of the main window. The screen that the last one was on may be gone. */
+  /**
+   * Returns the saved position, or else the middle of the main window. The position is adjusted if its screen
+   * is no longer connected.
+   */
   async function usualPlace(kind: WindowKind): Promise<Bounds> {
     const saved = bounds.of(kind)
     if (kind === 'main' && saved.left === undefined) return saved
@@ -154,7 +161,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
 
   async function popUp({ width, height }: { width: number; height: number }) {
     const address = newBlankAddress(origin)
-    // The protocol's own new windows have tabs and an address bar.
+    // Windows that the protocol creates itself have tabs and an address bar.
     const script = `void open('${address}', '_blank', 'popup,noopener,width=${width},height=${height}')`
     const [targetId] = await Promise.all([targets.expect(address), main.runAsUser(script)])
     return targetId
@@ -181,7 +188,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     onPress: options.onGlobalPress,
   })
 
-  /** The pages first: they save their last changes when they are hidden. */
+  /** Closes the pages first, because they save their last changes when they are hidden. */
   function close() {
     return (closing ??= (async () => {
       for (const window of windows.keys()) ignoreFailure(window.close())
@@ -212,19 +219,24 @@ async function attach(engine: Engine, id: string): Promise<Target> {
   }
 }
 
-/** Sends a window from the blank page to the client, with the preload before the client's first script. */
+/**
+ * Replaces a window's blank page with the client. The preload script runs before the client's first script.
+ */
 async function loadClient(engine: Engine, id: string, origin: string, source: string): Promise<Target> {
   const target = await attach(engine, id)
   await target.send('Page.enable')
   await blankPageShown(target, origin)
   await guardWindow(target, origin)
   await target.send('Page.addScriptToEvaluateOnNewDocument', { source })
-  // Replaced, so that the history has one entry: only then may the page close its window.
+  // Use `replace`, so that the history has only one entry: otherwise the page can't close its window.
   await target.send('Runtime.evaluate', { expression: `location.replace('${origin}/')` })
   return target
 }
 
-/** A target bears its address from the moment it asks for it, while its page is still the empty one. */
+/**
+ * Waits until the blank page has loaded. A target already reports the requested address while it still shows
+ * an empty page.
+ */
 function blankPageShown(target: Target, origin: string): Promise<void> {
   type Shown = { frame: { url: string } }
   return new Promise((resolve, reject) => {

@@ -12,7 +12,7 @@ import type { ShellWindow } from './shellWindow.ts'
 
 export type QuickComposer = ReturnType<typeof createQuickComposer>
 
-/** The quick composer's window: made on first use, then only hidden and shown. */
+/** The quick composer's window. It is created on first use, and later only hidden and shown. */
 export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boolean) {
   const waiting: QuickComposerLaunch[] = []
   let isMainReady = false
@@ -27,12 +27,15 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
 
   function tellChords() {
     const chords = isSuspended ? [] : toggleChords(bindings)
-    // Whoever records a chord must get it, too.
+    // While the user records a shortcut, that window must get all keys.
     ignoreFailure(takeEverywhere(chords[0]))
     for (const { link } of windows().all()) link?.send('quickComposerChords', chords)
   }
 
-  /** Not before the windows are there, and not where the system lets nobody have such keys. */
+  /**
+   * Sets the shortcut for every program. Does nothing if the system doesn't support this, and must not be
+   * called before there are windows.
+   */
   const takeEverywhere = async (chord: string | undefined) => hasGlobalKeys && windows().shortcut.use(chord)
 
   const hide = async () => windows().find('quickComposer')?.minimize()
@@ -43,14 +46,14 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
     async toggle(pressedIn?: ShellWindow) {
       const press = (presses += 1)
       const window = windows().find('quickComposer')
-      // Behind the window that the user is in, it can be open and out of sight.
+      // The window may be open but hidden behind the one that the user is in.
       const isInBack = pressedIn ? pressedIn !== window : window && !(await window.hasFocus())
       if (!window || isInBack || (await window.isMinimized())) {
         await windows().show('quickComposer')
-        // Who has pressed again by now wants it gone, and the page would take this for a new showing.
+        // If the user has pressed the shortcut again meanwhile, the window is being hidden.
         if (press === presses) window?.link?.send('onQuickComposerShown')
       } else if (window.link?.hears('onQuickComposerDismissRequested')) {
-        // The page decides: it may be in the middle of a send.
+        // Let the page decide, because it may be sending a message.
         window.link.send('onQuickComposerDismissRequested')
       } else await hide()
     },
@@ -66,11 +69,11 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
       bindings = file
       tellChords()
     },
-    /** Before they are saved: fails where the chord can't work in every program. */
+    /** Call before saving shortcuts. Throws if the new one can't work in every program. */
     async tryBindings(file: KeybindingsFile) {
       const [chord] = toggleChords(file)
       if (!hasGlobalKeys || chord === toggleChords(bindings)[0]) return
-      // Where there are no such keys at all, the chord still works in our windows.
+      // If the system has no such shortcuts at all, it still works in our windows.
       if (await takeEverywhere(chord).catch(() => true)) return
       tellChords()
       throw new Error(`${QUICK_COMPOSER_SHORTCUT_UNAVAILABLE}: ${chord} can't work in every program.`)

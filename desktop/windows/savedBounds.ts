@@ -11,7 +11,7 @@ const BoundsSchema = z.object({
 })
 export type Bounds = z.infer<typeof BoundsSchema>
 
-/** As the browser reports them. */
+/** The bounds in the browser's format. */
 export type LiveBounds = Required<Omit<Bounds, 'isMaximized'>> & { windowState: string }
 
 const FIRST_BOUNDS: Record<WindowKind, Bounds> = {
@@ -24,14 +24,15 @@ const FIRST_BOUNDS: Record<WindowKind, Bounds> = {
 
 export type SavedBounds = ReturnType<typeof openSavedBounds>
 
-/** Where the last window of each kind was. */
+/** Stores where the last window of each kind was. */
 export function openSavedBounds(file: string) {
   const saved = { ...FIRST_BOUNDS, ...readBounds(file) }
   return {
     of: (kind: WindowKind): Bounds => saved[kind],
     save(kind: WindowKind, { windowState, left, top, width, height }: LiveBounds): void {
       if (windowState !== 'normal' && windowState !== 'maximized') return
-      // A maximised window keeps the size it returns to, and the place if that is on the same screen.
+      // For a maximized window, keep the size to which it returns, and the position if it is on the same
+      // screen.
       const { left: x = NaN, top: y = NaN } = saved[kind]
       const isThere = x >= left && x < left + width && y >= top && y < top + height
       const next =

@@ -16,8 +16,8 @@ const SavedSchema = z.object({
 })
 
 /**
- * The side chats of the last start. Without them their threads would show up among the others. All are in the panel, and
- * what was not sent waits there as a draft.
+ * Reads the side chats of the last start. Without them, their threads would appear among the others. All are
+ * moved to the panel, and unsent messages become drafts.
  */
 export function readSideChats(file: string): SideChatTable {
   try {
@@ -34,6 +34,6 @@ export function saveSideChats(file: string, { entries, shownId, disposing }: Sid
     writeFileSync(`${file}.new`, JSON.stringify({ entries, shownId, disposing }), { mode: 0o600 })
     renameSync(`${file}.new`, file)
   } catch {
-    // A full disk costs them their place after the next start, and nothing now.
+    // If the disk is full, the side chats lose their place at the next start. Until then, nothing changes.
   }
 }

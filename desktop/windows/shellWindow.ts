@@ -5,12 +5,15 @@ import type { Area } from './boundsWithinReach.ts'
 import type { Target } from './guardWindow.ts'
 import type { Bounds, LiveBounds } from './savedBounds.ts'
 
-/** One window. It is known from the moment it is asked for; what needs the real one waits for that. */
+/**
+ * A window of the shell. The object exists as soon as the window is requested, and its methods wait until
+ * there is a real one.
+ */
 export class ShellWindow {
   readonly kind: WindowKind
-  /** Tells it from the others of its kind: the id of its thread or side chat. */
+  /** Distinguishes windows of the same kind. This is the id of the thread or side chat. */
   readonly key: string
-  /** Once it stands where it belongs, or can't be put there. */
+  /** Resolves when the window has been moved to its place, or that has failed. */
   placed: Promise<void> = Promise.resolve()
   readonly #target: Promise<Target>
   #link: Link | undefined
@@ -32,7 +35,7 @@ export class ShellWindow {
     this.#link = link
   }
 
-  /** For what must not be lost: it waits until the page listens. */
+  /** Sends an event that must not be lost: it is kept until the page has a listener. */
   deliver(name: string, value: unknown): void {
     if (this.#link?.hears(name)) this.#link.send(name, value)
     else this.#held.push({ name, value })
@@ -63,7 +66,7 @@ export class ShellWindow {
   }
 
   async minimize(): Promise<void> {
-    // Putting it in its place would bring it up again.
+    // Moving the window would restore it.
     await this.placed
     await this.#setBounds({ windowState: 'minimized' })
   }
@@ -72,7 +75,10 @@ export class ShellWindow {
     return (await this.#frame()).bounds
   }
 
-  /** Where the next of its kind belongs: not aside, unless the user has moved this one. */
+  /**
+   * Returns the position for the next window of this kind. Ignores the offset from other windows, unless the
+   * user has moved this one.
+   */
   async boundsToKeep(): Promise<LiveBounds> {
     const bounds = await this.bounds()
     const { left, top, aside } = this.#put
@@ -81,9 +87,9 @@ export class ShellWindow {
       : bounds
   }
 
-  /** Aside, to the right and down, where another window has the place. */
+  /** Moves the window. `aside` is an offset to the right and down, if another window has the same place. */
   async place({ isMaximized, left, top, ...size }: Bounds, aside = 0): Promise<void> {
-    // The browser restores a state of its own, and takes a size only in the normal one.
+    // The browser restores its own state, and changes the size only in the normal one.
     if ((await this.bounds()).windowState !== 'normal') await this.#setBounds({ windowState: 'normal' })
     await this.#setBounds({
       ...size,
@@ -95,7 +101,7 @@ export class ShellWindow {
     if (isMaximized) await this.#setBounds({ windowState: 'maximized' })
   }
 
-  /** None where there are several: a page knows only the one that it is on. */
+  /** Returns the screen, or undefined if there are several: a page only knows the one that it is on. */
   async onlyScreen(): Promise<Area | undefined> {
     const { result } = await this.#send<{ result: { value?: Area } }>('Runtime.evaluate', {
       expression: `screen.isExtended === false
@@ -110,17 +116,17 @@ export class ShellWindow {
     await this.#send('Page.reload')
   }
 
-  /** Without asking the page, though it still gets its last events. */
+  /** Closes the window without asking the page, which still gets its last events. */
   async close(): Promise<void> {
     await this.#send('Target.closeTarget', { targetId: (await this.#target).id })
   }
 
-  /** Like the cross of its frame. */
+  /** Like the close button of the window, this lets the page ask the user. */
   async askToClose(): Promise<void> {
     await this.#send('Page.close')
   }
 
-  /** As if the user had just clicked: pages may open dialogs and windows only then. */
+  /** Runs a script as if the user had just clicked. Only then may pages open dialogs and windows. */
   async runAsUser(expression: string): Promise<void> {
     await this.#send('Runtime.evaluate', { expression, userGesture: true })
   }

@@ -8,20 +8,23 @@ export type KeptSideChat = SideChatEntry & { id: string }
 
 export type SideChatTable = {
   readonly entries: readonly KeptSideChat[]
-  /** Those in windows of their own. */
+  /** The side chats in windows of their own. */
   readonly detachedIds: readonly string[]
-  /** The one in the main window's panel. */
+  /** The side chat in the main window's panel. */
   readonly shownId?: string
-  /** Closed ones that had a thread, which the main window deletes. */
+  /** Closed side chats with a thread, which the main window still has to delete. */
   readonly disposing: readonly KeptSideChat[]
 }
 
 export const NO_SIDE_CHATS: SideChatTable = { entries: [], detachedIds: [], disposing: [] }
 
-/** Nobody reports a deletion, so the newest are told for good: the main window may be reloading just now. */
+/**
+ * The main window doesn't report that a thread was deleted, and may be reloading. So the newest ones always
+ * stay in the list.
+ */
 const MAX_DISPOSING = 50
 
-/** Opens or moves a side chat. It takes the place of another one of the same thread. */
+/** Opens or moves a side chat. It replaces another one of the same thread. */
 export function placeSideChat(
   table: SideChatTable,
   entry: KeptSideChat,
@@ -30,7 +33,7 @@ export function placeSideChat(
   const { id } = entry
   const old = table.entries.find(({ source }) => source.id === entry.source.id)
   const rest = old && old.id !== id ? closeSideChat(table, old.id) : table
-  // The opener's copy may be older than the first message, which must not be sent twice.
+  // The caller's copy may be older than the first message, which must not be sent twice.
   const existingThreadId = entry.existingThreadId ?? (old?.id === id ? old.existingThreadId : undefined)
   const kept = existingThreadId ? { ...entry, existingThreadId, autoStart: false } : entry
   const others = rest.detachedIds.filter((each) => each !== id)
@@ -42,7 +45,7 @@ export function placeSideChat(
   }
 }
 
-/** Takes a side chat's draft, and its thread once it has one. A closed side chat stays closed. */
+/** Stores a side chat's draft and, once it exists, its thread. A closed side chat stays closed. */
 export function bindSideChat(
   table: SideChatTable,
   id: string | undefined,
@@ -60,7 +63,7 @@ export function bindSideChat(
   return { ...table, entries: table.entries.map((entry) => (entry.id === id ? bind(entry) : entry)) }
 }
 
-/** Its thread's row of buttons brings it back. */
+/** Hides a side chat. The user can reopen it with a button of its thread. */
 export function hideSideChat(table: SideChatTable, id: string): SideChatTable {
   return { ...table, detachedIds: table.detachedIds.filter((each) => each !== id) }
 }

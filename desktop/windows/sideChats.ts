@@ -18,12 +18,12 @@ import {
   type SideChatTable,
 } from './sideChatTable.ts'
 
-/** Whoever quits the browser closes all of its windows at once, and the main one may be the last. */
+/** When the user quits the browser, all windows close at once, and the main one may be the last. */
 const QUIT_MS = 1000
 
 export type SideChats = ReturnType<typeof createSideChats>
 
-/** Holds the table of side chats, and keeps the windows and a file in step with it. */
+/** Manages the side chats, and updates their windows and the file with each change. */
 export function createSideChats(windows: () => Windows, file: string) {
   let table = readSideChats(file)
   const entryOf = ({ kind, key }: ShellWindow) =>
@@ -47,7 +47,7 @@ export function createSideChats(windows: () => Windows, file: string) {
   async function open({ appendText, ...request }: SideChatRequest, place: 'panel' | 'window') {
     const entry = { ...request, id: request.id ?? randomUUID() }
     const { id } = entry
-    // Its window has a newer draft than whoever asks for that window.
+    // If the side chat has a window, its draft there is newer than the caller's.
     if (place === 'panel' || !table.detachedIds.includes(id)) change(placeSideChat(table, entry, place))
     await (place === 'panel' ? windows().main.focus() : windows().show('sideChat', id))
     if (!appendText) return
@@ -74,7 +74,10 @@ export function createSideChats(windows: () => Windows, file: string) {
       const ofSource = table.entries.find(({ source }) => source.id === sourceThreadId)
       change(closeSideChat(table, sourceThreadId ? ofSource?.id : table.shownId))
     },
-    /** Who closes a window hasn't ended what was said in it. One that never came up gives its side chat to the panel. */
+    /**
+     * Closing a window only hides its side chat. If the window never appeared, the side chat moves to the
+     * panel.
+     */
     windowClosed(window: ShellWindow) {
       const end = () => {
         const entry = entryOf(window)
@@ -85,7 +88,7 @@ export function createSideChats(windows: () => Windows, file: string) {
       }
       setTimeout(end, QUIT_MS).unref()
     },
-    /** Those that went along with the main window are in its panel next time. */
+    /** Side chats whose windows closed with the main one are in its panel next time. */
     allWindowsClosed() {
       table = { ...table, detachedIds: [] }
     },

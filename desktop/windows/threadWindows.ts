@@ -5,7 +5,7 @@ import type { ShellWindow } from './shellWindow.ts'
 
 export type ThreadWindows = ReturnType<typeof createThreadWindows>
 
-/** Threads in windows of their own, at most one for each. */
+/** Threads in windows of their own, with at most one window for each thread. */
 export function createThreadWindows(windows: () => Windows) {
   const shown = new WeakMap<ShellWindow, ThreadWindowInfo>()
   const ids = () =>
@@ -36,9 +36,9 @@ export function createThreadWindows(windows: () => Windows) {
       const { find, gone } = windows()
       const window = find('thread', threadId)
       if (!window) return
-      // It may take the answer along.
+      // Don't wait for the answer, which may get lost when the window closes.
       ignoreFailure(window.close())
-      // Only then does the main window show the thread itself.
+      // The main window shows the thread only after that.
       await gone(window)
     },
   }

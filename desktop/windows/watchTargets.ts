@@ -3,30 +3,32 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { DEVICE_WINDOW_ADDRESS } from '../../renderer/contracts/shell/windows.ts'
 import type { PipeClient } from '../../host/chromium/pipeClient.ts'
 
-/** Hidden, it sets the key that works in every program. */
+/** The page that can set a shortcut for every program. It is opened hidden. */
 export const EXTENSIONS_PAGE = 'chrome://extensions'
 
 type TargetInfo = { targetId: string; type: string; subtype?: string; url: string }
 
 export type Targets = {
-  /** The id of the window that shows this blank page, once there is one. */
+  /** Resolves to the id of the window with this blank page. */
   expect(address: string): Promise<string>
   /** Resolves when the window has closed. */
   closed(targetId: string): Promise<void>
 }
 
-/** How long a new window may take to say what it shows. */
+/** How long a new window may take to report its address. */
 const UNDECIDED_LIMIT_MS = 5000
 const OPEN_LIMIT_MS = 30_000
 
-/** The address by which the shell knows a window of its own. */
+/** Creates a unique address, by which the shell recognizes its own window. */
 export const newBlankAddress = (origin: string): string => `${origin}/desktop/blank.html?${randomUUID()}`
 
-/** Tells our windows from all others, which are closed. Watching begins with the first `expect`. */
+/** Finds our own windows, and closes all others. Starts with the first call of `expect`. */
 export function watchTargets(engine: PipeClient, onForeign: (address: string) => void): Targets {
   const expected = new Map<string, (targetId: string) => void>()
   const decided = new Map<string, { closed: Promise<void>; onClosed(): void }>()
-  /** Windows that a page of ours fills, for as long as they show nothing else. */
+  /**
+   * Windows whose content is written by one of our pages. They may stay as long as they show nothing else.
+   */
   const filled = new Set<string>()
   let watching: Promise<unknown> | undefined
 
@@ -51,7 +53,7 @@ export function watchTargets(engine: PipeClient, onForeign: (address: string) =>
 
   function look({ targetInfo: { targetId, type, subtype, url } }: { targetInfo: TargetInfo }) {
     if (type !== 'page' || subtype || decided.has(targetId)) return
-    // Pages of the browser's own that we opened.
+    // Pages of the browser itself that we have opened.
     if (url.startsWith('devtools:') || url.startsWith(EXTENSIONS_PAGE)) return
     filled.delete(targetId)
     const adopt = expected.get(url)

@@ -19,7 +19,7 @@ const openThread = (threadId: string) =>
   test.page.evaluate((id) => shell.openThreadWindow({ threadId: id, title: `About ${id}` }), threadId)
 const lastHeard = async (page: Page, name: Parameters<typeof heard>[1]) => (await heard(page, name)).at(-1)
 
-/** What a window does that ends it never comes back to the test. */
+/** If a call closes its own window, the test never gets the answer. */
 const untilClosed = (page: Page, act: () => Promise<unknown>) =>
   Promise.all([page.waitForEvent('close'), act().catch(() => undefined)])
 
