@@ -9,7 +9,7 @@ import {
 } from './mcp/agentTools.ts'
 import { takeAgentConfig } from './mcp/takeAgentConfig.ts'
 
-/* Loaded by the Command Code agent: gives it the tools of the user's MCP servers. */
+/* The Command Code agent loads this module, which gives it the tools of the user's MCP servers. */
 
 type ToolRun = { input: unknown; signal?: AbortSignal }
 type CommandCode = {

@@ -2,7 +2,7 @@ import { createHttpRelay } from './mcp/createHttpRelay.ts'
 import { readRelayConfig } from './mcp/readLaunchConfig.ts'
 import { runWorker } from './mcp/runWorker.ts'
 
-/* Stands in the place of an MCP server that speaks HTTP, for agents that only start programs. */
+/* Replaces an HTTP server for agents that can only start programs. */
 
 const LAST_EXIT_MS = 1000
 

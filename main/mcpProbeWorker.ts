@@ -6,7 +6,7 @@ import {
 import { MCP_PROBE_INPUT_LIMIT, McpProbeRequestSchema } from '../renderer/contracts/wire/mcpLaunch.ts'
 import { PROBE_MESSAGES, probeMcpServerConnection } from './mcp/probeServer.ts'
 
-/* Answers on standard output whether the server that is described on standard input can be reached. */
+/* Reads the description of a server from standard input, and prints whether that server can be reached. */
 
 async function readRequest(): Promise<unknown> {
   const pieces: Buffer[] = []
@@ -40,5 +40,5 @@ async function answer(): Promise<McpProbeResult> {
 }
 
 const result = await answer().catch(() => failed('probe-unavailable'))
-// A server may have left timers and sockets behind.
+// Exit explicitly, because a server may have left timers and sockets behind.
 process.stdout.write(JSON.stringify(result), () => process.exit(0))

@@ -4,7 +4,10 @@ import { MCP_STDIO_VARIABLE } from '../renderer/contracts/wire/mcpLaunch.ts'
 import { readStdioConfig } from './mcp/readLaunchConfig.ts'
 import { runWorker } from './mcp/runWorker.ts'
 
-/* Stands in an MCP server's place for agents that can't start it in a folder of its own. All streams are the server's. */
+/*
+ * Starts an MCP server in its working folder, for agents that can't do that. The server uses this process's
+ * streams directly.
+ */
 
 const KILL_AFTER_MS = 1000
 
@@ -13,7 +16,7 @@ await runWorker(() => {
   if (transport.type !== 'stdio') return
   const { command, args, cwd } = transport
   const { [MCP_STDIO_VARIABLE]: _own, ...env } = { ...process.env, ...transport.env }
-  // In this worker's group, so that it ends with the agent.
+  // The server shares this worker's process group, so that it ends with the agent.
   const server = (crossSpawn as unknown as typeof spawn)(command, args, {
     cwd,
     env,

@@ -12,7 +12,7 @@ import { runWorker } from './mcp/runWorker.ts'
 import { startFilterProxy } from './mcp/startFilterProxy.ts'
 import { startMcpSchemaProxy } from './mcp/startSchemaProxy.ts'
 
-/* An agent's MCP server that stands before another one and keeps some of its tools to itself. */
+/* An MCP server that passes on another server's tools, except those that are disabled. */
 
 const DEFAULT_TIMEOUT_MS = 60_000
 
@@ -54,7 +54,10 @@ function startSchemaOnly({ server, ...config }: McpToolFilterConfig, onEnd: () =
   })
 }
 
-/** The agent has set the server's own variables for this process already. */
+/**
+ * Returns the variables for the server, without our own launch configurations. The agent has already set the
+ * server's variables for this process.
+ */
 function withoutLaunchConfigs(serverEnv: Readonly<Record<string, string>>): NodeJS.ProcessEnv {
   const env = { ...process.env }
   for (const name of MCP_LAUNCH_CONFIG_VARIABLES) {

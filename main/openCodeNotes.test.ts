@@ -31,7 +31,7 @@ it('writes down the conversation in sight, also while one of its sub-agents is, 
     return note()
   }
   expect(told('first', 'busy')).toEqual({ session_id: 'first', state: 'working' })
-  // The first one is approved by OpenCode itself.
+  // OpenCode approves the first request itself.
   tell('permission.asked', { id: 'one', sessionID: 'first' })
   expect(note()).toEqual({ session_id: 'first', state: 'working' })
   questions.push({ id: 'two' })
@@ -44,7 +44,7 @@ it('writes down the conversation in sight, also while one of its sub-agents is, 
   paste()
   expect(navigate).toHaveBeenCalledWith('session', { sessionID: 'second' })
   expect(told('first', 'idle')).toEqual({ session_id: 'second', state: 'done' })
-  // What fails here must not reach OpenCode.
+  // Errors in this plug-in must not reach OpenCode.
   navigate.mockImplementationOnce(() => {
     throw new Error('No such page.')
   })

@@ -17,15 +17,19 @@ type Interface = {
   }
 }
 
-/** OpenCode may load its plugins anew. Programs that it opens must not find the variable: some are OpenCode. */
+/**
+ * Stored globally, because OpenCode may reload its plug-ins. The variable is removed, because OpenCode may
+ * start further copies of itself, which must not use the same file.
+ */
 const TAKEN = Symbol.for('quorvane.session-file')
 const taken = globalThis as Record<symbol, string | undefined>
 const file = (taken[TAKEN] ??= process.env[SESSION_FILE_VARIABLE])
 delete process.env[SESSION_FILE_VARIABLE]
 
 /**
- * Loaded by OpenCode's own interface: writes down what that does, and in which session. A plugin of the server behind it would
- * have OpenCode wait for its packages, which takes minutes where their registry is out of reach.
+ * OpenCode's user interface loads this plug-in, which records what OpenCode is doing, and in which session. A
+ * plug-in for OpenCode's server would make OpenCode wait for its packages, which takes minutes if the
+ * registry can't be reached.
  */
 export default {
   id: 'quorvane.notes',
@@ -46,12 +50,13 @@ export default {
           if (own) notes.enter(own)
           const { id, sessionID = '' } = properties
           const isAsked = () => state.session.permission(sessionID).some((question) => question.id === id)
-          // It may be set to say yes by itself.
+          // OpenCode may be configured to approve requests itself.
           if (type !== 'permission.asked' || isAsked()) notes.read({ type, properties })
         })
       })
     }
-    // A sub-agent's session has no field, and a message would be lost. The one that comes in sight takes it in the same moment.
+    // The view of a sub-agent's session has no input field, so a pasted message would be lost. Switch to the
+    // main session, which still gets this event.
     renderer?.keyInput?.on('paste', () =>
       withoutHarm(() => {
         const { shown, own } = sessionInSight()
@@ -61,11 +66,14 @@ export default {
   },
 }
 
-/** The disk may be full, or another OpenCode know other things. It would lose the events behind this one, or what is pasted. */
+/**
+ * Ignores errors, as from a full disk or another version of OpenCode. Otherwise, OpenCode would lose later
+ * events, or the pasted text.
+ */
 function withoutHarm(act: () => void): void {
   try {
     act()
   } catch {
-    // It works all the same.
+    // OpenCode works without this.
   }
 }

@@ -10,7 +10,7 @@ import {
 } from './mcp/agentTools.ts'
 import { takeAgentConfig } from './mcp/takeAgentConfig.ts'
 
-/* Loaded by the Pi agent: gives it the tools of the user's MCP servers. */
+/* The Pi agent loads this module, which gives it the tools of the user's MCP servers. */
 
 type Pi = {
   registerTool(tool: {
@@ -48,7 +48,7 @@ export function registerPiMcpTools(pi: Pi, servers: readonly McpServerConfig[]) 
   })
 }
 
-/** The model reads `content`; the tool's user interface travels in `details`. */
+/** Converts a result for Pi. The model reads `content`, and `details` contains the tool's user interface. */
 export function piMcpToolResult(result: McpToolResult) {
   if (result.isError === true) throw new Error(failureText(result))
   const content = resultParts(result)

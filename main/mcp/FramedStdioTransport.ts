@@ -10,7 +10,10 @@ const HEADER = 'content-length:'
 const HEADER_END = Buffer.from('\r\n\r\n')
 const LINE_FEED = 0x0a
 
-/** Messages over two streams. Both framings that agents use are read; answers go out in the one last heard. */
+/**
+ * Sends and receives messages over two streams. Reads both message formats that agents use, and answers in
+ * the one that was last received.
+ */
 export class FramedStdioTransport implements Transport {
   onmessage?: Transport['onmessage']
   onerror?: (error: Error) => void
@@ -22,14 +25,14 @@ export class FramedStdioTransport implements Transport {
   readonly #isLenient: boolean
   #unread: Buffer[] = []
   #unreadLength = 0
-  /** Where the frame that is on its way ends, if that is known. */
+  /** Where the current frame ends, if that is known yet. */
   #awaitedLength: number | undefined
   #isStarted = false
   #isClosed = false
 
   /**
-   * With `isLenient`, what is no message is passed over: many servers greet, or log in JSON, on the stream of their
-   * answers, and some answer notices, which nobody waits for.
+   * `isLenient` ignores everything that isn't a valid message. Many servers print greetings or JSON logs to
+   * the same stream, and some answer notifications, which expect no answer.
    */
   constructor(input: Readable, output: Writable, writeFraming?: () => McpFraming, isLenient = false) {
     this.#input = input
@@ -76,7 +79,8 @@ export class FramedStdioTransport implements Transport {
   readonly #receive = (bytes: Buffer) => {
     this.#unread.push(bytes)
     this.#unreadLength += bytes.length
-    // A long frame comes in hundreds of pieces, and joining them at each one would copy it as often.
+    // A long frame arrives in hundreds of chunks. Joining them for each new chunk would copy the frame as
+    // often.
     const isIncomplete =
       this.#awaitedLength === undefined
         ? !bytes.includes(LINE_FEED) && this.#unreadLength <= FRAME_LIMIT
@@ -115,7 +119,7 @@ export class FramedStdioTransport implements Transport {
   }
 }
 
-/** Whoever waits for an answer hears at once that it can't be read. */
+/** Replaces an invalid answer by an error, so that the caller doesn't wait until its time limit. */
 function usable(message: unknown): unknown {
   try {
     parseJSONRPCMessage(message)
@@ -131,7 +135,10 @@ function usable(message: unknown): unknown {
   }
 }
 
-/** Where the first message begins and ends, which may be beyond what has come. Nothing when that can't be told yet. */
+/**
+ * Returns where the first message begins and ends, which may be beyond the received data. Undefined if that
+ * isn't known yet.
+ */
 function findFrame(unread: Buffer): { framing: McpFraming; start: number; end: number } | undefined {
   const beginning = unread.toString('latin1', 0, HEADER.length).toLowerCase()
   if (beginning !== HEADER) {

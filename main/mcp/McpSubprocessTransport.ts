@@ -7,7 +7,7 @@ import { FramedStdioTransport, type McpFraming } from './FramedStdioTransport.ts
 type Server = { command: string; args: string[]; cwd?: string | undefined }
 type Options = {
   env: NodeJS.ProcessEnv
-  /** Where the server's own error output goes. */
+  /** Where the server's error output goes. */
   stderr?: 'inherit' | 'ignore'
   writeFraming?: () => McpFraming
 }
@@ -15,8 +15,8 @@ type Options = {
 const KILL_AFTER_MS = 1000
 
 /**
- * A stdio server as a program of its own. The library's transport would leave what the server started behind, and waits
- * two seconds for servers that don't end with their input.
+ * Runs a stdio server as a subprocess. The library's own transport doesn't stop processes that the server has
+ * started, and waits two seconds for servers that ignore the end of their input.
  */
 export class McpSubprocessTransport implements Transport {
   onmessage?: Transport['onmessage']

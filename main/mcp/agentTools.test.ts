@@ -11,7 +11,7 @@ import { commandCodeToolResult } from '../commandCodeMcpMod.ts'
 import piMcpExtension, { piMcpToolResult } from '../piMcpExtension.ts'
 import { type CallMcpTool, commandCodeMcpToolName, registerAgentMcpTools } from './agentTools.ts'
 
-/** Its one tool has a name and little else. */
+/** A server whose only tool has almost nothing but a name. */
 const ODD_SERVER = `require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
   const { id, method, params } = JSON.parse(line)
   const results = {

@@ -10,13 +10,13 @@ import type { McpServerConfig } from '../../renderer/contracts/records/extension
 import { isMcpToolVisible } from '../../renderer/contracts/wire/mcpLaunch.ts'
 import { createServerTransport } from './createServerTransport.ts'
 
-/* For agents that take tools from a module in their own process and know no MCP servers. */
+/* For agents that don't support MCP servers, but load modules with tools into their own process. */
 
 const ToolPageSchema = z.looseObject({
   tools: z.array(
     z.looseObject({
       name: z.string(),
-      // One odd tool must not cost all others of its server.
+      // Ignore invalid fields, so that one odd tool doesn't make all tools of its server fail.
       title: z.string().optional().catch(undefined),
       description: z.string().optional().catch(undefined),
       inputSchema: z.record(z.string(), z.unknown()).catch({ type: 'object' }),
@@ -32,14 +32,17 @@ export type CallMcpTool = (input: unknown, signal?: AbortSignal) => Promise<McpT
 
 type Options = {
   clientName: string
-  /** Successful results bring the tool's user interface along. */
+  /** Whether successful results include the tool's user interface. */
   attachesApps: boolean
-  /** May answer how to take the tool away again. */
+  /** Adds a tool to the agent. May return a function that removes it. */
   register: (server: McpServerConfig, tool: McpTool, call: CallMcpTool) => (() => void) | undefined
   onFailure: (server: McpServerConfig) => void
 }
 
-/** Offers the tools of all servers that can be reached. Answers how to end it. */
+/**
+ * Adds the tools of all servers that can be reached. Returns a function that removes them and closes the
+ * connections.
+ */
 export async function registerAgentMcpTools(
   servers: readonly McpServerConfig[],
   { clientName, attachesApps, register, onFailure }: Options,
@@ -59,7 +62,7 @@ export async function registerAgentMcpTools(
         const ask: AskMcpServer = (method, params) =>
           client.request({ method, params }, AnythingSchema, {
             timeout: timeoutMs,
-            // A server tells how far it is only who listens, and isn't overdue then.
+            // A server reports progress only to clients that listen, and progress resets the time limit.
             resetTimeoutOnProgress: true,
             onprogress: () => undefined,
             ...(signal && { signal }),
@@ -88,7 +91,7 @@ export async function registerAgentMcpTools(
     })())
 }
 
-/** Agents allow 64 plain characters. The hash keeps tools apart whose names become the same. */
+/** Agents allow only 64 plain characters. The hash distinguishes tools whose names would become equal. */
 export function commandCodeMcpToolName(serverName: string, toolName: string): string {
   const readable = `mcp__${serverName}__${toolName}`.replace(/[^\w-]/gu, '_')
   const hash = createHash('sha256')
@@ -101,7 +104,7 @@ export function resultParts({ content }: McpToolResult): Record<string, unknown>
   return Array.isArray(content) ? content.filter(isRecord) : []
 }
 
-/** What a tool says when it has failed. */
+/** Returns the message of a failed tool call. */
 export function failureText(result: McpToolResult): string {
   const texts = resultParts(result).flatMap(({ type, text }) => (type === 'text' ? [text] : []))
   return texts.join('\n') || 'MCP tool failed'

@@ -13,13 +13,13 @@ import type {
 
 type AuthScheme = NonNullable<NonNullable<McpProbeResult['error']>['authScheme']>
 
-/** How the server asked for a sign-in, the last time it did. */
+/** How the server asked for a login, at the last request. */
 export type AuthRecord = { status?: number; authScheme?: AuthScheme }
 
 type Circumstances = {
   asked: AuthRecord
   hasTimedOut: boolean
-  /** What the client reported by itself, before the call failed. */
+  /** The first error that the client reported before the call failed. */
   firstError?: Error | undefined
 }
 

@@ -11,13 +11,13 @@ const INPUT_LIMIT = 10_485_760
 const GOODBYE_MS = 1000
 
 export type HttpRelay = {
-  /** Text as it comes from the agent, cut anywhere. */
+  /** Takes input from the agent, in chunks that may end anywhere. */
   receive(text: string): void
-  /** Gives up whatever is under way and ends the server's session. */
+  /** Aborts all requests, and ends the server's session. */
   close(): Promise<void>
 }
 
-/** Lets an agent that speaks to programs only use a server that speaks HTTP. `write` gets one line for each message. */
+/** Lets agents that can only start programs use an HTTP server. `write` gets one line for each message. */
 export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string) => void): HttpRelay {
   const { url, timeoutMs } = config
   const disabled = new Set(config.disabledTools)
@@ -25,7 +25,7 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
   let unread = ''
   let sessionId: string | undefined
   let protocolVersion: string | undefined
-  /** The server must know who speaks before it hears anything else. */
+  /** Other messages wait until the server has answered `initialize`. */
   let initialized: Promise<unknown> = Promise.resolve()
   let closing: Promise<void> | undefined
 
@@ -49,12 +49,12 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
       'content-length': String(Buffer.byteLength(line)),
     }
     const answer = await postToServer({ url, method: 'POST', headers, body: line, signal })
-    // A late answer within an old session says nothing about the new one.
+    // A late answer from an old session must not set the id of the new one.
     if (!headers['mcp-session-id']) sessionId ??= answer.sessionId
     return answer
   }
 
-  /** Takes a request off the list, if it is still this one that is waited for. */
+  /** Removes a pending request. Returns false if it was already answered or replaced. */
   function settle(id: Id, entry = pending.get(id)): boolean {
     if (!entry || pending.get(id) !== entry) return false
     clearTimeout(entry.timer)
@@ -71,7 +71,7 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
     const before = initialized
     const asked = (async () => {
       if (method === 'initialize') {
-        // A server that was started anew doesn't know the old session, and refuses it.
+        // A restarted server would refuse the old session.
         sessionId = undefined
         protocolVersion = undefined
       } else await before
@@ -99,13 +99,13 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
     sayError(id, -32001, 'Request timed out')
   }
 
-  /** The server hears of it before its connection breaks. */
+  /** Cancels a request. The server gets the notice before its connection is closed. */
   function giveUp({ method, exchange }: Pending, notice: string): void {
     if (method === 'initialize') return exchange.abort()
     void forward(notice).then(() => exchange.abort())
   }
 
-  /** For what nobody waits for an answer to. */
+  /** Sends a message that expects no answer. */
   async function forward(line: string): Promise<void> {
     await initialized
     if (closing) return
@@ -113,7 +113,7 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
       const answer = await post(line, AbortSignal.timeout(timeoutMs))
       if (answer.status < 300) for (const message of readRelayResponseMessages(answer)) pass(message)
     } catch {
-      // A notice that doesn't arrive has no answer either.
+      // Ignore errors, because the agent expects no answer.
     }
   }
 
@@ -172,13 +172,13 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
       for (const line of lines) if (line.trim()) handle(line.replace(/\r$/, ''))
       if (unread.length > INPUT_LIMIT) void relay.close()
     },
-    // `closing` must be set before anything is given up, or that would be told to the agent.
+    // `closing` must be set before requests are aborted. Otherwise the agent would get their errors.
     close: () => (closing ??= Promise.resolve().then(end)),
   }
   return relay
 }
 
-/** An answer is one message, a list of them, or a stream of events that has ended. */
+/** Reads an answer, which is a single message, a list of messages, or a finished event stream. */
 export function readRelayResponseMessages({
   contentType,
   body,
@@ -200,6 +200,6 @@ export function readRelayResponseMessages({
     .map((data): unknown => JSON.parse(data))
 }
 
-/** A later header replaces an earlier one, whatever their letters. */
+/** Merges headers whose names differ only in their case. The last one wins. */
 const lowerCased = (headers: Readonly<Record<string, string>>) =>
   Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))

@@ -11,16 +11,16 @@ import { McpSubprocessTransport } from './McpSubprocessTransport.ts'
 import { renewSession } from './renewSession.ts'
 
 type Options = {
-  /** Where a stdio server's own error output goes. */
+  /** Where the error output of a stdio server goes. */
   stderr?: 'inherit' | 'ignore'
   fetch?: FetchLike
   reconnectionOptions?: StreamableHTTPReconnectionOptions
 }
 
-/** The way to a server, whatever its kind. */
+/** Creates the connection to a server of any type. */
 export function createServerTransport(transport: McpServerTransport, options: Options = {}): Transport {
   if (transport.type === 'stdio') {
-    // As agents start servers themselves: many take a key or a setting from the user's own environment.
+    // Pass on the user's environment, as agents do for their servers: many read a key or a setting from it.
     const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('QUORVANE_'))
     const env = { ...Object.fromEntries(inherited), ...transport.env }
     return new McpSubprocessTransport(transport, { env, stderr: options.stderr ?? 'inherit' })

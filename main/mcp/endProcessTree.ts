@@ -5,8 +5,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { programPath } from '../../host/programPath.ts'
 
 /**
- * Asks a program and all that it started to end. It must have been started in a group of its own: package runners such
- * as npx don't pass signals on, and the server behind them would live for ever.
+ * Stops a program and everything that it has started. The program must have its own process group: package
+ * runners such as npx don't pass signals on, and the server behind them would run forever.
  */
 export function endProcessTree(pid: number | null | undefined, signal: NodeJS.Signals = 'SIGTERM'): void {
   if (!pid || !Number.isInteger(pid) || pid < 0) return
@@ -18,16 +18,16 @@ export function endProcessTree(pid: number | null | undefined, signal: NodeJS.Si
 }
 
 export type ProcessGuard = {
-  /** For the program's variables. */
+  /** Environment variables for the program. */
   env: NodeJS.ProcessEnv
   watch(pid: number): void
   dismiss(): void
 }
 
 /**
- * A program that was started the moment before this process was killed is known by its variables only. It has them as
- * soon as it runs itself, which can take a while on a busy machine. Without a mark there is none, and looking for nothing
- * would find every program of the user.
+ * Finds a program by its environment variables if this process was killed just after starting it. The program
+ * has these only once it runs, which can take a while on a busy machine. Exits without a mark, because
+ * searching for an empty text would match every program of the user.
  */
 const GUARD = `
 read -r mark; read -r pid; read -r _
@@ -48,8 +48,8 @@ for delay in 0 1 3; do
 done`
 
 /**
- * Ends such a program with this process, also when that is killed and can do nothing any more: the guard's input closes
- * either way. Start it before the program, or a kill in between leaves that alone.
+ * Stops a program when this process ends, even if it is killed: the guard's input closes in any case. Start
+ * the guard before the program. Otherwise, a kill in between would leave the program running.
  */
 export function startProcessGuard(): ProcessGuard {
   if (process.platform === 'win32') {
@@ -72,7 +72,7 @@ export function startProcessGuard(): ProcessGuard {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   })
-  // Without a shell, servers still hear that their input closes.
+  // If there is no shell, servers still notice that their input closes.
   guard.on('error', () => undefined).unref()
   ;(guard.stdin as Socket).on('error', () => undefined).unref()
   guard.stdin.write(`${mark}\n`)
@@ -85,7 +85,7 @@ export function startProcessGuard(): ProcessGuard {
 
 const LOOK_EVERY_MS = 10
 
-/** Resolves when the program and all that it started are gone, or when the time is over. */
+/** Resolves when the program and everything that it has started have exited, or after the time limit. */
 export async function processTreeEnds(child: ChildProcess, limitMs: number): Promise<void> {
   const end = Date.now() + limitMs
   const isAlive = () =>
@@ -101,6 +101,6 @@ function trySignal(target: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(target, signal)
   } catch {
-    return false // It is gone.
+    return false // The process has exited.
   }
 }

@@ -83,7 +83,7 @@ it('passes over what a server says besides its answers', async () => {
   const besides = [
     '[env] 3 values',
     '{"level":30,"msg":"asked"}',
-    // To a notice that it doesn't know.
+    // The answer to an unknown notification.
     '{"jsonrpc":"2.0","id":null,"error":{"code":-32601,"message":"Method not found"}}',
   ]
   const server = `console.log('Welcome!'); process.stdin.once('data', (asked) => process.stdout.write(${JSON.stringify(`${besides.join('\n')}\n`)} + asked))`

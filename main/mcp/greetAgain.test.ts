@@ -7,7 +7,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import * as z from 'zod'
 import { createServerTransport } from './createServerTransport.ts'
 
-/** Answers those only who have introduced themselves on the same stream. */
+/** Starts a server that only answers clients that have sent the handshake on the same stream. */
 async function startStrictServer() {
   const streams: { response: ServerResponse; heard: string[] }[] = []
   const server = createServer(async (request, response) => {

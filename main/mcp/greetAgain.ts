@@ -5,12 +5,12 @@ import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 const GREETING: readonly unknown[] = ['initialize', 'notifications/initialized']
 
 /**
- * To a server that speaks SSE each stream is another client. The library opens a new one when the last has broken, and goes on
- * as if it were known there, but many servers answer no stranger.
+ * Repeats the handshake after a reconnect. An SSE server treats each stream as a new client. After a broken
+ * stream, the library opens another one without a handshake, and many servers don't answer then.
  */
 export function greetAgain(ask: FetchLike): FetchLike {
   let greeting: string[] = []
-  /** The address for messages is a stream's own. */
+  /** Each stream has its own address for messages. */
   let address: string | undefined
   let greeted: Promise<void> | undefined
 

@@ -8,18 +8,18 @@ type Request = {
   headers: Readonly<Record<string, string>>
   body?: string
   signal?: AbortSignal | undefined
-  /** Gives up when nothing has come for so long. */
+  /** Aborts after this time without data. */
   idleMs?: number
 }
 export type Answer = { status: number; contentType: string; sessionId: string | undefined; body: string }
 
-/** Asks on a connection of its own: a kept one may be dead by the time of the next message. */
+/** Sends a request on a new connection, because a kept one may be dead by the next message. */
 export function postToServer({ url, method, headers, body, signal, idleMs }: Request): Promise<Answer> {
   const { request } = url.startsWith('https:') ? https : http
   return new Promise((resolve, reject) => {
     const asked = request(url, { method, headers, agent: tunnelAgent(url), signal }, (response) => {
       const pieces: Buffer[] = []
-      // What went wrong is told when it closes.
+      // Errors are reported when the response closes.
       response.on('data', (piece: Buffer) => pieces.push(piece)).on('error', () => undefined)
       response.on('close', () => {
         if (!response.complete) return reject(new Error('MCP server response was interrupted'))

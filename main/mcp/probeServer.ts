@@ -37,7 +37,7 @@ export const PROBE_MESSAGES: Readonly<Record<McpProbeErrorCode, string>> = {
   'probe-unavailable': 'The MCP server probe is unavailable.',
 }
 
-/** Connects as an agent would, and tells whether that worked and which tools there are. Every failure is an answer. */
+/** Connects to a server like an agent. Returns whether that worked, and the server's tools. Never rejects. */
 export async function probeMcpServerConnection({
   server,
   environment,
@@ -76,7 +76,7 @@ export async function probeMcpServerConnection({
   } finally {
     const hasSession = transport instanceof StreamableHTTPClientTransport && transport.sessionId
     if (hasSession && !deadline.aborted) await orAfter(transport.terminateSession(), SESSION_END_MS)
-    // Ends a stdio server with all that it started.
+    // This also stops a stdio server with everything that it has started.
     await orAfter(Promise.all([client.close(), transport.close()]), CLOSE_MS)
   }
 }
@@ -95,7 +95,7 @@ export async function listProbeToolNames(client: Client, limits?: RequestOptions
       names.push(name)
     }
     if (names.length > MAX_TOOLS) throw new Error('Invalid tools/list result: too many tools')
-    // Some servers end their list with an empty one.
+    // Some servers end their list with an empty cursor.
     if (!nextCursor) return names
     if (cursors.has(nextCursor)) throw new Error('Invalid tools/list result: repeated cursor')
     cursors.add(nextCursor)
@@ -104,13 +104,13 @@ export async function listProbeToolNames(client: Client, limits?: RequestOptions
   throw new Error('Invalid tools/list result: too many pages')
 }
 
-/** The library's own check refuses a whole list for one odd schema. */
+/** The library's own schema refuses the whole list if one tool has an odd schema. */
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.unknown() })),
   nextCursor: z.string().optional(),
 })
 
-/** What a server calls itself and its tools stands in lists. */
+/** Returns text from a server in a form that is safe to show in lists, such as its name or that of a tool. */
 export function sanitizeProbeText(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
   // oxlint-disable-next-line no-control-regex
@@ -128,7 +128,7 @@ function describeServer(info: Implementation | undefined): McpProbeResult['serve
   return name || version ? { ...(name && { name }), ...(version && { version }) } : undefined
 }
 
-/** Notes when the server asks for a sign-in, which the library tells in several ways or not at all. */
+/** Records when the server asks for a login, which the library reports in several ways or not at all. */
 export function createProbeFetch(asked: AuthRecord): FetchLike {
   return async (url, init) => {
     const response = await fetch(url, init)

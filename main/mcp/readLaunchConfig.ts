@@ -10,7 +10,7 @@ import {
   type McpToolFilterConfig,
 } from '../../renderer/contracts/wire/mcpLaunch.ts'
 
-/* What a worker was started with. A document that isn't wholly understood starts nothing. */
+/* Reads a worker's launch configuration. Throws if any part of it is invalid. */
 
 type Environment = Readonly<Record<string, string | undefined>>
 
@@ -61,7 +61,7 @@ export function readFilterConfig(env: Environment): McpToolFilterConfig {
   return config
 }
 
-/** Nothing when the agent was started without servers. */
+/** Returns undefined if the agent was started without servers. */
 export function readAgentConfig(value: string | undefined): AgentMcpLaunchConfig | undefined {
   if (!value) return undefined
   const config = decode(value) as AgentMcpLaunchConfig

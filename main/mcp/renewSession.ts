@@ -3,12 +3,12 @@ import type { FetchLike } from '@modelcontextprotocol/client'
 const SESSION = 'mcp-session-id'
 
 /**
- * A server that was started anew knows none of its sessions, and refuses whatever comes within one. A client is to begin
- * another then. The library leaves that to others, and every further call would fail.
+ * Starts a new session if the server no longer knows the old one. A restarted server refuses all requests
+ * with its old sessions. The library doesn't handle that, and every further call would fail.
  */
 export function renewSession(ask: FetchLike): FetchLike {
   let beginning: Parameters<FetchLike> | undefined
-  /** The library goes on with the first one. */
+  /** The current session. The library still uses the id of the first one. */
   let current: string | undefined
   let renewal: Promise<void> | undefined
 
@@ -37,7 +37,7 @@ export function renewSession(ask: FetchLike): FetchLike {
       return begin(url, init)
     const session = current
     const response = await ask(url, { ...init, headers: within(session, init) })
-    // Many servers know no other method, and refuse it in the same way.
+    // Many servers support no other method, and refuse those with the same status.
     if (init?.method !== 'POST' || !(await isForgotten(response))) return response
     if (session === current) await (renewal ??= beginAgain(beginning).finally(() => (renewal = undefined)))
     if (session === current) return response
@@ -52,7 +52,10 @@ function within(session: string, init: RequestInit | undefined): Headers {
   return headers
 }
 
-/** Many servers, the protocol's own examples among them, say it in words. */
+/**
+ * Whether the server no longer knows the session. Many servers, including the protocol's own examples, say so
+ * only in the text of their answer.
+ */
 async function isForgotten(response: Response): Promise<boolean> {
   if (response.status !== 400) return response.status === 404
   return /session/i.test(await response.clone().text())

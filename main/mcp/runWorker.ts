@@ -1,4 +1,4 @@
-/** Runs a worker's start. What keeps it from starting goes to standard error, in one line. */
+/** Runs a worker's start function. Errors are printed to standard error, in one line. */
 export async function runWorker(start: () => unknown): Promise<void> {
   try {
     await start()

@@ -6,18 +6,19 @@ import { limitToolSchemaDepth, removeInvalidSchemaPatterns, type SchemaTool } fr
 
 const CONNECT_LIMIT_MS = 60_000
 
-/** Whatever the server answers passes as it is: the library's own checks drop what they don't know. */
+/** Passes on everything that the server answers. The library's own schemas would remove unknown fields. */
 const AnythingSchema = z.looseObject({})
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string() })),
-  // Some servers end their list with an empty one.
+  // Some servers end their list with an empty cursor.
   nextCursor: z.string().nullish(),
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number] & SchemaTool & { _meta?: unknown }
 
 /**
- * Offers a server's tools to an agent, without those that are switched off or not meant for the model. Fails when the
- * server can't be reached, unless failures are to be isolated. `onEnd` tells that either side is gone.
+ * Offers a server's tools to an agent, except those that are disabled or not meant for the model. Throws if
+ * the server can't be reached, unless `isolateConnectionFailures` is set. `onEnd` is called when either side
+ * has closed.
  */
 export async function startFilterProxy(
   config: McpToolFilterConfig,
@@ -37,7 +38,10 @@ export async function startFilterProxy(
   let closing: Promise<void> | undefined
   let wakeStart: () => void = () => undefined
   const closed = new Promise<void>((resolve) => (wakeStart = resolve))
-  /** All of the server's, hidden ones too. Dropped when it says that they changed, also while they are being listed. */
+  /**
+   * The cache of all tools, including hidden ones. It is cleared when the server reports a change, even while
+   * the tools are being listed.
+   */
   let known: ReadonlyMap<string, Tool> | undefined
   let generation = 0
 
@@ -99,7 +103,10 @@ export async function startFilterProxy(
     }
   }
 
-  /** As long as the server tells how far it is, it isn't overdue. The agent may think the same. */
+  /**
+   * Resets the time limit with each progress report of the server, and passes the report on to the agent,
+   * which may do the same.
+   */
   function followProgress({ _meta, notify }: ServerContext['mcpReq']): RequestOptions {
     const progressToken = _meta?.progressToken
     return {
@@ -118,7 +125,7 @@ export async function startFilterProxy(
     if (disabled.has(tool)) return refuse(`Tool disabled by Quorvane: ${tool}`)
     if (isolates && hasFailed) return refuse(unavailable)
     try {
-      // Not `known` once they are listed: it stays empty when the server's tools change meanwhile.
+      // Use the result instead of `known`, which stays empty if the tools change meanwhile.
       const tools = known ? [...known.values()] : await listTools({ signal })
       const listed = tools.find(({ name }) => name === tool)
       if (listed && !isMcpToolVisible(listed, 'model'))
@@ -153,7 +160,7 @@ export async function startFilterProxy(
   })
 
   async function connectUpstream(): Promise<void> {
-    // The agent's first message must be answered at once, however long the server takes.
+    // Connect the agent first: its first message must be answered at once, however long the server takes.
     await server.connect(downstream)
     const time = timeoutMs ?? CONNECT_LIMIT_MS
     let timer: NodeJS.Timeout | undefined

@@ -9,33 +9,33 @@ import { limitToolSchemaDepth, removeInvalidSchemaPatterns } from './toolSchemas
 type Options = {
   upstream: Transport
   downstream: Transport
-  /** For the server's start. */
+  /** The time limit for starting the server. */
   timeoutMs: number
   removesPatterns: boolean
   maxSchemaDepth?: number | undefined
   onEnd: () => unknown
 }
 
-/** Sent on without waiting for the agent's word that it is ready, which is itself one of them. */
+/** These are sent before the agent has reported that it is ready. That report is one of them. */
 const UNGATED = ['initialize', 'notifications/initialized', 'notifications/cancelled']
 
 type Message = { id?: string | number; method?: string; params?: unknown; result?: unknown }
 type Id = string | number
 
 /**
- * Passes messages between an agent and a server as they are, apart from the schemas of tools. Whatever goes wrong on
- * either side ends both.
+ * Passes messages between an agent and a server, and changes only the schemas of tools. An error on either
+ * side closes both.
  */
 export async function startMcpSchemaProxy(options: Options): Promise<{ close: () => Promise<void> }> {
   const { upstream, downstream, timeoutMs, onEnd } = options
   const toolLists = new Set<Id>()
   const initializations = new Set<Id>()
-  /** Come from the agent and still held back. */
+  /** Ids of the agent's requests that haven't been sent to the server yet. */
   const unsent = new Set<Id>()
   let closing: Promise<void> | undefined
   const started = createGate()
   const closed = createGate()
-  /** Later messages wait until the agent's word that it is ready has gone to the server. */
+  /** Other messages wait until the server has been told that the agent is ready. */
   let initialized = Promise.resolve()
 
   function close(): Promise<void> {
@@ -61,7 +61,7 @@ export async function startMcpSchemaProxy(options: Options): Promise<{ close: ()
       if (requestId !== undefined) {
         toolLists.delete(requestId)
         initializations.delete(requestId)
-        // Never sent, so there is nothing to cancel.
+        // The request was never sent, so there is nothing to cancel.
         if (unsent.delete(requestId)) return
       }
     }
@@ -113,7 +113,7 @@ export async function startMcpSchemaProxy(options: Options): Promise<{ close: ()
   async function connect(): Promise<void> {
     await downstream.start()
     if (!closing) await upstream.start()
-    // Closed meanwhile: a server that has just started must not stay.
+    // If the proxy was closed meanwhile, stop the server that has just started.
     if (closing) await Promise.allSettled([upstream.close(), downstream.close()])
   }
   let timer: NodeJS.Timeout | undefined

@@ -1,6 +1,9 @@
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 
-/* Some agents refuse tools whose input schemas are deep, refer to themselves or hold broken patterns. */
+/*
+ * Adapts schemas for agents that refuse tools whose input schemas are deep, recursive, or contain invalid
+ * patterns.
+ */
 
 type Schema = Record<string, unknown>
 export type SchemaTool = { inputSchema?: unknown; description?: unknown; [member: string]: unknown }
@@ -22,7 +25,10 @@ const SINGLE_OR_LIST = [
   'else',
 ]
 
-/** Cuts what lies too deep, and tells the model the whole schema in words: the server still checks by it. */
+/**
+ * Removes the levels of a schema that are too deep. The description gets the whole schema for the model,
+ * because the server still validates against it.
+ */
 export function limitToolSchemaDepth<Tool extends SchemaTool>(tool: Tool, limit: number): Tool {
   const root = tool.inputSchema
   const { node, isCut } = createDepthLimiter(root, limit)(root, 0, [])
@@ -43,7 +49,7 @@ type Visited = { node: unknown; isCut: boolean }
 type Visit = (node: unknown, depth: number, resolving: readonly string[]) => Visited
 
 function createDepthLimiter(root: unknown, limit: number): Visit {
-  /** What a reference leads to is looked at once for each depth at which it stands. */
+  /** Caches whether a reference is cut, for each depth at which it occurs. */
   const known = new Map<string, boolean>()
 
   function isReferenceCut(reference: string, depth: number, resolving: readonly string[]): boolean {
@@ -78,7 +84,7 @@ function isContainer({ type, ...node }: Schema): boolean {
   return [type].flat().some((one) => one === 'object' || one === 'array')
 }
 
-/** Inside this very schema only. */
+/** Resolves references within this schema only. */
 function resolveReference(root: unknown, reference: string): unknown {
   if (reference === '#') return root
   if (!reference.startsWith('#/') || reference.includes('%')) return undefined
@@ -110,7 +116,7 @@ function isValidPattern(pattern: string): boolean {
   }
 }
 
-/** A copy of a schema with every schema inside it replaced. */
+/** Returns a copy of a schema, with `change` applied to every schema inside it. */
 function mapChildren(node: Schema, maps: readonly string[], change: (child: unknown) => unknown): Schema {
   const copy: Schema = { ...node }
   for (const key of maps) {

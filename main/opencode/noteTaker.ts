@@ -23,7 +23,10 @@ export const TOLD_BY_OPENCODE = [
   'question.rejected',
 ]
 
-/** Sub-agents have sessions of their own, get messages there, and ask in those. */
+/**
+ * Records the state of the main session. Sub-agents have separate sessions with their own messages and
+ * questions.
+ */
 export function createNoteTaker(write: (note: InterfaceNote) => void) {
   const ofSubAgents = new Set<string>()
   const working = new Set<string>()
@@ -32,7 +35,7 @@ export function createNoteTaker(write: (note: InterfaceNote) => void) {
   let written = ''
   let hasFailed = false
   return {
-    /** The user has it in sight. One that still works elsewhere may be left behind. */
+    /** Call when the user opens a session. The previous one may still be working. */
     enter(sessionID: string): void {
       if (!ofSubAgents.has(sessionID)) session = sessionID
     },
@@ -48,10 +51,10 @@ export function createNoteTaker(write: (note: InterfaceNote) => void) {
           working.add(sessionID)
           hasFailed = false
         }
-        // A turn that is stopped takes its questions back without a word.
+        // A turn that is stopped withdraws its questions without an event.
         if (working.size === 0) questions.clear()
       } else if (type === 'session.error' && sessionID === session) {
-        // Who stops a turn hears of that as of a failure.
+        // OpenCode also reports an error when the user stops a turn.
         hasFailed = error?.name !== 'MessageAbortedError'
       } else return
       if (!session) return
