@@ -150,7 +150,7 @@ function forgetOldKey(errors: string): string {
   return file ? ` If you have installed it anew, remove line ${line} of ${file}, then reconnect.` : ''
 }
 
-/** What `ssh` says, as one sentence with a way out. Anything else is the far machine's own. */
+/** Turns the errors of `ssh` into one sentence that says what to do. Unknown errors are quoted. */
 export function explainSshFailure({ target, acceptsNewKey }: SshTarget, errors: string): HostError {
   const said = (pattern: RegExp) => pattern.test(errors)
   const refuseKey = (reason: string) => new HostError(403, 'ssh_host_key_refused', reason)
