@@ -19,12 +19,12 @@ import { validateCrewDraft } from './validateCrewDraft.ts'
 
 type Props = {
   machineKey: string
-  /** As it is now. A new one has an id that is not stored yet. */
+  /** The current state of the crew. A new crew has an id that isn't stored yet. */
   crew: Crew
   helperOptions: CrewHelperOptions
   leadProviders: readonly ModelPickerProvider[]
   canSave: boolean
-  /** Whether it is stored. */
+  /** Saves the crew, and resolves to whether that succeeded. */
   onSave: (crew: Crew, opened: Crew) => Promise<boolean>
   onClose: () => void
 }

@@ -28,7 +28,10 @@ import { typedCrew } from './typedCrew.ts'
 import { defaultLeadOf, useLeadProviders } from './useLeadProviders.ts'
 import { copiedCrewName } from './validateCrewDraft.ts'
 
-/** The saved crews of one machine. Threads carry copies of them, so changes here leave running ones alone. */
+/**
+ * Manages the saved crews of one machine. Threads contain copies of them, so changes don't affect running
+ * threads.
+ */
 export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
   const { crews, ready, saveCrew, deleteCrew } = useCrewsForScope(machineKey)
   const { host } = crewScopeOf(machineKey)

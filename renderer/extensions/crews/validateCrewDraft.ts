@@ -1,7 +1,10 @@
 import { normalizeCrewRoles } from '../../contracts/records/agents/crewBinding.ts'
 import { type Crew, CrewSchema } from '../../contracts/records/threads/threadConfig.ts'
 
-/** The crew as it can be saved. None while a role would be lost: two of one name, or one without any. */
+/**
+ * Returns the crew in the form to save. Undefined if a role would be lost, because it has no name or the name
+ * of another role.
+ */
 export function validateCrewDraft(draft: Crew): Crew | undefined {
   const roles = normalizeCrewRoles(draft.roles)
   if (roles.length !== draft.roles.length) return undefined
@@ -10,5 +13,5 @@ export function validateCrewDraft(draft: Crew): Crew | undefined {
 
 const COPIED_NAME_LENGTH = 35
 
-/** Cut, so that there is room for what marks it as a copy. */
+/** Returns the name for a copy, shortened to leave space for the suffix. */
 export const copiedCrewName = (name: string) => `${name.slice(0, COPIED_NAME_LENGTH).trimEnd()} copy`

@@ -13,7 +13,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { CrossagentTagEditor, normalizeTags } from './CrossagentTagEditor.tsx'
 import { describeSelection } from './describeSelection.ts'
 
-/** Which agents did well at what, as far as a host has learned it. */
+/** Lists which agents did well at which kinds of tasks, as recorded by the host. */
 export function CrossagentMemoryList({ statuses }: { statuses: readonly AgentStatus[] }) {
   const learned = useSharedSettingsStore((settings) => settings.crossagentSelectionUsage)
   const [busyKey, setBusyKey] = useState<string>()

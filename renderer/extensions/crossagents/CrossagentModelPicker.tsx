@@ -12,7 +12,10 @@ import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { CountedPicker } from '../../settings/widgets/CountedPicker.tsx'
 
-/** Which agents and models may be given work. An agent that is left out keeps what was chosen of its models. */
+/**
+ * Selects the agents and models to which other agents may delegate work. An agent that is turned off keeps
+ * its selected models.
+ */
 export function CrossagentModelPicker({ agents }: { agents: readonly AgentStatus[] }) {
   const settings = useSharedSettingsStore()
   const {
@@ -100,7 +103,10 @@ export function CrossagentModelPicker({ agents }: { agents: readonly AgentStatus
 const modelIdsOf = ({ unifiedModels }: VisibleModelsGroup) =>
   unifiedModels.flatMap(({ targets }) => targets.flatMap(({ modelIds }) => modelIds))
 
-/** Work is handed out in conversations alone, and one list for each agent says to whom. */
+/**
+ * Reduces an agent to its conversation mode, the only one to which work is delegated. The menu then shows
+ * each agent once.
+ */
 function withOneSurface(agent: AgentStatus, hiddenIds: readonly string[] | undefined): AgentStatus {
   const { runtimeVariants: _variants, ...status } = agent
   const {

@@ -30,7 +30,7 @@ const SOURCES: Record<CrossagentRouting['ranked'][number]['source'], Message> = 
   'built-in': msg('Default order'),
 }
 
-/** Who gets the work that agents hand out, and what the user has to say to that. */
+/** Shows which agents receive delegated work, and lets the user influence that. */
 export function CrossagentRoutingPanel() {
   const { windows: statuses } = useHostAgentStatusLists(undefined)
   const routing = useCrossagentRouting(statuses)
@@ -181,7 +181,10 @@ function RoutingOverrides({ ranked }: Pick<CrossagentRouting, 'ranked'>) {
   )
 }
 
-/** Read anew whenever something changes that it depends on. The last one stays until then. */
+/**
+ * Loads the current routing, and reloads it when any of its inputs changes. The last result stays visible
+ * meanwhile.
+ */
 function useCrossagentRouting(statuses: readonly AgentStatus[]): CrossagentRouting | undefined {
   const inputs = useSharedSettingsStore((settings) =>
     JSON.stringify([
@@ -196,7 +199,7 @@ function useCrossagentRouting(statuses: readonly AgentStatus[]): CrossagentRouti
     ]),
   )
   const load = async () => {
-    // The host answers from its own copy of the settings.
+    // The host uses its own copy of the settings, so send pending changes first.
     await flushSharedSettings()
     return callHost('getCrossagentRouting')
   }

@@ -9,7 +9,7 @@ import { t } from '../../frame/text/t.ts'
 const MAX_TAGS = 5
 const MAX_TAG_LENGTH = 32
 
-/** As a host keeps them: in lower case, each once. */
+/** Converts tags to the format of the host: lower case, without duplicates. */
 export function normalizeTags(tags: readonly string[]): string[] {
   const tidied = tags.map((tag) => tag.trim().replace(/^#+/, '').toLowerCase().slice(0, MAX_TAG_LENGTH))
   return [...new Set(tidied.filter(Boolean))].slice(0, MAX_TAGS)
@@ -34,7 +34,7 @@ export function CrossagentTagEditor({ agentLabel, tags, isBusy, onChange }: Prop
     if (next.join('\0') !== current.join('\0')) onChange(next)
   }
   function handleKey(event: KeyboardEvent): void {
-    // The list around it has keys of its own.
+    // Don't let the surrounding list handle other keys.
     if (event.key !== 'Escape' && event.key !== 'Tab') event.stopPropagation()
     if (event.key === 'Enter' && !isComposing(event) && text.trim()) add()
   }

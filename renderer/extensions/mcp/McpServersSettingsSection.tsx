@@ -17,7 +17,7 @@ import { RemoteMcpServersSettings } from './pairedHost/RemoteMcpServersSettings.
 import { projectMcpSource, useMcpProjects, useUserMcpSource } from './useMcpSources.ts'
 
 type Props = {
-  /** A paired host, in place of this window's own. */
+  /** The connection key of a paired host. If omitted, the page shows this window's own host. */
   connectionKey?: string | undefined
   local?: boolean
 }

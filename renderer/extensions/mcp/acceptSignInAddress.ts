@@ -3,7 +3,10 @@ import { t } from '../../frame/text/t.ts'
 
 const LOOPBACK = ['localhost', '127.0.0.1', '[::1]']
 
-/** The page comes from the MCP server, and the user types passwords into it. */
+/**
+ * Validates the address of a sign-in page. It comes from the MCP server, and the user will enter a password
+ * there.
+ */
 export function acceptSignInAddress(address: string, serverName: string): string {
   const url = parseUrl(address)
   const isPrivate =

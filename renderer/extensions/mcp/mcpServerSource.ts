@@ -10,21 +10,24 @@ import { runKeyedAction } from '../../remote/keyedActions.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { GLOBAL_SETTINGS_SCOPE_ID, projectSettingsScopeId } from '../../settings/widgets/scopeIds.ts'
 
-/** One list of MCP servers, wherever it is kept. */
+/** One list of MCP servers, independent of where it is stored. */
 export type McpServerSource = {
-  /** May be stale: a change starts from `loadServers`. */
+  /** May be stale. Use `loadServers` before a change. */
   servers: readonly McpServerConfig[]
   loadServers?: () => Promise<readonly McpServerConfig[]>
   saveServers?: (servers: McpServerConfig[]) => Promise<void>
-  /** The same with their secrets, which have masks otherwise. Only where this window may see them. */
+  /**
+   * Loads the servers with their secrets, which are masked otherwise. Undefined if this window may not read
+   * them.
+   */
   loadWithSecrets?: () => Promise<readonly McpServerConfig[]>
-  /** Whose list it is. Without one it is the user's, for all projects. */
+  /** The project that owns the list. Without one, it is the user's list for all projects. */
   project?: Project
 }
 
 export type McpProjectSource = McpServerSource & { project: Project }
 
-/** The list's id in pickers. */
+/** Returns the id of the list in scope pickers. */
 export const sourceScopeId = ({ project }: McpServerSource): string =>
   project ? projectSettingsScopeId(project.id) : GLOBAL_SETTINGS_SCOPE_ID
 
@@ -51,7 +54,10 @@ export function createUserMcpServerSource(): McpServerSource {
   }
 }
 
-/** Each write is of the whole list, a project's or the user's: side by side, the second would undo the first. */
+/**
+ * Queues the changes of a list. Each change writes the whole list, so a simultaneous one would be
+ * overwritten.
+ */
 export function inTurnOnList<Result>(
   listId: string | undefined,
   change: () => Promise<Result>,
@@ -59,7 +65,7 @@ export function inTurnOnList<Result>(
   return runKeyedAction(`mcp-servers:${listId ?? ''}`, change, { queue: true })
 }
 
-/** As the user entered them, as far as this window may see that. */
+/** Returns the servers with their secrets, if this window may read them. */
 export async function revealMcpServers(
   { loadWithSecrets }: McpServerSource,
   servers: readonly McpServerConfig[],
@@ -73,7 +79,7 @@ export async function loadMcpServers(source: McpServerSource): Promise<readonly 
   return (await source.loadServers?.()) ?? source.servers
 }
 
-/** Writes nothing when another window has removed the server meanwhile. */
+/** Updates a server. Does nothing if another window has removed it. */
 export async function updateMcpServerInSource(
   source: McpServerSource,
   serverId: string,

@@ -4,21 +4,24 @@ import { hostAdapterForProjectId } from '../../remote/adapters/hostAdapterFor.ts
 import { useAppStore } from '../../state/app/store.ts'
 import { getProject } from '../../state/selectors/records.ts'
 
-/* A project's servers may hold secrets, so hosts leave them out of their lists and tell them only when asked. */
+/*
+ * The servers of a project may contain secrets, so hosts return them only on request, not in their list of
+ * projects.
+ */
 
 export async function loadProjectMcpServers(projectId: string): Promise<McpServerConfig[]> {
   const host = hostAdapterForProjectId(projectId)
   const project = host
     ? await host.withClient((client) => client.projectSettings(host.hostId))
     : getProject(projectId)
-  // One that can't be read fails the whole: written back without it, it would be lost.
+  // An invalid server must fail the whole request. If it were skipped, the next save would delete it.
   return McpServerConfigSchema.array().parse(project?.mcpServers ?? [])
 }
 
 export async function saveProjectMcpServers(projectId: string, mcpServers: McpServerConfig[]): Promise<void> {
   const host = hostAdapterForProjectId(projectId)
   await host?.runProjectCommand({ kind: 'update', projectId: host.hostId, patch: { mcpServers } })
-  // This window stores its rows, and the host has the secrets.
+  // This window stores its copy of the project, so it must not contain the secrets.
   const shown = host ? mcpServers.map(maskMcpSecrets) : mcpServers
   useAppStore.getState().updateProjectMcpServers(projectId, shown)
 }

@@ -12,14 +12,20 @@ export type McpProbeState =
 
 type Probe = (server: McpServerConfig) => Promise<McpProbeResult>
 
-/** Whether each server answers. With `probeByHand`, as for a paired host, none is asked until `probe` is called. */
+/**
+ * Checks whether each server responds. With `probeByHand`, as for a paired host, a server is only checked
+ * when `probe` is called.
+ */
 export function useMcpProbeStates(
   servers: readonly McpServerConfig[],
   projectLocation?: ProjectLocation,
   probeByHand?: Probe,
 ) {
   const [states, setStates] = useState<Readonly<Record<string, McpProbeState>>>({})
-  /** By server, what was last seen of it. A probe counts only while its own entry stands. */
+  /**
+   * The last known configuration of each server. The result of a check is ignored if its entry has been
+   * replaced.
+   */
   const seen = useRef(new Map<string, { configKey: string }>())
   const configKeyOf = (server: McpServerConfig) => JSON.stringify([server, projectLocation ?? null])
 
@@ -39,7 +45,7 @@ export function useMcpProbeStates(
         show({
           status: 'unavailable',
           errorCode: 'probe-unavailable',
-          // Such as that the server's secrets are locked away.
+          // For example, because the server's secrets are locked.
           message: translateErrorMessage(error),
         }),
     )

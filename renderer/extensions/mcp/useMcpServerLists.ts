@@ -13,18 +13,19 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { loadProjectMcpServers } from './projectMcpServers.ts'
 import { readServers } from './useMcpSources.ts'
 
-/** The servers for all projects, and those of one. */
+/** The servers of all projects, and those of one project. */
 export type McpServerLists = { user: readonly McpServerConfig[]; project: readonly McpServerConfig[] }
 
 const NONE: McpServerLists = { user: [], project: [] }
-/** With the number of the read, since a later one may be answered first. */
+/** `read` is the number of the request, because a later one may be answered first. */
 const useHostLists = create<Readonly<Record<string, { lists: McpServerLists; read: number } | undefined>>>(
   () => ({}),
 )
 
 /**
- * As the project's host has them. Paired hosts, a browser's own among them, tell them only when asked: on each visit,
- * and after the settings, where they are edited.
+ * Returns the MCP servers on a project's host. Paired hosts, including a browser's own, return them only on
+ * request. So they are reloaded when the project opens, and after the user closes the settings, where they
+ * are edited.
  */
 export function useMcpServerLists(project: Project | undefined): McpServerLists {
   const { id = '', remoteServerId: hostId } = project ?? {}
@@ -45,7 +46,10 @@ export function useMcpServerLists(project: Project | undefined): McpServerLists 
 
 let lastRead = 0
 
-/** Who may not change the servers can't see them either. */
+/**
+ * Loads the servers of a paired host. Without the permission to change them, this device can't read them
+ * either.
+ */
 export async function readMcpServerLists(projectId: string, hostId: string): Promise<void> {
   const read = ++lastRead
   const scopes = findRemoteServer(remoteServers.getState(), hostId)?.scopes ?? []
@@ -62,7 +66,10 @@ export async function readMcpServerLists(projectId: string, hostId: string): Pro
   })
 }
 
-/** Of the servers for all projects on a paired host. It takes one at a time, and keeps their secrets to itself. */
+/**
+ * Updates a server that a paired host uses for all projects. The host accepts changes to single servers, and
+ * keeps their secrets.
+ */
 export async function updatePairedMcpServer(
   hostId: string,
   serverId: string,

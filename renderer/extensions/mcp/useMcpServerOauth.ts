@@ -13,7 +13,7 @@ import { acceptSignInAddress } from './acceptSignInAddress.ts'
 export type McpServerOauth = {
   authenticatedUrls: ReadonlySet<string>
   busyServerIds: ReadonlySet<string>
-  /** Whether the server is signed in at the end. Failures are told to the user. */
+  /** Resolves to whether the server is signed in afterwards. Failures are shown to the user. */
   authenticate: (server: McpServerConfig) => Promise<boolean>
   signOut: (server: McpServerConfig) => Promise<void>
 }
@@ -23,7 +23,7 @@ export function mcpServerOauthUrl({ transport }: McpServerConfig): string | unde
 }
 
 export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabled = true): McpServerOauth {
-  // A host holds sign-ins by address, whatever the project: the location only finds the host.
+  // Hosts store sign-ins by address, not by project. The location is only used to find the host.
   const scope = location && !isOnThisHost(location) ? { projectLocation: location } : {}
   const scopeKey = JSON.stringify(scope)
   const [urlsByScope, setUrlsByScope] = useState<Record<string, ReadonlySet<string>>>({})
@@ -80,7 +80,10 @@ export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabl
   }
 }
 
-/** The last press for each server. A page that was closed may be opened again, and both end together. */
+/**
+ * The last attempt for each server. The user may close the sign-in page and open it again. Both attempts then
+ * end at the same time, but only the last one shows the result.
+ */
 const lastAttempts = new Map<string, object>()
 
 async function signIn(
@@ -93,7 +96,7 @@ async function signIn(
   let outcome = await callHost('beginMcpServerOauth', { ...scope, server })
   if (outcome.status === 'redirect') {
     await openAwaitedUrl(acceptSignInAddress(outcome.authorizationUrl, server.name))
-    // Nobody tells when the user closes that page, and they must be able to open it again.
+    // No event reports that the user has closed the page, so let them open it again.
     onPageOpened()
     outcome = await callHost('waitMcpServerOauth', { ...scope, flowId: outcome.flowId })
   }

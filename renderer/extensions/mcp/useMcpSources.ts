@@ -6,7 +6,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { createUserMcpServerSource, type McpProjectSource, type McpServerSource } from './mcpServerSource.ts'
 import { loadProjectMcpServers, saveProjectMcpServers } from './projectMcpServers.ts'
 
-/** The user's own list, on this window's host. */
+/** Returns the user's own list on this window's host. */
 export function useUserMcpSource(): McpServerSource {
   const servers = useSharedSettingsStore((settings) => settings.mcpServers)
   return { ...createUserMcpServerSource(), servers }
@@ -21,7 +21,7 @@ export function projectMcpSource(project: Project): McpProjectSource {
   }
 }
 
-/** Those of one machine that can have servers of their own. */
+/** Returns the projects on one machine that can have their own servers. */
 export function useMcpProjects(remoteServerId: string | undefined): Project[] {
   return useAppStore(
     useShallow(({ projects }) =>
@@ -33,7 +33,7 @@ export function useMcpProjects(remoteServerId: string | undefined): Project[] {
   )
 }
 
-/** Parsed once for each row: a new list would have all servers probed again. */
+/** Cached, because a new list would make every server be checked again. */
 const parsed = new WeakMap<object, McpServerConfig[]>()
 
 export function readServers({ mcpServers }: Project): readonly McpServerConfig[] {

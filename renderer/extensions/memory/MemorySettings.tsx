@@ -43,7 +43,7 @@ const MemoryEntriesDialog: ComponentType<DialogProps> = createDeferredComponent(
   import('./entries/MemoryEntriesDialog.tsx').then((module) => module.MemoryEntriesDialog),
 )
 
-/** The memory of one machine: this window's own, or a paired one. */
+/** The memory settings of this window's own machine or a paired one. */
 export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
   const hostKey = useSettingsHostKey(connectionKey)
   const host = { connectionKey: hostKey, unavailable: unavailable && !hostKey }
@@ -110,7 +110,7 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
       ) : (
         <HostSettingsStatus scope={scope} />
       )}
-      {/* Not among the rows: what is typed in it outlives a lost connection. */}
+      {/* Outside the rows, so that unsaved input survives when the connection is lost. */}
       {showsEntries && (
         <MemoryEntriesDialog
           connectionKey={hostKey}
@@ -123,7 +123,7 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
   )
 }
 
-/** What agents are told when they work in this project. */
+/** Shows which memories agents receive when they work in this project. */
 export function ProjectMemorySection({ project }: { project: Project }) {
   const connectionKey = project.remoteServerId
   const projectId = parseRemoteEntityId(project.id, 'project')?.remoteId ?? project.id
@@ -158,7 +158,7 @@ export function ProjectMemorySection({ project }: { project: Project }) {
   )
 }
 
-/** Over a reload, too, when something was being written there. */
+/** Whether the dialog is open. After a reload it opens again if it contained unsaved input. */
 const useShowsEntries = (connectionKey: string | undefined, projectId: string | undefined) =>
   useState(() => typedMemory.read(memoryFormPlace(connectionKey, projectId)) !== undefined)
 

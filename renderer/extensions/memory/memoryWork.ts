@@ -6,7 +6,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { syncMemoryWithDetails } from './sync/syncMemory.ts'
 import { type MemoryNotice, useMemorySyncStore } from './sync/useMemorySyncStore.ts'
 
-/* What the page starts and what goes on when it is left. How it ended stands in a notice. */
+/* Operations that continue after the user leaves the page. Their results are shown as a notice. */
 
 export async function syncMemoryNow(refresh: () => Promise<unknown>): Promise<void> {
   const { setNotice } = useMemorySyncStore.getState()
@@ -64,7 +64,7 @@ export async function runMemoryDream(refresh: () => Promise<unknown>): Promise<v
     })
   } catch (error) {
     setNotice({ kind: 'error', text: translateErrorMessage(error) })
-    // What was learned before that stays, and can be undone.
+    // Memories that were added before the failure stay, and can be undone.
     ignoreFailure(refresh())
   }
   setDreaming(false)

@@ -1,7 +1,7 @@
 import { type MemoryStatus, MemoryStatusSchema } from '../../contracts/records/extensions/memory.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
-/** Only the window's own host is asked. */
+/** Reads the status from this window's own host. */
 export async function readThreadMemoryStatus(threadId?: string): Promise<MemoryStatus> {
   return MemoryStatusSchema.parse(await callHost('memoryCommand', { action: 'status', threadId }))
 }

@@ -7,7 +7,7 @@ import {
 import { withClient } from '../../remote/clients/withClient.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
-/** On a paired host when one is named, else on this window's own. */
+/** Runs a command on a paired host, or on this window's own if no key is given. */
 export async function runMemoryCommand(
   connectionKey: string | undefined,
   command: MemoryCommand,

@@ -23,7 +23,7 @@ const GLYPHS: Readonly<Record<string, { Icon: LucideIcon; color?: string }>> = {
   outlook: { Icon: Mail, color: '#0078d4' },
 }
 
-/** For a plugin without a picture: a sign of what it does, or its initials. */
+/** Shows an icon for a plugin without an image: a symbol of its purpose, or its initials. */
 export function PluginGlyph({ pluginId }: { pluginId: string }) {
   const glyph = Object.hasOwn(GLYPHS, pluginId) ? GLYPHS[pluginId] : undefined
   if (glyph) return <glyph.Icon className="size-[70%]" style={{ color: glyph.color }} />

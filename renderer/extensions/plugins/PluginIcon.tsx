@@ -8,17 +8,17 @@ import { usePluginsStore } from './usePluginsStore.ts'
 export type PluginArtworkTarget = Extract<PluginCatalogAction, { action: 'artwork' }>['target']
 
 type Props = {
-  /** The name of a plugin, or of a catalog's entry. */
+  /** The name of a plugin or of a catalog entry. */
   pluginId: string
   /** The plugin's folder on its host. */
   pluginRoot?: string
-  /** Where the picture is, when not with an installed plugin. */
+  /** The location of the image, if it isn't part of an installed plugin. */
   target?: PluginArtworkTarget
-  /** With its size. */
+  /** Must include the size. */
   className?: string
 }
 
-/** The plugin's own picture. It is asked for once the icon is in sight. */
+/** Shows a plugin's own image, which is loaded when the icon becomes visible. */
 export function PluginIcon({ pluginId, pluginRoot, target, className = 'size-8' }: Props) {
   const host = usePluginHost()
   const element = useRef<HTMLSpanElement>(null)

@@ -14,7 +14,7 @@ import { isOnThisHost } from '../../threads/actions/worktrees/isOnThisHost.ts'
 import { PluginIcon } from './PluginIcon.tsx'
 import { useLocalizedPlugins } from './useLocalizedPlugins.ts'
 
-/** Which plugins a project uses, where it differs from the others. */
+/** Selects the plugins of a project, where they differ from the general settings. */
 export function ProjectPluginsSection({ project }: { project: Project }) {
   if (isHomeProject(project)) return null
   return (

@@ -3,7 +3,7 @@ import { t } from '../../frame/text/t.ts'
 
 type PluginIssue = PluginEntry['diagnostics'][number]
 
-/** Of these the host says which member is wrong, and how. */
+/** The issues for which the host's message contains details about the invalid member. */
 const WITH_DETAILS = [
   'manifest-unreadable',
   'manifest-invalid',
@@ -12,14 +12,14 @@ const WITH_DETAILS = [
   'mcp-entry-invalid',
 ]
 
-/** What is wrong with a plugin; for faults in a file, with the place on a line of its own. */
+/** Describes a problem with a plugin. For an error in a file, the second line contains the details. */
 export function describePluginIssue(issue: PluginIssue): string {
   const summary = summarize(issue)
   const details = WITH_DETAILS.includes(issue.code) ? issue.message.trim() : ''
   return details && details !== summary ? `${summary}\n${details}` : summary
 }
 
-/** Codes that this client doesn't know say it in the host's own words. */
+/** Returns the host's own message if this client doesn't know the code. */
 function summarize({ code, target, message }: PluginIssue): string {
   switch (code) {
     case 'package-capability-unsupported':

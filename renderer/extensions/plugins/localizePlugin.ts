@@ -17,14 +17,14 @@ export type LocalizedPlugin = {
 type BuiltInTexts = {
   name: Message
   description: Message
-  /** By folder. One without a name is called like its plugin. */
+  /** The skills by folder. A skill without a name uses the plugin's. */
   skills?: Readonly<Record<string, { name?: Message; description?: Message }>>
 }
 
 const TERMINALS = msg('Terminals')
 const DEVICES = msg('Devices')
 
-/** The texts of the plugins that hosts bring along. All others say theirs in their manifest. */
+/** The translated texts of built-in plugins. All others define their texts in their manifest. */
 const BUILT_IN_PLUGINS: Readonly<Record<string, BuiltInTexts>> = {
   'app-controls': {
     name: msg('Quorvane controls'),
@@ -77,7 +77,7 @@ const BUILT_IN_PLUGINS: Readonly<Record<string, BuiltInTexts>> = {
   outlook: { name: msg('Outlook'), description: msg('Agents work with your mail and calendar in Outlook.') },
 }
 
-/** The built-in MCP servers that plugins bring into play, as their pages call them. */
+/** The names of the built-in MCP servers on the pages of plugins. */
 const BUILT_IN_SERVERS: Readonly<Record<string, Message>> = {
   browser: msg('Browser'),
   chrome: msg('Chrome'),
@@ -86,7 +86,7 @@ const BUILT_IN_SERVERS: Readonly<Record<string, Message>> = {
   'app-controls': msg('Quorvane controls'),
 }
 
-/** Call it while rendering: the texts are those of the current language. */
+/** Call this during a render, because the result depends on the current language. */
 export function localizePlugin(plugin: PluginEntry): LocalizedPlugin {
   const { quorvane, manifest } = plugin
   const isBuiltIn = plugin.source !== 'user' && plugin.source !== 'project'
@@ -122,7 +122,10 @@ export function localizePlugin(plugin: PluginEntry): LocalizedPlugin {
   }
 }
 
-/** What a plugin calls one of its skills. Nothing for a skill of no plugin. */
+/**
+ * Returns the plugin of a skill, and the skill's name there. Both are undefined for a skill that isn't part
+ * of a plugin.
+ */
 export function findLocalizedPluginSkill(
   plugins: readonly LocalizedPlugin[],
   { pluginId, folderName }: Pick<SkillEntry, 'pluginId' | 'folderName'>,

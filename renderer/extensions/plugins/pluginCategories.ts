@@ -4,7 +4,7 @@ import { type Message, msg, t } from '../../frame/text/t.ts'
 
 type Category = { label: Message; words: readonly string[] }
 
-/** In the order in which lists show them, with the words by which catalogs name them. */
+/** The categories in display order, with the words that catalogs use for them. */
 const CATEGORIES = {
   'developer-tools': {
     label: msg('Developer tools'),
@@ -86,7 +86,9 @@ export function pluginCategoryOrder(id: PluginCategory): number {
 export type PluginGroupKey = `category:${PluginCategory}` | `source:${string}`
 export type PluginRowGroup<Row> = { key: PluginGroupKey; label: string; rows: Row[] }
 
-/** Categories in their order, then the catalogs that have none of them, then the rest. */
+/**
+ * Groups the rows: first the known categories in their order, then the catalogs without any, then the rest.
+ */
 export function groupPluginRows<Row extends { group: PluginGroupKey }>(
   rows: readonly Row[],
   catalogs: readonly PluginCatalog[],

@@ -9,13 +9,13 @@ import { callHost } from '../../runtime/bridge.ts'
 type LoadOptions = { projectLocation?: ProjectLocation | undefined; rescan?: boolean }
 
 type PluginsState = {
-  /** By scope: the user's own, or those of a project's place too. */
+  /** The plugins by scope. A project's scope also includes the plugins in its folder. */
   pluginsByScope: Readonly<Record<string, PluginEntry[] | undefined>>
   userPluginsDir: string
-  /** Loads that have ended, also those that failed: nothing tries again by itself. */
+  /** The scopes whose loading has ended, even if it failed, because there is no automatic retry. */
   loadedScopes: Readonly<Record<string, boolean | undefined>>
   loading: Readonly<Record<string, boolean | undefined>>
-  /** Rises when other plugins were found than before. Skills are then looked for anew. */
+  /** Incremented when the list of plugins has changed, to reload the skills. */
   revision: number
   error: unknown
   /** Never rejects. */
@@ -23,12 +23,12 @@ type PluginsState = {
 }
 
 const NO_PLUGINS: PluginEntry[] = []
-/** Rises with each reset, so that answers from before are told apart. */
+/** Incremented on each reset, so that answers to earlier requests are ignored. */
 let generation = 0
-/** Loads that were asked for while one of the same scope was under way. */
+/** Scans that were requested while the same scope was loading. */
 const waiting = new Map<string, LoadOptions>()
 
-/** The host's plugins, as this window last heard of them. */
+/** The plugins of the host, as last loaded by this window. */
 export const usePluginsStore = create<PluginsState>()((set, get) => {
   const withMark = (key: string, isLoading: boolean) => {
     const { [key]: _mark, ...others } = get().loading
@@ -40,7 +40,7 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
     const key = pluginScopeKey(projectLocation)
     const startedIn = generation
     if (get().loading[key]) {
-      // A scan right after an installation must not be lost.
+      // Run the scan afterwards, because it may follow an installation.
       if (rescan) waiting.set(key, options)
       return
     }
@@ -50,7 +50,8 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
       const { plugins, userPluginsDir } = await callHost(rescan ? 'refreshPlugins' : 'listPlugins', payload)
       if (generation === startedIn) {
         const { pluginsByScope, loadedScopes, revision } = get()
-        // The host looks for skills in all plugins anyway: only a change makes what it found before outdated.
+        // The host's skills already include those of all plugins, so they are outdated only if the plugins
+        // have changed.
         const known = pluginsByScope[key]
         const isNew = known !== undefined && !isSameData(plugins, known)
         set({
@@ -82,7 +83,7 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
 
 export function resetPluginsStore(): void {
   generation += 1
-  // The skills, too, were those of another host.
+  // The skills belonged to another host, too.
   usePluginsStore.setState(({ revision }) => ({
     pluginsByScope: {},
     loadedScopes: {},
@@ -92,14 +93,14 @@ export function resetPluginsStore(): void {
 
 onOtherHostBound(resetPluginsStore)
 
-/** A folder of this window's host by its path. Other machines may have one at the same place. */
+/** Returns the key of a scope. It includes the machine, because others may have the same path. */
 export function pluginScopeKey(location: ProjectLocation | undefined): string {
   if (!location) return ''
   const path = locationHostPath(location)
   return location.remoteServerId ? JSON.stringify([location.remoteServerId, path]) : path
 }
 
-/** Until a project's own list is there, the user's plugins stand in. */
+/** Returns the plugins of a scope. Until a project's own list is loaded, returns the user's plugins. */
 export function selectPluginsForScope(
   { pluginsByScope }: Pick<PluginsState, 'pluginsByScope'>,
   location: ProjectLocation | undefined,

@@ -16,7 +16,7 @@ import { type SkillScanRequest, useSkillScan } from './useSkillScan.ts'
 
 type SkillRequest = Omit<SkillScanRequest, 'wslDistro'>
 
-/** The skills that an agent gets in a place, as the composer's commands, and those that it only seems to have. */
+/** Returns an agent's skills as commands for the composer, and those that are turned off. */
 export function useSkillCommands(request: SkillRequest): {
   commands: SlashCommandEntry[]
   switchedOff: readonly SkillEntry[]
@@ -39,7 +39,7 @@ export function useSkillCommands(request: SkillRequest): {
   return { commands, switchedOff, resolved: !isLoading && (scan !== undefined || error !== undefined) }
 }
 
-/** The plugins that a prompt can name. Each stands for its core skill. */
+/** Returns the plugins that a prompt can mention. Each one runs its core skill. */
 export function usePluginSkillCommands(request: SkillRequest): PluginMention[] {
   const { value: scan } = useSkillScan(request)
   const { projectLocation, pluginOverrides } = request

@@ -8,13 +8,16 @@ import { usePluginsStore } from '../plugins/usePluginsStore.ts'
 
 export type SkillScanRequest = ProcedurePayload<'scanSkills'>
 
-/** A composer behind the settings looks again when skills were changed there. */
+/** Shared, so that a composer behind the settings reloads when skills were changed there. */
 const shared = createSharedAnswers<SkillScan>({ most: 20 })
 
-/** Agents write skills, too, and nobody tells of them. */
+/** Call this when an agent may have written skills, because no event reports that. */
 export const lookForNewSkills = () => shared.invalidate()
 
-/** The skills of a scope. Without a connection's key, a location of a paired host finds its host by itself. */
+/**
+ * Returns the skills of a scope. Without `connectionKey`, the location of a paired project identifies its
+ * host itself.
+ */
 export function useSkillScan(
   request: SkillScanRequest,
   connectionKey?: string,

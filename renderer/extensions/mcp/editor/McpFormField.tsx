@@ -6,7 +6,7 @@ import { FormError } from '../../../frame/controls/FormError.tsx'
 
 type Props = Omit<ComponentProps<typeof TextField>, 'children'> & {
   label: string
-  /** At the end of the label's line. */
+  /** Shown at the end of the label's line. */
   hint?: string | undefined
   error?: string | undefined
   /** An input or a text area. */

@@ -34,11 +34,14 @@ import { ENV_FORMAT, HEADER_FORMAT, validationText } from './validationTexts.ts'
 
 type Props = {
   formPlace: string
-  /** As it was when the editor opened. */
+  /** The server as it was when the editor opened. */
   opened: EditedMcpServer | undefined
-  /** As it is now. None to add one. */
+  /** The current state of the server. Undefined for a new one. */
   server?: McpServerConfig | undefined
-  /** The list that is chosen now. It may have the server already, also a new one whose first answer was lost. */
+  /**
+   * The servers in the selected list. These can include the edited one, even if it is new: the host may have
+   * saved it although its answer was lost.
+   */
   neighbours: readonly McpServerConfig[]
   destinationId: string
   projects: readonly Project[]
@@ -58,7 +61,7 @@ export function McpServerEditorDialog({ formPlace, opened, server, neighbours, o
     setDraft: setForm,
     isEdited,
   } = useEdit(stored, typed && { opened: stored, draft: typed.form })
-  /** Has what no field shows. */
+  /** The server that contains the members without a field in the form. */
   const [readBase, setBase] = useState(typed?.base)
   const base = readBase ?? server
   const [mode, setMode] = useState<Mode>('form')
@@ -92,7 +95,7 @@ export function McpServerEditorDialog({ formPlace, opened, server, neighbours, o
   }
   function switchTo(next: Mode): void {
     if (next === 'json') {
-      // A text that couldn't be read is still there to be mended.
+      // Keep an invalid text, so that the user can correct it.
       if (valid && !json.isEdited)
         setJson({ text: formatServerJson(mcpServerFormToConfig(form, base)), isEdited: false })
       setJsonError(undefined)
@@ -111,7 +114,7 @@ export function McpServerEditorDialog({ formPlace, opened, server, neighbours, o
     const isJson = mode === 'json' || json.isEdited
     const edited = isJson ? readJson() : valid ? mcpServerFormToConfig(form, base) : undefined
     if (!edited) {
-      // A text that couldn't be read isn't in the form: it must be mended, not lost.
+      // An invalid JSON text isn't in the form. Show it, so that the user can correct it.
       if (isJson) setMode('json')
       else setShowsErrors(true)
       return

@@ -1,6 +1,7 @@
 /*
- * Arguments in one line: blanks part them, quotes keep them together. A backslash is special inside double quotes
- * only, so that a typed Windows path stays as it is, and an apostrophe inside a word is no quote.
+ * Converts arguments from and to a single line. They are separated by spaces, unless they are quoted. A
+ * backslash is special only inside double quotes, so that Windows paths work as typed, and an apostrophe
+ * inside a word isn't a quote.
  */
 
 export function formatArguments(args: readonly string[]): string {
@@ -13,7 +14,7 @@ export function formatArguments(args: readonly string[]): string {
 
 export function parseArguments(text: string): string[] {
   const args: string[] = []
-  // A word is made of plain stretches and quoted ones. A quote that nobody closed reaches to the end.
+  // A word consists of plain and quoted parts. A quote that isn't closed extends to the end.
   for (const [word] of text.matchAll(/(?:"(?:\\.|[^"\\])*(?:"|\\?$)|(?<=^|[\s=])'[^']*'|[^\s"])+/gs))
     args.push(
       word.replace(

@@ -8,7 +8,9 @@ import {
 } from '../../../contracts/records/extensions/mcpServer.ts'
 import { formatArguments, parseArguments } from './argumentsText.ts'
 
-/** A server as its form shows it: everything is text. */
+/**
+ * The fields of a server's form. Except for the switch and the type of the connection, all values are text.
+ */
 export type McpServerForm = {
   id: string
   name: string
@@ -71,7 +73,7 @@ export function mcpServerToForm({ transport, ...server }: McpServerConfig): McpS
       }
 }
 
-/** Of a valid form. `edited` has what no field shows. */
+/** Converts a valid form to a server. Members without a field are taken from `edited`. */
 export function mcpServerFormToConfig(form: McpServerForm, edited?: McpServerConfig): McpServerConfig {
   const { id, enabled, transportType: type } = form
   const cwd = edited?.transport.type === 'stdio' ? edited.transport.cwd : undefined
@@ -94,7 +96,7 @@ export function mcpServerFormToConfig(form: McpServerForm, edited?: McpServerCon
   }
 }
 
-/** `takenNames` are those of the list that the server goes to, in small letters. */
+/** Validates the form. `takenNames` are the names in the server's list, in lower case. */
 export function validateMcpServerForm(
   form: McpServerForm,
   takenNames: ReadonlySet<string>,
@@ -133,10 +135,13 @@ const formatPairs = (pairs: Readonly<Record<string, string>>, separator: string)
     .map(([name, value]) => `${name}${separator}${needsQuotes(value) ? JSON.stringify(value) : value}`)
     .join('\n')
 
-/** A key of several lines fits into one only with quotes around it. */
+/** Whether a value needs quotes to fit on one line, such as a key with several lines. */
 const needsQuotes = (value: string) => /[\r\n]|^".*"$/.test(value)
 
-/** One entry a line, up to the first separator. Nothing when a line has no name of its own. */
+/**
+ * Parses one entry per line, split at the first separator. Returns undefined if a name is missing or
+ * duplicate.
+ */
 function parsePairs(text: string, separator: string): Record<string, string> | undefined {
   const pairs: Record<string, string> = {}
   for (const line of text.split(/\r?\n/)) {

@@ -10,14 +10,14 @@ const PARSE_ERRORS: Record<'invalid-json' | 'invalid-shape' | 'invalid-server', 
   'invalid-server': msg("This server isn't valid. It needs a name, and a command or an address."),
 }
 
-/** What the JSON editor shows of a server, or for a new one to begin with. */
+/** Returns the initial text of the JSON editor: the server, or an example for a new one. */
 export function formatServerJson(server: McpServerConfig | undefined): string {
   if (server) return formatMcpServersExport([server])
   const example = { 'my-server': { command: 'npx', args: ['-y', 'package-name'] } }
   return JSON.stringify({ mcpServers: example }, null, 2)
 }
 
-/** READMEs show a server as a piece of a file, without the braces around it. */
+/** Adds the outer braces, which are missing in the snippets of many READMEs. */
 const withBraces = (text: string) => (/^\s*"/.test(text) ? `{${text.replace(/,\s*$/, '')}}` : text)
 
 export function readServerJson(

@@ -8,7 +8,7 @@ import {
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 import { type McpServerForm, mcpServerFormToConfig, mcpServerToForm } from './serverForm.ts'
 
-/** Which server is edited, and of which list. None for a new one. */
+/** The edited server and the list that it comes from. */
 export type EditedMcpServer = { server: McpServerConfig; originId: string }
 
 const TypedSchema = lazy(() =>
@@ -28,16 +28,19 @@ const TypedSchema = lazy(() =>
       url: text,
       headersText: text,
     }),
-    /** Read from JSON, with members that no field shows. */
+    /** The server as read from JSON, including members without a field. */
     base: McpServerConfigSchema.optional(),
   }),
 )
 export type TypedMcpServer = z.infer<typeof TypedSchema>
 
-/** By host and project. */
+/** Unsaved input for a server, by host and project. */
 export const typedMcpServer = createTypedForm('mcp-server', TypedSchema)
 
-/** To be stored in the clear: the stored server's secrets have their masks, and those typed since are missing. */
+/**
+ * Removes secrets, because the form is kept unencrypted. Stored secrets are replaced by their masks, and
+ * newly typed ones are dropped.
+ */
 export function withoutSecrets(form: McpServerForm, stored: McpServerConfig | undefined): McpServerForm {
   const known: Record<string, string> = {}
   if (stored) mapMcpSecrets(stored.transport, (value, name) => (known[name] = value))

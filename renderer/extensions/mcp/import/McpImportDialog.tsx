@@ -27,7 +27,7 @@ import {
 } from './buildMcpImportCandidates.ts'
 
 type Props = {
-  /** Where to look and where to put what is found, to begin with. */
+  /** The initial scope for both the search and the destination. */
   defaultScopeId: string
   projects: readonly McpProjectSource[]
   userServers: readonly McpServerConfig[]
@@ -44,7 +44,7 @@ const REASONS: Record<NonNullable<McpImportCandidate['disabledReason']>, Message
   'sensitive-values': msg("Holds values that aren't copied"),
 }
 
-/** Finds the MCP servers that other agents on this machine are set up with. */
+/** Finds MCP servers in the configurations of other agents on this machine, and imports them. */
 export function McpImportDialog({ defaultScopeId, projects, userServers, onImport, onClose }: Props) {
   const [sourceId, setSourceId] = useState(defaultScopeId)
   const [destinationId, setDestinationId] = useState(defaultScopeId)

@@ -9,7 +9,7 @@ export type McpImportCandidate = {
   providerId: string
   providerLabel: string
   server: DiscoveredMcpServer
-  /** Why it can't be chosen. */
+  /** The reason why the server can't be selected. */
   disabledReason?:
     | 'reserved'
     | 'existing'
@@ -17,7 +17,10 @@ export type McpImportCandidate = {
     | NonNullable<DiscoveredMcpServer['unsupportedReason']>
 }
 
-/** Every server that was found. Of several with one name, the first that can be taken is offered. */
+/**
+ * Returns every server that was found. If several have the same name, only the first usable one can be
+ * selected.
+ */
 export function buildMcpImportCandidates(
   groups: readonly ExternalMcpServerGroup[],
   destination: readonly { name: string }[],

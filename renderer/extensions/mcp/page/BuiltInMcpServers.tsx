@@ -19,20 +19,20 @@ import type { McpToolsDialogProps } from './McpToolsDialog.tsx'
 type Settings = Pick<ModalProps, 'size'> & { title: string; actionLabel: string; content: ReactNode }
 
 export type BuiltInMcpServersProps = {
-  /** Whether this host has what the server needs. */
+  /** Whether this host provides what the server needs. */
   isOffered?: (id: BuiltInMcpServerId) => boolean
   disabledBuiltIns: DisabledBuiltInMcpServers
   disabledBuiltInTools?: DisabledBuiltInMcpTools
   onBuiltInDisabledChange: (id: BuiltInMcpServerId, isDisabled: boolean) => void
   onBuiltInToolEnabledChange: (id: BuiltInMcpServerId, tool: string, isEnabled: boolean) => void
-  /** Server id to the name of the plugin that switches it. */
+  /** The names of the plugins that control a built-in server, by server id. */
   managedBuiltIns?: Readonly<Record<string, string>>
   builtInSettings?: Partial<Record<BuiltInMcpServerId, Settings>>
 }
 
 type BuiltIn = { id: BuiltInMcpServerId; label: Message; tools: readonly string[] }
 
-/** Those that hosts can have: the others need the user's own browser or a driver. */
+/** The built-in servers that hosts can provide. All others need the user's own browser or a driver. */
 const BUILT_INS: readonly BuiltIn[] = [
   { id: 'browser', label: msg('Browser'), tools: BUILT_IN_MCP_TOOLS.browser },
   {
@@ -64,7 +64,7 @@ export function matchingBuiltIns(
 
 const describe = () => t('Comes with Quorvane.')
 
-/** The servers that come with the host. */
+/** Lists the MCP servers that are built into the host. */
 export function BuiltInMcpServers({
   servers,
   onViewTools,

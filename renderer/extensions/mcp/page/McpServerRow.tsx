@@ -21,7 +21,7 @@ type Props = {
   onDelete: () => void
 }
 
-/** One line that tells a server from others. */
+/** Returns a short description that distinguishes a server from others. */
 export function describeMcpTransport({ transport }: McpServerConfig): string {
   return transport.type === 'stdio' ? formatArguments([transport.command, ...transport.args]) : transport.url
 }
@@ -56,7 +56,7 @@ export function McpServerRow({ server, scopeLabel, signIn, probeState, onProbe, 
         </div>
       </div>
       <div className="flex items-center gap-1">
-        {/* Also while it counts as signed in: that sign-in may have ended since the list was read. */}
+        {/* Show this even if the server is listed as signed in, because the sign-in may have ended since. */}
         {isRemote && probeState.status === 'auth-required' && (
           <Button
             size="sm"

@@ -33,26 +33,26 @@ import { changeMcpServer, deleteMcpServer, type McpRemoteActions, saveMcpServer 
 import { type ListedServer, useListedServers } from './useListedServers.ts'
 
 type Props = {
-  /** None for the lists of the window's own host. */
+  /** Undefined for the lists of this window's own host. */
   connectionKey?: string | undefined
   sources: { user: McpServerSource; workspace?: McpProjectSource | undefined }
   defaultScope: 'user' | 'workspace'
-  /** The projects whose lists can take servers. */
+  /** The projects to which servers can be added. */
   importProjects?: readonly McpProjectSource[]
-  /** Only for the lists of a paired host. */
+  /** Set only for the lists of a paired host. */
   remoteActions?: McpRemoteActions
-  /** Only where the host's own servers can be switched. */
+  /** Set only if the host's built-in servers can be turned on and off. */
   builtIns?: BuiltInMcpServersProps
 }
 
 type Editor = {
-  /** A new one for each opening. */
+  /** A new key each time the editor opens, so that its state is reset. */
   key: string
   edited?: EditedMcpServer | undefined
   destinationId: string
 }
 
-/** All configured MCP servers of a host and, with a project in view, of that project. */
+/** Lists the MCP servers of a host and of the current project. */
 export function McpServersSettings({
   connectionKey,
   sources,
@@ -99,7 +99,7 @@ export function McpServersSettings({
     setEditor(undefined)
   }
   async function edit({ source, server }: ListedServer): Promise<void> {
-    // All but its secrets can be edited without them.
+    // Without access to its secrets, everything else of a server can still be edited.
     const [revealed = server] = await revealMcpServers(source, [server]).catch((error: unknown) => {
       showFailure(error)
       return []
@@ -116,7 +116,7 @@ export function McpServersSettings({
     const isDone = await saveMcpServer({
       server,
       destination,
-      // Its project may be gone.
+      // The server's original project may no longer exist.
       edited: edited && { server: edited, origin: origin ?? destination },
       remoteActions,
     })
@@ -239,7 +239,10 @@ export function McpServersSettings({
   )
 }
 
-/** As it is now, since another window may change it meanwhile, with the secrets that the editor was opened with. */
+/**
+ * Returns the latest state of the edited server, because another window may have changed it. Its masked
+ * secrets are replaced by those with which the editor opened.
+ */
 function latestOf(opened: McpServerConfig, source: McpServerSource | undefined): McpServerConfig {
   const latest = source?.servers.find(({ id }) => id === opened.id)
   return latest ? (unmaskMcpSecrets(latest, [opened]) ?? latest) : opened
@@ -252,7 +255,7 @@ function ImportFileButton({ onFile }: { onFile: (file: File) => Promise<void> })
     if (!file || isBusy) return
     setBusy(true)
     const call = { name: 'importServersFile', args: [] }
-    // What was said of the last file isn't true of this one.
+    // Withdraw error reports about the previous file.
     withdrawReports(call)
     await onFile(file).catch((error: unknown) => {
       noteFailedCall(error, call)
@@ -270,7 +273,7 @@ function ImportFileButton({ onFile }: { onFile: (file: File) => Promise<void> })
         aria-label={t('File with MCP servers')}
         onChange={({ target }) => {
           void take(target.files?.[0])
-          // The same file can be chosen again.
+          // Lets the user choose the same file again.
           target.value = ''
         }}
       />

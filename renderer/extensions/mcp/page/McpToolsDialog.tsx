@@ -9,12 +9,12 @@ export type McpToolsDialogProps = {
   label: string
   tools: readonly string[]
   disabledTools: readonly string[]
-  /** Rejects when it was not kept. */
+  /** Rejects if the change couldn't be saved. */
   onToolEnabledChange: (tool: string, isEnabled: boolean) => Promise<void> | void
   onClose: () => void
 }
 
-/** Which tools of a server agents may use. */
+/** Lets the user select which tools of a server the agents may use. */
 export function McpToolsDialog({
   label,
   tools,

@@ -13,7 +13,7 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { inTurnOnList, loadMcpServers, type McpServerSource } from '../mcpServerSource.ts'
 import type { McpRemoteActions } from './serverActions.ts'
 
-/** Adds the servers of an exported file, switched off, to a paired host's list. */
+/** Adds the servers in an exported file to a paired host's list. They are disabled at first. */
 export async function importServersFile(
   file: File,
   source: McpServerSource,
@@ -24,7 +24,7 @@ export async function importServersFile(
   if (!document?.ok) throw new Error(whyRefused(document))
   if (document.servers.some(({ transport }) => JSON.stringify(transport).includes(MCP_SECRET_MASK)))
     throw new Error(t('This file was exported with its secrets hidden. Fill them in, then import it again.'))
-  // One after the other: the host takes no two changes at once.
+  // One after another, because the host refuses simultaneous changes.
   const { free, taken } = splitByName(document.servers, await loadMcpServers(source))
   for (const server of free) await remoteActions.upsert(source.project?.id, { ...server, enabled: false })
   tellTaken(taken)
@@ -42,14 +42,15 @@ function whyRefused(document: Extract<McpServersJson, { ok: false }> | undefined
     : t("Nothing was imported. These servers aren't valid: {names}", { names: document.names.join(', ') })
 }
 
-/** Adds servers that were found in the settings of other agents. */
+/** Adds servers that were found in the configurations of other agents. */
 export function importDiscoveredServers(
   servers: readonly McpServerConfig[],
   source: McpServerSource,
 ): Promise<void> {
   return inTurnOnList(source.project?.id, async () => {
     const known = await loadMcpServers(source)
-    // Found servers are known by their names, and two lists or a renamed server may have the same.
+    // The ids of found servers are derived from their names, so another list or a renamed server may already
+    // use them. Create new ones.
     const { free, taken } = splitByName(servers, known)
     const added = free.map((server) => ({ ...server, id: crypto.randomUUID() }))
     if (added.length > 0) await source.saveServers?.([...known, ...added])
@@ -57,7 +58,10 @@ export function importDiscoveredServers(
   })
 }
 
-/** Agents tell servers apart by name. The first of each name stays. */
+/**
+ * Separates servers whose names are already taken, because agents identify servers by name. The first server
+ * with a name keeps it.
+ */
 function splitByName(servers: readonly McpServerConfig[], known: readonly McpServerConfig[]) {
   const names = new Set(known.map(({ name }) => name.toLowerCase()))
   const free: McpServerConfig[] = []

@@ -7,7 +7,10 @@ import { callHost } from '../../../runtime/bridge.ts'
 
 const READING_MS = 20_000
 
-/** A server that the user had put into agents' own configurations goes on there, with its keys, after it is deleted here. */
+/**
+ * Offers to remove a deleted server from the agents' own configurations, too. Otherwise they keep using it,
+ * including its keys.
+ */
 export async function offerRemovalFromAgents(name: string): Promise<void> {
   const { agentStatuses } = useAgentDiscoveryStore.getState()
   for (const { kind: agentKind, label } of agentStatuses.filter(({ installed }) => installed)) {

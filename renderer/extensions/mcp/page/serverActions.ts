@@ -25,12 +25,12 @@ import {
 } from '../mcpServerSource.ts'
 import { offerRemovalFromAgents } from './offerRemovalFromAgents.ts'
 
-/** What a paired host does with its own lists. No project id means the user's list. */
+/** Actions on the lists of a paired host. Without a project id, they use the user's list. */
 export type McpRemoteActions = {
   oauth: {
     authenticated: (projectId: string | undefined, serverId: string) => boolean
     busy: (projectId: string | undefined, serverId: string) => boolean
-    /** Whether the server is signed in at the end. */
+    /** Resolves to whether the server is signed in afterwards. */
     authenticate: (projectId: string | undefined, server: McpServerConfig) => Promise<boolean>
     signOut: (projectId: string | undefined, server: McpServerConfig) => Promise<void>
   }
@@ -41,15 +41,15 @@ export type McpRemoteActions = {
 }
 
 type Save = {
-  /** As the editor left it. */
+  /** The server with the user's changes. */
   server: McpServerConfig
   destination: McpServerSource
-  /** The server as it was, and where. None for a new one. */
+  /** The server before the changes, and its list. Undefined for a new server. */
   edited?: { server: McpServerConfig; origin: McpServerSource } | undefined
   remoteActions?: McpRemoteActions | undefined
 }
 
-/** Answers whether the editor is done. Failures are told to the user. */
+/** Saves a server. Returns whether the editor can close. Failures are shown to the user. */
 export async function saveMcpServer({ server, destination, edited, remoteActions }: Save): Promise<boolean> {
   const origin = edited && edited.origin.project?.id !== destination.project?.id ? edited.origin : undefined
   try {
@@ -80,12 +80,13 @@ export async function saveMcpServer({ server, destination, edited, remoteActions
     showFailure(error)
     return false
   }
-  // From here on the server is where the user wants it. A failure leaves it in both lists, and says so.
+  // The server is already saved in its new list. If removing it from the old one fails, it stays in both, and
+  // the user sees the error.
   if (origin) await removeMcpServer(origin, server.id, undefined).catch(showFailure)
   return true
 }
 
-/** What was changed elsewhere while the editor was open must not come back with an edited text. */
+/** Merges the user's changes with those that were made elsewhere while the editor was open. */
 function keepOtherChanges(
   server: McpServerConfig,
   edited: McpServerConfig | undefined,
@@ -93,16 +94,17 @@ function keepOtherChanges(
 ): McpServerConfig {
   if (!edited) return server
   const stored = known.find(({ id }) => id === edited.id) ?? edited
-  // A host takes no mask for another command or address, and the editor has shown what it stands for.
+  // If the command or address changes, the host refuses masked secrets, so that they can't be sent to another
+  // recipient. Use the values that the editor has shown to the user.
   const isMoved = recipientOf(server.transport) !== recipientOf(stored.transport)
   const latest = (isMoved && unmaskMcpSecrets(stored, [edited])) || stored
-  // Tools are switched in a place of their own.
+  // The editor doesn't change the disabled tools, so keep them.
   const { disabledTools } = edited
   const merged = mergeEdit(edited, { ...server, ...(disabledTools && { disabledTools }) }, latest)
   return { ...merged, transport: keepOtherPairs(server.transport, edited.transport, latest.transport) }
 }
 
-/** Two devices may each have added a variable or a header. */
+/** Merges variables and headers separately, because two devices may each have added one. */
 function keepOtherPairs(
   mine: McpServerTransport,
   edited: McpServerTransport,
@@ -111,7 +113,7 @@ function keepOtherPairs(
   if (isSameData(mine, edited)) return latest
   if (mine.type !== edited.type || mine.type !== latest.type) return mine
   const rebased = rebaseChange(mine, edited, latest) as McpServerTransport
-  // Arguments belong together.
+  // The arguments depend on each other, so don't merge them.
   const args = 'args' in mine && 'args' in edited && !isSameData(mine.args, edited.args) && mine.args
   return args ? ({ ...rebased, args } as McpServerTransport) : rebased
 }
@@ -141,7 +143,10 @@ export function removeMcpServer(
   )
 }
 
-/** For a press that may have been a slip. Without its secrets, a server couldn't come back as it was. */
+/**
+ * Deletes a server, and offers to undo that. If its secrets can't be read, it couldn't be restored, so the
+ * user has to confirm first.
+ */
 export async function deleteMcpServer(
   source: McpServerSource,
   server: McpServerConfig,
@@ -165,7 +170,10 @@ export async function deleteMcpServer(
   offerUndo(t('Removed {name}.', { name }), undo, { onDeclined: askAboutAgents })
 }
 
-/** Paired hosts take single servers. One that doesn't answer must not hold up the lists of others. */
+/**
+ * Returns the key of the queue for a change. Paired hosts change single servers, so one that doesn't answer
+ * needn't block the others.
+ */
 const turnOf = (
   { project }: McpServerSource,
   serverId: string,

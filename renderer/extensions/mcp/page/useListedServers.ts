@@ -14,7 +14,7 @@ export type ListedServer = {
   signIn: { isSignedIn: boolean; isBusy: boolean; start: () => void; end: () => void }
 }
 
-/** The servers of one list, with what is known of each. */
+/** Returns the servers of one list with their status. */
 export function useListedServers(
   source: McpServerSource | undefined,
   remoteActions: McpRemoteActions | undefined,
@@ -53,7 +53,7 @@ export function useListedServers(
           ? remote.authenticated(project?.id, id)
           : oauth.authenticatedUrls.has(mcpServerOauthUrl(server) ?? ''),
         isBusy: remote ? remote.busy(project?.id, id) : oauth.busyServerIds.has(id),
-        // Both tell of their own failures.
+        // Both functions show their own errors.
         start: () => void start(),
         end: () => void end(),
       },

@@ -12,12 +12,15 @@ import { openSystemBrowserUrl } from '../../../runtime/values/links.ts'
 type Props = {
   serverName: string
   authorizationUrl: string
-  /** Fails with what the user can do about it. */
+  /** Rejects with a message that tells the user what to do. */
   onComplete: (callbackUrl: string) => Promise<void>
   onClose: () => void
 }
 
-/** Ends a sign-in whose last page only the paired host could have opened. */
+/**
+ * Completes a sign-in whose last page can only be opened on the paired host. The user copies its address from
+ * the browser.
+ */
 export function McpOauthCallbackDialog({ serverName, authorizationUrl, onComplete, onClose }: Props) {
   const [address, setAddress] = useState('')
   const [error, setError] = useState<string>()

@@ -11,12 +11,12 @@ import { usePairedMcpServers } from './usePairedMcpServers.ts'
 
 type Props = {
   connectionKey: string
-  /** The project in view, one of the host's. */
+  /** The current project, on the same host. */
   workspace?: Project | undefined
   projects: readonly Project[]
 }
 
-/** The MCP servers of another host, once it is there. */
+/** The MCP servers of a paired host. Loaded when the host is connected. */
 export function RemoteMcpServersSettings({ connectionKey, workspace, projects }: Props) {
   const status = remoteServers(({ runtime }) => runtime[connectionKey]?.status)
   const isOnline = status === 'online'
@@ -29,7 +29,7 @@ export function RemoteMcpServersSettings({ connectionKey, workspace, projects }:
           {status === 'connecting' ? t('Connecting…') : t("This machine isn't available.")}
         </p>
       )}
-      {/* It stays when the connection is lost: a server may be half typed in its dialog. */}
+      {/* Stays mounted when the connection is lost, because a dialog may contain unsaved input. */}
       {seenKey === connectionKey && (
         <div hidden={!isOnline}>
           <RemoteMcpServersPage

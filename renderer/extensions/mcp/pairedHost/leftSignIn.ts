@@ -9,18 +9,18 @@ const SignInSchema = lazy(() =>
     server: z.object({ id: nonEmpty, name: text }),
     flowId: nonEmpty,
     authorizationUrl: nonEmpty,
-    /** In milliseconds. */
+    /** A timestamp in milliseconds. */
     startedAt: z.number(),
   }),
 )
 export type LeftSignIn = z.infer<typeof SignInSchema>
 
-/** Hosts end a sign-in then. */
+/** Hosts cancel a sign-in after this time. */
 const LIMIT_MS = 15 * 60_000
 
 /**
- * A sign-in whose user is on the page of the service. A phone may load ours anew meanwhile, and the address from there is
- * still to be pasted.
+ * A sign-in that is in progress on the service's website. It is kept, because a phone may reload this page
+ * meanwhile, and the user still has to paste the resulting address.
  */
 export const leftSignIn = createTypedForm('mcp-sign-in', SignInSchema)
 

@@ -27,20 +27,20 @@ import { type LeftSignIn, leftSignIn, readLeftSignIn } from './leftSignIn.ts'
 
 type Options = {
   connectionKey: string
-  /** The project in view. */
+  /** The current project. */
   workspace: Project | undefined
   projects: readonly Project[]
 }
 
 type Lists = { global: McpServerConfig[]; workspace: McpServerConfig[] }
 type SignInFlow = LeftSignIn & {
-  /** Tells whoever asked for the sign-in whether there is one now. */
+  /** Resolves the sign-in request with whether it succeeded. */
   end: (isSignedIn: boolean) => void
 }
 
 const USER: McpServerScope = { kind: 'global' }
 
-/** The MCP servers of a paired host, read anew with each connection to it. */
+/** Returns the MCP servers of a paired host. They are reloaded whenever it reconnects. */
 export function usePairedMcpServers({ connectionKey, workspace, projects }: Options) {
   const connection = useOnlineGeneration(connectionKey)
   const [retries, setRetries] = useState(0)
@@ -54,13 +54,13 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
   })
   leftSignIn.useKept(formPlace, flow && toLeftSignIn(flow))
   const [isBusy, setBusy] = useState(false)
-  /** Ends with the connection, and with the page. */
+  /** Aborted when the connection or the page ends. */
   const connected = useRef<AbortController>(undefined)
-  /** Commands reach the host in the order in which the user gave them. */
+  /** Queues commands, so that they reach the host in the user's order. */
   const lastCommand = useRef<Promise<unknown>>(Promise.resolve())
   const workspaceScope = workspace && remoteOwnerOf(workspace) && scopeOf(workspace)
 
-  /** Fails rather than take what a lost connection brought for news. */
+  /** Runs a request. Rejects if the connection changes meanwhile, because the answer may be stale. */
   async function call<Result>(
     work: (client: RemoteHostClient) => Promise<Result>,
     signal = connected.current?.signal,
@@ -106,7 +106,7 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
 
   const news = useSettingsNewsStore((all) => all[connectionKey])
   useEffect(() => {
-    // What is shown stays when that fails.
+    // If this fails, the shown lists stay.
     if (news)
       ignoreFailure(load().then(([global, ofWorkspace]) => setLists({ global, workspace: ofWorkspace })))
   }, [news])
@@ -123,14 +123,14 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
     ...(workspaceScope && hasRemote(lists?.workspace) ? [workspaceScope] : []),
   ])
   useEffect(() => {
-    // Without an answer nothing counts as signed in, and the server itself says what it needs.
+    // If this fails, no server counts as signed in. The server itself reports whether a sign-in is needed.
     for (const scope of JSON.parse(askedScopes) as McpServerScope[])
       ignoreFailure(askAtStart(scope).then((ids) => noteSignIns(scope, ids)))
   }, [askedScopes, connection])
 
   function scopeOfProject(projectId: string | undefined): McpServerScope {
     if (projectId === undefined) return USER
-    // The project in view may be switched off, and isn't listed then.
+    // The current project isn't in the list if it is disabled.
     const project = [...projects, workspace].find((one) => one?.id === projectId)
     if (!project) throw new Error(t('This project no longer exists.'))
     return scopeOf(project)
@@ -148,7 +148,8 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
       }, signal).catch((failure: unknown) => {
         if (!isDone) throw failure
       })
-      // Done, but over a connection that has ended: what the next one has read may be older.
+      // The command succeeded, but its connection was lost. The lists loaded by the new one may be older, so
+      // reload them.
       if (!global) return setRetries((count) => count + 1)
       setLists((known) => known && { ...known, global })
       if (!workspaceScope) return
@@ -157,7 +158,7 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
         (failure: unknown) => signal?.aborted || setError(translateErrorMessage(failure)),
       )
     })
-    // The next one waits for these lists too, or they would replace its own.
+    // The next command also waits for these lists. Otherwise they would overwrite its own.
     lastCommand.current = sent.then(
       () => reread,
       () => undefined,
@@ -238,7 +239,10 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
         const { result } = await operate(operation)
         if (result.status === 'error') throw new Error(result.message)
       },
-      /** However it ended: a browser on the host's own machine completes the sign-in without us. */
+      /**
+       * Closes the sign-in dialog and checks the result. A browser on the host's own machine completes the
+       * sign-in without this dialog.
+       */
       close() {
         const { scope, server, end } = flow
         setFlow(undefined)

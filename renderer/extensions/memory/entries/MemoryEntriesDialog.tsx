@@ -35,7 +35,7 @@ import { memoryFormPlace, type NewMemory, typedMemory } from './typedMemory.ts'
 
 type Props = {
   connectionKey: string | undefined
-  /** Only what this project's agents are told. The id is that of the host. */
+  /** Shows only the memories for this project. The id is the one that the host uses. */
   projectId: string | undefined
   onChanged: () => Promise<unknown>
   onClose: () => void
@@ -44,7 +44,7 @@ type Props = {
 const NO_PROJECTS: never[] = []
 const READ_EVERY_MS = 5000
 
-/** What agents remember, to read and to change. Mount it anew for another host or project. */
+/** Lists the agents' memories, and lets the user edit them. Remount it for another host or project. */
 export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClose }: Props) {
   const read = () => readMemoryEntries(connectionKey, projectId)
   const {
@@ -54,7 +54,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
   } = useLoaded<readonly MemoryEntry[]>(
     [connectionKey, projectId],
     read,
-    // Agents and other windows note things, too, and nothing tells of it.
+    // Poll, because agents and other windows also add memories, and no event reports that.
     { pollMs: READ_EVERY_MS },
   )
   const [actionError, setError] = useState<string>()
@@ -65,7 +65,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
   const formPlace = memoryFormPlace(connectionKey, projectId)
   const [editor, setEditor] = useState<NewMemory | MemoryEntry>()
   useEffect(() => {
-    // Opened together, the list's dialog would make the one above it inert.
+    // Open the editor after the list. If both opened together, the list's dialog would make the editor inert.
     const frame = requestAnimationFrame(() => setEditor(typedMemory.read(formPlace)?.of))
     return () => cancelAnimationFrame(frame)
   }, [formPlace])
@@ -107,19 +107,19 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       await readAgain()
     } catch (reason) {
       setError(translateErrorMessage(reason))
-      // Refused, perhaps, for what another window has done meanwhile.
+      // The command may have failed because another window has changed the list.
       ignoreFailure(readAgain())
     }
   }
 
-  /** It may have been changed elsewhere since this list was read. */
+  /** Reads the entry again, because it may have been changed elsewhere. */
   const findNewest = async (entry: MemoryEntry) => (await read()).find(({ id }) => id === entry.id)
 
   async function pin(entry: MemoryEntry): Promise<MemoryCommand> {
     return { action: 'save', entry: { ...((await findNewest(entry)) ?? entry), pinned: !entry.pinned } }
   }
 
-  /** Untouched, the editor follows the list. */
+  /** Returns the latest state of the entry. An editor without changes shows this. */
   const shownInEditor = (opened: MemoryEntry) => entries?.find(({ id }) => id === opened.id) ?? opened
 
   async function save(edited: EditedMemory): Promise<void> {
@@ -133,7 +133,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       const newest = entry && (await findNewest(entry))
       const isChangedMeanwhile = newest && newest.body !== entry.body && newest.summary !== edited.summary
       if (isChangedMeanwhile && edited.summary !== seen?.summary) {
-        // What is typed stays, and the next save replaces this knowingly.
+        // The user's text stays in the editor. The next save replaces the other change.
         setEditor(newest)
         setSaveError(
           t('This memory was changed meanwhile. Save again to replace it: {text}', {
@@ -159,7 +159,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       return
     }
     if (!entry) {
-      // The new one must not be hidden by what was looked for before.
+      // Reset the search and filter, so that they don't hide the new entry.
       setQuery('')
       if (filter !== filterIdOf(edited)) setFilter(ALL_MEMORIES)
     }
@@ -189,7 +189,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
         onOpenChange={(isOpen) => {
           if (isOpen) return
           onClose()
-          // What this list has learned of other windows, the page beneath it hasn't.
+          // This list may have loaded changes from other windows, so refresh the page, too.
           ignoreFailure(onChanged())
         }}
         title={

@@ -22,9 +22,9 @@ import { isSubmitChord } from '../../../frame/util/isComposing.ts'
 
 type Props = {
   formPlace: string
-  /** As it was when the editor opened. */
+  /** The memory as it was when the editor opened. */
   opened: NewMemory | MemoryEntry
-  /** As it is now. None: a new one. */
+  /** The current state of the memory. Undefined for a new one. */
   entry: MemoryEntry | undefined
   projects: readonly MemoryProject[]
   defaultProjectId: string | undefined
@@ -53,7 +53,7 @@ export function MemoryEntryEditor(props: Props) {
   const { text, pinned } = draft
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
-    // The dialog beneath takes the focus back until it is inert, so `autoFocus` comes too early.
+    // Not `autoFocus`, because the dialog below takes the focus back until it is inert.
     const frame = requestAnimationFrame(() => focusAtEnd(field.current))
     return () => cancelAnimationFrame(frame)
   }, [])

@@ -13,7 +13,7 @@ import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
 
 type Props = {
   entry: MemoryEntry
-  /** Nothing: it holds everywhere. */
+  /** Undefined if the memory applies to all projects. */
   projectLabel: string | undefined
   onEdit: () => void
   onPin: () => void

@@ -3,13 +3,16 @@ import { isHomeProject, type Project } from '../../../contracts/records/projects
 import { t } from '../../../frame/text/t.ts'
 import { parseRemoteEntityId } from '../../../runtime/values/remoteIds.ts'
 
-/* Where notes hold: everywhere, or in one project. Projects are named by the ids of the host that keeps the notes. */
+/*
+ * The scope of a memory: all projects or a single one. Projects are identified by the ids of the host that
+ * stores the memories.
+ */
 
 export type MemoryProject = { id: string; name: string }
 
 export const ALL_MEMORIES = 'all'
 export const GLOBAL_MEMORIES = '__global__'
-/** Notes of a project that the host itself doesn't have. */
+/** The scope of memories whose project doesn't exist on the host. */
 const NO_PROJECT = 'no-project'
 export const UNRESOLVED_PROJECT = '__unresolved_project__'
 
@@ -18,7 +21,7 @@ export const unknownProjectLabel = () => t('A project')
 export function buildMemoryProjectOptions(input: {
   projects: readonly Project[]
   connectionKey: string | undefined
-  /** As that host lists them, with its own ids. */
+  /** The projects that the host returned, with its own ids. */
   hostProjects: readonly Project[]
   isRemoteSession: boolean
   onlyId: string | undefined
@@ -82,7 +85,7 @@ export function matchMemories(
   )
 }
 
-/** What the editor answers. */
+/** The members that the editor can change. */
 export type EditedMemory = Pick<MemoryEntry, 'summary' | 'pinned' | 'scope' | 'projectId'>
 
 export const editedPart = ({ summary, pinned, scope, projectId }: MemoryEntry): EditedMemory => ({
@@ -92,7 +95,7 @@ export const editedPart = ({ summary, pinned, scope, projectId }: MemoryEntry): 
   projectId: projectId ?? null,
 })
 
-/** The note to save. A text that says more than its summary is kept. */
+/** Returns the memory to save. Keeps the entry's body if it contains more than the summary. */
 export function toSavedMemory(edited: EditedMemory, entry: MemoryEntry | undefined) {
   const { summary, scope } = edited
   const projectId = scope === 'project' ? edited.projectId : null

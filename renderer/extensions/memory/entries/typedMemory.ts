@@ -3,7 +3,9 @@ import { flag, lazy, text } from '../../../contracts/kit.ts'
 import { MemoryEntrySchema } from '../../../contracts/records/extensions/memory.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
-/** It has its id from the start: when the answer to a save is lost, the next one must not add it twice. */
+/**
+ * A new memory has an id from the start. If the answer to a save is lost, saving again doesn't add it twice.
+ */
 export type NewMemory = { newId: string }
 
 const FieldsSchema = lazy(() => z.object({ text, pinned: flag }))
@@ -19,6 +21,6 @@ export const typedMemory = createTypedForm(
   ),
 )
 
-/** Each list has a form of its own. */
+/** Returns the key for unsaved input. Each list has its own. */
 export const memoryFormPlace = (connectionKey: string | undefined, projectId: string | undefined) =>
   `${connectionKey ?? ''} ${projectId ?? ''}`

@@ -8,7 +8,7 @@ const AFTER_CONNECTING_MS = 800
 const AFTER_SWITCHING_ON_MS = 200
 const INTERVAL_MS = 300_000
 
-/** Keeps the memory of this machine and of its paired hosts the same. Answers how to end that. */
+/** Syncs the memory between this machine and its paired hosts. Returns a function that stops this. */
 export function startMemorySyncScheduler(): () => void {
   if (isRemoteHttpWebsocketTransport()) return () => undefined
   let timer: ReturnType<typeof setTimeout> | undefined

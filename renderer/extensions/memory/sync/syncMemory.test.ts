@@ -12,7 +12,7 @@ vi.mock('../../../runtime/bridge.ts', async (original) => ({
 }))
 vi.mock('../../../remote/clients/withClient.ts', () => ({ withClient: vi.fn() }))
 
-/** A memory is a set of letters here, and hosts join theirs. */
+/** In these tests, a memory is a set of letters. Hosts merge the letters they receive with their own. */
 let own: string
 let hosts: Record<string, string | 'off' | 'broken'>
 const join = (a: string, b: string) => [...new Set((a + b).split(''))].toSorted().join('')

@@ -13,15 +13,15 @@ import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useMemorySyncStore } from './useMemorySyncStore.ts'
 
 export type MemorySyncResult = {
-  /** Those that took part. */
+  /** The number of hosts that were synced. */
   syncedHosts: number
-  /** This machine learned something. */
+  /** Whether this machine received new memories. */
   changed: boolean
   onlineHosts: number
-  /** Hosts that keep their memory to themselves. */
+  /** Hosts on which the user has turned off syncing. */
   skippedDisabledHosts: string[]
   failedHosts: { label: string; message: string }[]
-  /** The last one. */
+  /** The last failure. */
   failure?: { error: unknown }
 }
 
@@ -29,7 +29,7 @@ const MergeSchema = z.object({ changed: z.boolean(), state: z.unknown() })
 
 let running: Promise<MemorySyncResult> | undefined
 
-/** Agrees on memory with all paired hosts that are online. While that runs, further calls join it. */
+/** Syncs the memory with all paired hosts that are online. Calls during a sync share its result. */
 function runMemorySync(): Promise<MemorySyncResult> {
   running ??= runMemorySyncPass().finally(() => (running = undefined))
   return running
@@ -42,7 +42,7 @@ export async function syncMemoryAcrossEnvironments(): Promise<
   return { syncedHosts, changed }
 }
 
-/** For a user who asked for it: fails when every host did. */
+/** Syncs at the user's request. Rejects if no host could be synced. */
 export async function syncMemoryWithDetails(): Promise<Omit<MemorySyncResult, 'failure'>> {
   const { failure, ...result } = await runMemorySync()
   if (!failure || result.syncedHosts > 0) return result
@@ -97,10 +97,10 @@ async function runMemorySyncPass(): Promise<MemorySyncResult> {
     result.syncedHosts = synced.length
     if (!result.changed || synced.length < 2) return result
 
-    // The first hosts have not heard yet what the last ones knew.
+    // The first hosts haven't received the memories of the last ones yet.
     for (const [index, { key, label }] of synced.entries()) {
       setSyncProgress({ phase: 'propagating', current: index + 1, total: synced.length, hostLabel: label })
-      // The next pass tells them too.
+      // After a failure, the next sync includes this host again.
       await withClient(key, (client) => client.memorySync(state)).catch(() => undefined)
     }
     return result
@@ -119,7 +119,7 @@ function onlineHosts(): { key: string; label: string }[] {
     .filter(({ key }) => runtime[key]?.status === 'online')
 }
 
-/** How other hosts recognise this machine's projects. */
+/** Returns the keys by which other hosts recognize this machine's projects. */
 export function collectProjectRepoKeys(): Record<string, string> {
   const { statuses } = useGitStatusStore.getState()
   const keys = getProjectGroups().groups.flatMap(({ members, syncKeys }) =>

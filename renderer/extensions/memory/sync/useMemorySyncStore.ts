@@ -2,7 +2,7 @@ import { create } from 'zustand'
 
 export type MemorySyncProgress = {
   phase: 'exporting' | 'syncing' | 'propagating'
-  /** Counts from 1; 0 while exporting. */
+  /** Starts at 1. It is 0 while exporting. */
   current: number
   total: number
   hostLabel?: string
@@ -24,7 +24,10 @@ type MemorySyncState = {
   setNotice: (notice: MemoryNotice | null) => void
 }
 
-/** Work on memory that goes on while its page is left, and what came of it. */
+/**
+ * Running operations on the memory, and the result of the last one. They continue when the user leaves the
+ * page.
+ */
 export const useMemorySyncStore = create<MemorySyncState>()((set) => ({
   syncing: false,
   syncProgress: null,

@@ -11,7 +11,7 @@ import type { PluginAccounts, PluginServerState } from './usePluginAccounts.ts'
 
 type Props = { plugin: PluginEntry; accounts: PluginAccounts }
 
-/** Who the plugin's servers take the user for. */
+/** Shows the accounts with which the plugin's servers are used. */
 export function PluginAccountsSection({ plugin, accounts }: Props) {
   const servers = plugin.mcpServers.filter(({ entry }) => entry.type !== 'stdio')
   if (servers.length === 0) return null
@@ -135,7 +135,7 @@ export function PluginServerConnectButton(props: ConnectProps) {
   const { state, labelledBy, isPending, isDisabled, onConnect, onDisconnect } = props
   const isConnected = state === 'connected'
   return (
-    // When connected, the button's text tells how things are, not what a press does.
+    // When connected, the button's label is the status, so the tooltip explains what the button does.
     <Tooltip isDisabled={!isConnected} content={t('Sign out')}>
       <Button
         size="sm"

@@ -11,7 +11,9 @@ type Pending = { serverName: string; kind: 'connect' | 'disconnect' }
 
 export type PluginAccounts = ReturnType<typeof usePluginAccounts>
 
-/** The sign-ins of one plugin's servers. One thing is done at a time; only a cancellation may come between. */
+/**
+ * Manages the sign-ins to one plugin's servers. Only one operation runs at a time, but it can be cancelled.
+ */
 export function usePluginAccounts(plugin: PluginEntry) {
   const host = usePluginHost()
   const { name: pluginName, root, source, mcpServers } = plugin
@@ -44,7 +46,7 @@ export function usePluginAccounts(plugin: PluginEntry) {
     try {
       await work()
     } catch {
-      // Another window may have signed an account out that is still listed here.
+      // The list may contain an account that another window has signed out, so reload it.
       await reload()
       if (!marks.current.isCancelled) setError(failure)
     }
@@ -112,7 +114,10 @@ export function usePluginAccounts(plugin: PluginEntry) {
       if (!accounts) return 'unknown'
       return findAccount(serverName)?.status === 'connected' ? 'connected' : 'disconnected'
     },
-    /** Whether the user can sign in there: not with a fixed key, and never for what a project brings. */
+    /**
+     * Whether the user can sign in to the server. False for servers with a fixed key, and for plugins of a
+     * project.
+     */
     isRemoteServer: (serverName: string) =>
       source !== 'project' &&
       mcpServers.some(

@@ -16,7 +16,7 @@ import { PluginDetailSection } from '../page/PluginDetailSection.tsx'
 
 const LOCKED_USE = msg('Work while the screen is locked')
 
-/** Agents can go on using the computer behind a locked screen, where the system lets a helper do that. */
+/** Lets agents use the computer while the screen is locked, if the operating system supports that. */
 export function ComputerUsePluginSettings() {
   const isLocal = hasClientCapability('localBackend')
   return (

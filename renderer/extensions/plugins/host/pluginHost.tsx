@@ -13,16 +13,16 @@ import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.t
 type Accounts = 'pluginAccounts'
 type Waiting = 'waitMcpServerOauth'
 
-/** What the plugin screens act through, so that they serve this machine and paired ones alike. */
+/** The host of the plugin pages. It makes them work the same for this machine and for paired ones. */
 export type PluginHost = {
-  /** A paired host's page. */
+  /** Whether this is a paired host. */
   isRemote: boolean
-  /** The browser that signs in must run where the host does. */
+  /** Whether the user can sign in here, which requires a browser on the same machine as the host. */
   canStartOauth: boolean
   openPluginsFolder?: (() => Promise<unknown>) | undefined
-  /** The focused project on a paired host. */
+  /** The folder of the focused project on a paired host. */
   projectFsPath?: string | undefined
-  /** A paired host's settings; this machine's are in the settings store. */
+  /** The settings of a paired host. Those of this machine are in the settings store. */
   installedPlugins?: InstalledPlugins
   disabledBuiltInMcpServers?: Readonly<Record<string, boolean>>
   pluginCatalog: (action: PluginCatalogAction) => Promise<PluginCatalogResult>
@@ -31,7 +31,7 @@ export type PluginHost = {
   installPlugin: (plugin: PluginEntry) => Promise<void>
   enablePlugin: (plugin: PluginEntry) => Promise<void>
   uninstallPlugin: (plugin: PluginEntry) => Promise<void>
-  /** After an update under another name. */
+  /** Call this if an update has changed the plugin's name. */
   renamePlugin: (former: string, plugin: PluginEntry) => Promise<void>
   setPluginEnabled: (plugin: PluginEntry, enabled: boolean) => Promise<void>
   setPluginSkillEnabled: (plugin: PluginEntry, folder: string, enabled: boolean) => Promise<void>
@@ -40,7 +40,7 @@ export type PluginHost = {
 
 const settings = () => useSharedSettingsStore.getState()
 
-/** The host of this window, whose settings the store keeps. */
+/** Returns this window's own host, whose settings are in the settings store. */
 function ownPluginHost(): PluginHost {
   const isServed = isRemoteHttpWebsocketTransport()
   return {

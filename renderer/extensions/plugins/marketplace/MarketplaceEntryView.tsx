@@ -31,7 +31,7 @@ type Props = {
   onOpenPlugin: (name: string) => void
 }
 
-/** One package of a catalog: looked over first, then installed as it was seen. */
+/** A package in a catalog. The user reviews it first, and then installs exactly the reviewed version. */
 export function MarketplaceEntryView({
   target,
   controller,
@@ -73,7 +73,7 @@ export function MarketplaceEntryView({
 
   return (
     <div className="mx-auto w-full max-w-180 space-y-4">
-      {/* A phone's own header leads back. */}
+      {/* A phone's header has its own back button. */}
       {!isCompact && (
         <Button autoFocus variant="ghost" className="-ms-2.5" isDisabled={busy} onPress={onBack}>
           <ArrowLeft />

@@ -12,7 +12,7 @@ import type { PluginMarketplace } from './usePluginMarketplace.ts'
 
 type Props = { controller: PluginMarketplace; onClose: () => void }
 
-/** Where this host looks for plugins. */
+/** Manages the catalogs in which this host finds plugins. */
 export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
   const { result, busy, error, run } = controller
   const [address, setAddress] = useState('')
@@ -93,7 +93,8 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
         </p>
         <div className="flex items-end gap-2">
           <TextField
-            // Takes the focus back from a button that is gone: without it Escape would close nothing.
+            // Remounts the field to give it the focus after a source was added or removed. The pressed button
+            // is gone then, and Escape wouldn't close the dialog without the focus.
             key={result.catalogs.length}
             autoFocus={result.catalogs.length !== countAtFirst}
             className="flex-1"

@@ -3,7 +3,7 @@ import { t } from '../../../frame/text/t.ts'
 
 type Props = { name: string; isPending?: boolean; onClose: () => void; onConfirm: () => void }
 
-/** Asks first: the sign-ins at the plugin's servers go with it. */
+/** Asks for confirmation, because removing a plugin also deletes the sign-ins to its servers. */
 export function RemovePackageDialog({ name, ...props }: Props) {
   return (
     <ConfirmDialog

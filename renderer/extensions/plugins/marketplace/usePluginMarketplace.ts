@@ -29,18 +29,18 @@ export type PluginMarketplaceOps = {
 export type PluginMarketplace = {
   result: PluginCatalogResult
   busy: boolean
-  /** Why the last action or load failed. */
+  /** The error of the last action or load. */
   error: string | undefined
-  /** The package that the user looks over before it is installed. */
+  /** The package that the user is reviewing before its installation. */
   review: { target: MarketplaceTarget; inspection: PluginInspection } | undefined
   clearReview: () => void
-  /** Nothing when it was refused, failed, or is no longer of interest. */
+  /** Resolves to undefined if the action failed, was refused or is no longer relevant. */
   run: (action: PluginCatalogAction) => Promise<PluginCatalogResult | undefined>
 }
 
 const EMPTY: PluginCatalogResult = { catalogs: [], installations: [] }
 
-/** The catalogs of one host and what was installed from them. One action runs at a time. */
+/** Returns the catalogs of one host and the plugins installed from them. One action runs at a time. */
 export function usePluginMarketplace(
   location: ProjectLocation | undefined,
   givenOps?: PluginMarketplaceOps,
@@ -59,7 +59,7 @@ export function usePluginMarketplace(
   const [busy, setBusy] = useState(true)
   const [error, setError] = useState<string>()
   const [review, setReview] = useState<PluginMarketplace['review']>()
-  /** Exact at once, unlike what is rendered. */
+  /** A ref, because the state is outdated until the next render. */
   const lock = useRef({ busy: true, generation: 0 })
 
   const open = useEffectEvent(async (isWanted: () => boolean) => {
@@ -118,7 +118,7 @@ export function usePluginMarketplace(
     isWanted: () => boolean,
   ): Promise<void> {
     const { inspection } = answer
-    // The host has acted: what belongs to it is done, also when the user has left the page meanwhile.
+    // The host has already completed the action, so apply its result even if the user has left the page.
     switch (action.action) {
       case 'list': {
         if (!isWanted()) return
@@ -144,14 +144,14 @@ export function usePluginMarketplace(
       default:
         return
     }
-    // Agents and the composer read the same list.
+    // Agents and the composer use the same list.
     await ops.reloadPlugins()
   }
 
   return { result, busy, error, review, clearReview: () => setReview(undefined), run }
 }
 
-/** Reads catalogs that were never read, one after the other. Answers why the last that failed did. */
+/** Loads the catalogs that were never loaded, one after another. Returns the last error, if any. */
 export async function refreshUnrefreshedCatalogs(
   { catalogs }: PluginCatalogResult,
   setResult: (result: PluginCatalogResult) => void,

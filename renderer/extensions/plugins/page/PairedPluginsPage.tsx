@@ -34,7 +34,10 @@ import { useFocusedProjectLocation } from './useFocusedProjectLocation.ts'
 
 type Props = { connectionKey: string; hostPlatform: string | undefined }
 
-/** Waits for the settings of the paired host. A new connection begins anew: its host may be another build. */
+/**
+ * Waits for the settings of a paired host. Starts again after a reconnect, because the host may have been
+ * updated.
+ */
 export function PairedPluginsGate({ connectionKey, hostPlatform }: Props) {
   const scope = usePairedHostSettingsView(connectionKey)
   const { generation, error } = useHostSettings(connectionKey) ?? {}
@@ -120,7 +123,7 @@ function PairedPluginsPage(props: PageProps) {
     connectionKey,
   )
   const locale = useActiveLocale()
-  // oxlint-disable-next-line react-hooks/exhaustive-deps -- the texts follow the language
+  // oxlint-disable-next-line react-hooks/exhaustive-deps -- the texts depend on the language
   const localized = useMemo(() => list.plugins.map(localizePlugin), [list.plugins, locale])
   return (
     <PluginHostProvider host={host}>

@@ -26,7 +26,7 @@ type RowProps = {
   children?: ReactNode
 }
 
-/** One skill or server of a plugin. */
+/** A row for one skill or server of a plugin. */
 export function PluginDetailRow({ name, nameId, description, children }: RowProps) {
   return (
     <li className="flex min-h-row items-center gap-3 py-1.5">

@@ -29,7 +29,7 @@ import { isPluginReadyToTry } from './isPluginReadyToTry.ts'
 import { PluginDetailRow, PluginDetailSection } from './PluginDetailSection.tsx'
 import { resolveComposerSeedProject } from './resolveComposerSeedProject.ts'
 
-/** Of a plugin that came from a catalog. */
+/** The installation of a plugin from a catalog. */
 export type CatalogPackage = {
   receipt: PluginInstallation
   busy: boolean
@@ -60,7 +60,7 @@ export function PluginDetailView({ plugin: localized, hostPlatform, catalogPacka
 
   return (
     <div className="mx-auto w-full max-w-180 space-y-4">
-      {/* A phone's own header leads back. */}
+      {/* A phone's header has its own back button. */}
       {!isCompact && (
         <Button autoFocus variant="ghost" className="-ms-2.5" onPress={onBack}>
           <ArrowLeft />
@@ -204,11 +204,11 @@ function CatalogPackageSection({ name, onRemove, ...shown }: CatalogPackage & { 
   )
 }
 
-/** Opens a new thread that begins with the plugin's core skill. */
+/** Opens a new thread whose message starts with the plugin's core skill. */
 async function tryPlugin({ plugin }: LocalizedPlugin, hostPlatform: string): Promise<void> {
   const core = pluginCoreSkill(plugin)
   const project = await resolveComposerSeedProject()
-  // What was switched meanwhile counts.
+  // Read the settings now, because they may have changed while waiting.
   const { installedPlugins, disabledBuiltInMcpServers } = useSharedSettingsStore.getState()
   const state = resolvePluginState(plugin, installedPlugins)
   if (!core || !isPluginReadyToTry(plugin, hostPlatform, state, disabledBuiltInMcpServers)) return

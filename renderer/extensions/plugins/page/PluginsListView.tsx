@@ -27,13 +27,13 @@ type Props = {
   plugins: readonly LocalizedPlugin[]
   hostPlatform: string
   catalog: PluginMarketplace
-  /** The host's plugins couldn't be read. */
+  /** Whether the host's plugins couldn't be loaded. */
   loadError: boolean
   onOpenPlugin: (name: string) => void
   onOpenEntry: (target: MarketplaceTarget) => void
 }
 
-/** What a host has and what its catalogs offer, in one list. */
+/** Lists the host's plugins together with those in its catalogs. */
 export function PluginsListView(props: Props) {
   const { plugins, hostPlatform, catalog, loadError, onOpenPlugin, onOpenEntry } = props
   const host = usePluginHost()
@@ -228,7 +228,7 @@ function LoadedPluginRow({ row, hostPlatform, onOpen }: LoadedProps) {
   const actionId = `plugin-${plugin.name}-action`
 
   async function act(): Promise<void> {
-    // Whoever refuses says why; the plugin's page then shows that it is off.
+    // If the host refuses, the user sees the reason, and the plugin's page shows that it isn't installed.
     if (!row.isInstalled) await host.installPlugin(plugin).catch(showFailure)
     onOpen()
   }
@@ -298,7 +298,7 @@ type RowProps = {
   name: string
   description: string | undefined
   details: string
-  /** What is wrong with it, if anything is. */
+  /** The problem with the plugin, if any. */
   problem?: string | undefined
   onOpen: () => void
   children: ReactNode

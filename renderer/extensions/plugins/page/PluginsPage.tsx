@@ -31,12 +31,12 @@ type Props = {
 
 type Selection = { plugin: string } | { entry: MarketplaceTarget }
 
-/** The list, and over it the plugin or package that was opened from it. */
+/** Shows the list of plugins, or the plugin or package that was opened from it. */
 export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError, onRetry }: Props) {
   useRetryOnceReached(Boolean(loadError), onRetry)
   const [chosen, setChosen] = useState<Selection>()
   const root = useRef<HTMLDivElement>(null)
-  /** The row that was opened, which gets the focus back. */
+  /** The row that was opened. It gets the focus back afterwards. */
   const opened = useRef<string>(undefined)
   const plugin = plugins.find((each) => chosen && 'plugin' in chosen && each.plugin.name === chosen.plugin)
   const entry = chosen && 'entry' in chosen ? chosen.entry : undefined
@@ -66,7 +66,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
     if (event.key !== 'Escape' || event.defaultPrevented || isComposingKey(event)) return
     const page = root.current
     const target = event.target as Element
-    // After a press on mere text, something around the page has the focus.
+    // After a press on plain text, an element around the page has the focus, so accept that, too.
     if (!page || page.closest('[inert], [data-covered]') || !(page.contains(target) || target.contains(page)))
       return
     event.preventDefault()
@@ -74,7 +74,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
   })
   useEffect(() => {
     if (showsList) return
-    // The settings listen at the window: they would close.
+    // Listen on the document. The settings listen on the window, so they would close otherwise.
     document.addEventListener('keydown', handleKey)
     return () => document.removeEventListener('keydown', handleKey)
   }, [showsList])
@@ -94,7 +94,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
       entryCategory: category ? pluginCategoryLabel(category) : listed?.category,
       onReview() {
         open({ entry: { catalogId, entryName } })
-        // The package may have changed since its source was last read.
+        // The package may have changed since its catalog was last loaded.
         if (listed) void catalog.run({ action: 'refresh', catalogId })
       },
       onRemove: () =>
@@ -120,7 +120,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
           </Button>
         </div>
       )}
-      {/* It stays mounted, with what was searched for and opened in it. */}
+      {/* Stays mounted to keep the search and the expanded rows. */}
       <div hidden={!showsList}>
         <PluginsListView
           plugins={plugins}

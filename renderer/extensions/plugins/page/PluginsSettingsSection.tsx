@@ -26,7 +26,7 @@ function LocalPluginsPage() {
   const isLoaded = usePluginsStore((state) => state.loadedScopes[key] === true)
   const error = usePluginsStore((state) => state.error)
   const rescan = () => void usePluginsStore.getState().load({ projectLocation: location, rescan: true })
-  // Folders change without us.
+  // Scan the folders again, because they can change without the app.
   // oxlint-disable-next-line react-hooks/exhaustive-deps -- the key stands for the location
   useEffect(rescan, [key])
   return (

@@ -7,7 +7,7 @@ import {
   pluginCoreSkill,
 } from '../../../contracts/settings/installedPlugins.ts'
 
-/** Whether its core skill would find everything that it needs. */
+/** Whether everything that the plugin's core skill needs is available and enabled. */
 export function isPluginReadyToTry(
   plugin: PluginEntry,
   hostPlatform: string,

@@ -35,13 +35,13 @@ type Input = {
   plugins: readonly LocalizedPlugin[]
   installed: InstalledPlugins
   result: PluginCatalogResult
-  /** A catalog's id. */
+  /** The id of a catalog. */
   filter: string
   installedOnly: boolean
   query: string
 }
 
-/** Only what came to the user's own folder has a receipt. */
+/** Returns the receipt of an installed package. Only plugins in the user's own folder have one. */
 export function findInstallation(
   { plugin }: LocalizedPlugin,
   { installations }: PluginCatalogResult,
@@ -51,7 +51,7 @@ export function findInstallation(
     : undefined
 }
 
-/** The host's plugins, then what its catalogs offer beside them. */
+/** Returns the host's plugins, followed by the entries of its catalogs that aren't installed. */
 export function listPluginRows(input: Input): (PluginRow | CatalogEntryRow)[] {
   const { plugins, installed, result, filter, installedOnly } = input
   const { catalogs, installations } = result
@@ -95,7 +95,7 @@ export function listPluginRows(input: Input): (PluginRow | CatalogEntryRow)[] {
       const installation = installations.find(
         ({ catalogId, entryName }) => catalogId === catalog.id && entryName === entry.name,
       )
-      // The plugin's own row stands for it.
+      // The installed plugin already has its own row.
       if (installation && isListed(installation.pluginName)) return []
       if (!isShown(catalog.id, installation !== undefined)) return []
       if (!matches(entry.name, entry.description, entry.category, catalog.name)) return []
@@ -136,7 +136,10 @@ export function listPluginRows(input: Input): (PluginRow | CatalogEntryRow)[] {
   return [...loaded, ...offered, ...orphans]
 }
 
-/** A catalog without any of the categories known here stays together, under its own name. */
+/**
+ * Whether a catalog uses none of the known categories. Its entries stay together then, under the catalog's
+ * name.
+ */
 const isSourceOnly = ({ entries }: PluginCatalog) =>
   entries.length > 0 && entries.every(({ category }) => !pluginCategoryOf(category))
 

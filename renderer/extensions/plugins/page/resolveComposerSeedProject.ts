@@ -3,7 +3,7 @@ import { callHost } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { selectActiveProjectId } from '../../../state/selectors/panes.ts'
 
-/** Where a new thread would begin now: in the project on the screen, in that of the last draft, or at home. */
+/** Returns the project for a new thread: the current one, that of the last draft, or Home. */
 export async function resolveComposerSeedProject(): Promise<Project> {
   const app = useAppStore.getState()
   for (const id of [selectActiveProjectId(app), app.lastDraftProjectId]) {

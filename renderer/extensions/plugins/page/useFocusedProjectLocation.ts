@@ -4,7 +4,7 @@ import { projectConnectionKey } from '../../../projects/machines/machine.ts'
 import { useActiveProjectId } from '../../../state/selectors/panes.ts'
 import { useProject } from '../../../state/selectors/records.ts'
 
-/** Of the project on the screen, when it lives on the machine that the page is about. */
+/** Returns the location of the current project, if it is on the page's machine. */
 export function useFocusedProjectLocation(connectionKey: string | undefined): ProjectLocation | undefined {
   const project = useProject(useActiveProjectId())
   if (!project || isHomeProject(project)) return undefined

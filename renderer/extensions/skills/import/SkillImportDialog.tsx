@@ -30,7 +30,7 @@ export type SkillImportDialogProps = {
   onImported: () => Promise<void>
 }
 
-/** Takes skills over that other agents keep in their folders. */
+/** Imports skills from the folders of other agents. */
 export function SkillImportDialog(props: SkillImportDialogProps) {
   const { scan, projects, wslDistros, sourceTarget, connectionKey, hostPlatform, onClose, onImported } = props
   const [destinationId, setDestinationId] = useState(sourceTarget.id)

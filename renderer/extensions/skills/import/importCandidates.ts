@@ -2,7 +2,7 @@ import type { SkillAvailability, SkillEntry, SkillScan } from '../../../contract
 import { isImportable } from '../page/skillGroups.ts'
 import type { SkillTarget } from '../page/skillTarget.ts'
 
-/** How a skill of another agent stands to those at the destination. */
+/** Whether the destination already has a skill with the same name. */
 export type SkillImportState = 'available' | 'conflict' | 'already-imported'
 export type ImportCandidate = { skill: SkillEntry; state: SkillImportState }
 
@@ -27,7 +27,7 @@ export function listImportCandidates(
     .filter((skill) => skill.scope === source.target.scope && isImportable(skill))
     .map((skill) => {
       if (!taken.has(skill.folderName.toLowerCase())) return { skill, state: 'available' }
-      // Only of its own place does the host say whether both are the same.
+      // The host compares skills only within the same place. Elsewhere, the same name counts as a conflict.
       const isSame = isSamePlace && skill.importState === 'already-imported'
       return { skill, state: isSame ? 'already-imported' : 'conflict' }
     })

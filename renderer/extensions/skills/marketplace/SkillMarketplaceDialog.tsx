@@ -40,10 +40,13 @@ export type SkillMarketplaceDialogProps = {
   onInstalled: () => Promise<void>
 }
 
-/** A word that is still being written is not searched for. */
+/** Waits for a pause in typing before searching. */
 const STILL_MS = 250
 
-/** Skills that others have published on skills.sh, found and installed by the host. It answers searches only. */
+/**
+ * Finds skills that were published on skills.sh. The host searches and installs them. There is no list
+ * without a search.
+ */
 export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
   const { scan, target, targetLabel, connectionKey, onClose, onInstalled } = props
   const [availability, setAvailability] = useState<SkillAvailability>('shared')
@@ -256,7 +259,7 @@ function MarketplaceStatTile({ label, value }: { label: string; value: string })
   )
 }
 
-/** The last answer stays while the next search runs. */
+/** The last result stays visible while the next search runs. */
 function useListing(query: string, connectionKey: string | undefined) {
   const request = { marketplace: 'skills-sh', sort: 'rank', query } as const
   const { value, isLoading, error } = useLoaded(

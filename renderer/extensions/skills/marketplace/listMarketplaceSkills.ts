@@ -2,7 +2,7 @@ import type { MarketplaceSkill } from '../../../contracts/records/extensions/ski
 
 export type MarketplaceSort = 'rank' | 'installs' | 'trending' | 'name'
 export const ALL_SOURCES = 'all'
-/** More rows than anyone reads; a search narrows them down. */
+/** The maximum number of rows. Users who need more can narrow the search. */
 const MAX_ROWS = 200
 
 export const popularity = ({ installs, stars }: MarketplaceSkill) => installs ?? stars ?? 0

@@ -33,14 +33,14 @@ type Props = {
 
 type File = { content: string; modifiedAtMs: number }
 
-/** A skill's file, to read and to edit. Mount it anew for another one. */
+/** Shows a skill's file, and lets the user edit it. Remount it for another skill. */
 export function SkillFileViewer(props: Props) {
   const { formPlace, targetId, skill, name, location, connectionKey, onClose, onSaved } = props
   const { skillFilePath } = skill
   const [view, setView] = useState<'rendered' | 'raw'>('rendered')
   const [typed] = useState(() => typedSkillFile.read(formPlace))
   const [draft, setDraft] = useState(typed?.draft)
-  /** When the file was written that an edit from before a reload began with. */
+  /** The file's modification time when the edit began. Set only if the edit was restored after a reload. */
   const [writtenAtMs, setWrittenAtMs] = useState(typed?.modifiedAtMs)
   const [isSaving, setSaving] = useState(false)
   const [saveError, setSaveError] = useState<string>()
@@ -82,10 +82,10 @@ export function SkillFileViewer(props: Props) {
       const isChanged = isRecord(error) && error.code === 'file_changed'
       const newest = isChanged ? await read().catch(() => 'unreadable' as const) : 'unreadable'
       if (newest === 'unreadable') setSaveError(translateErrorMessage(error))
-      // An earlier try had worked, and only its answer was lost.
+      // An earlier attempt has already saved this text, but its answer was lost.
       else if (newest.content === written) finish(newest)
       else {
-        // What is typed stays, and the next save replaces this knowingly.
+        // The user's text stays in the editor. The next save replaces the other change.
         change(newest)
         setWrittenAtMs(newest.modifiedAtMs)
         setSaveError(t('This skill was changed meanwhile. Save again to replace it, or cancel to see it.'))
@@ -99,7 +99,7 @@ export function SkillFileViewer(props: Props) {
   const isEdited = isEditing && isLoaded && draft !== asTyped(file.content)
   typedSkillFile.useKept(
     formPlace,
-    // Until the file is read, nobody knows what has changed.
+    // Until the file is loaded, keep the stored input, because the changes can't be determined.
     isEdited
       ? { skill, targetId, draft, modifiedAtMs: writtenAtMs ?? file.modifiedAtMs }
       : isLoaded
@@ -148,7 +148,8 @@ export function SkillFileViewer(props: Props) {
                   onChange={setView}
                 />
                 {skill.mutable && (
-                  // The button that had the focus is gone, and with it the way for Escape.
+                  // Take the focus from the removed button, because Escape wouldn't close the dialog without
+                  // it.
                   <Button
                     key="edit"
                     variant="secondary"
@@ -185,7 +186,7 @@ export function SkillFileViewer(props: Props) {
           <MarkdownPreview compact content={withoutHead(file.content)} />
         )}
         {isLoaded && !isEditing && view === 'raw' && (
-          // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keys must be able to scroll it
+          // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- keyboard users can scroll it
           <pre tabIndex={0} className="h-full overflow-auto p-3 font-mono text-xs whitespace-pre-wrap">
             {file.content}
           </pre>
@@ -195,8 +196,11 @@ export function SkillFileViewer(props: Props) {
   )
 }
 
-/** Text fields know one kind of line end. The file keeps its own. */
+/** Text fields support only one kind of line ending. The file keeps its own. */
 const asTyped = (text: string) => text.replaceAll('\r\n', '\n')
 
-/** Name and description stand in the list already; as Markdown their lines would be one heading. */
+/**
+ * Removes the front matter. The list already shows the name and description, and Markdown would render them
+ * as a heading.
+ */
 const withoutHead = (text: string) => text.replace(/^\uFEFF?---\r?\n[\s\S]*?\r?\n---\r?\n/, '')

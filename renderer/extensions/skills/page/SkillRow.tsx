@@ -16,7 +16,7 @@ type Props = {
   onDelete: () => void
 }
 
-/** The same for a skill that is on and off, though it lies in another folder then. */
+/** Returns an id that stays the same when a skill is turned on or off, although its folder changes. */
 export const skillPlaceId = ({ rootPath, folderName }: SkillEntry) => `${rootPath}/${folderName}`
 
 export function SkillRow({ listed, isBusy, onOpen, onEnabledChange, onDelete }: Props) {

@@ -25,7 +25,7 @@ const typedSuggestion = createTypedForm(
   lazy(() => z.object({ id: text, name: text, description: text, body: text }).optional()),
 )
 
-/** What the host proposes to write down as a skill. Nothing while it proposes none. */
+/** Shows new skills that the host suggests to create. Renders nothing if there are none. */
 export function SkillSuggestionsPanel({ projectId, onApproved }: Props) {
   const {
     value: suggestions = [],

@@ -3,7 +3,7 @@ import type { SkillTarget } from './skillTarget.ts'
 
 type Props = { target: SkillTarget; globalLabel: string; purpose: string }
 
-/** The chosen place on its button, which says what it is chosen for to those who can't see the page around it. */
+/** The label of the button that selects a location. It contains the purpose for screen readers. */
 export function SkillTargetLabel({ target, globalLabel, purpose }: Props) {
   return (
     <>

@@ -48,9 +48,9 @@ const CREATE_DRAFT = 'skill:create-draft'
 const READ_EVERY_MS = 5000
 
 type Props = {
-  /** Those of the machine. */
+  /** The projects on the machine. */
   projects: readonly Project[]
-  /** None: the window's own host. A project of another one finds its host by itself. */
+  /** Undefined for this window's own host. The location of a paired project identifies its host itself. */
   connectionKey?: string | undefined
   hostPlatform?: string | undefined
   defaultDestinationId?: string
@@ -75,7 +75,7 @@ export function SkillsSettings({
   const distros = useWslDistros(projects, connectionKey, hostPlatform)
   const target = findSkillTarget(targetId, projects, distros)
   const place = skillTargetLocation(target, connectionKey)
-  // Other devices and agents change them, too, and nothing tells of it.
+  // Poll, because other devices and agents also change skills, and no event reports that.
   const {
     value: scan,
     isLoading,
@@ -85,11 +85,11 @@ export function SkillsSettings({
   const [isRefreshing, setRefreshing] = useState(false)
   const plugins = useLocalizedPlugins()
   const root = useRef<HTMLDivElement>(null)
-  /** Its row is a new one once it is scanned again, and the focus of the old one lost. */
+  /** The skill that was turned on or off. The next scan replaces its row, which loses the focus. */
   const switched = useRef<string>(undefined)
   useEffect(() => {
     const id = switched.current
-    // Later scans have other reasons.
+    // Later scans aren't related to this change.
     switched.current = undefined
     if (id === undefined || document.activeElement !== document.body) return
     root.current?.querySelector<HTMLElement>(`[data-skill="${CSS.escape(id)}"] input`)?.focus()
@@ -117,7 +117,7 @@ export function SkillsSettings({
     try {
       await work()
     } catch (reason) {
-      // Refused, perhaps, for what another window has done meanwhile.
+      // The change may have been refused because another window was faster.
       showFailure(reason)
     }
     await reload()

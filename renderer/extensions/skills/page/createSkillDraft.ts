@@ -7,7 +7,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import type { SkillTarget } from './skillTarget.ts'
 
-/** Opens a new thread whose agent writes the skill, in the target's project or at home. */
+/** Opens a new thread in which an agent writes the skill, in the target's project or in Home. */
 export async function createSkillDraft(
   target: SkillTarget,
   projects: readonly Project[],
@@ -46,7 +46,7 @@ async function findHomeProject(
   try {
     return app.ensureHomeProject(await callHost('getHomeScopeLocation'))
   } catch {
-    // Said by the caller, who knows what it was for.
+    // The caller shows the error.
     return undefined
   }
 }

@@ -4,7 +4,7 @@ import { findLocalizedPluginSkill, type LocalizedPlugin } from '../../plugins/lo
 
 export type SkillFilter = 'all' | 'enabled' | 'disabled'
 
-/** A skill with the texts that it is listed under. */
+/** A skill with the texts shown in the list. */
 export type ListedSkill = {
   skill: SkillEntry
   name: string
@@ -47,7 +47,7 @@ export function filterSkills(
   })
 }
 
-/** Skills that all agents share come as one group, before those that belong to single agents and plugins. */
+/** Groups the skills: first those shared by all agents, then those of single agents and plugins. */
 export function groupSkills(skills: readonly ListedSkill[], sharedTitle: string): SkillGroup[] {
   const shared = skills.filter(({ skill }) => isShared(skill))
   const byProvider = groupBy(
@@ -81,6 +81,6 @@ function commonRoot(members: readonly ListedSkill[]): string | undefined {
   return roots.size === 1 ? [...roots][0] : undefined
 }
 
-/** What another agent keeps and we could take over. */
+/** Whether the skill belongs to another agent and can be imported. */
 export const isImportable = ({ origin, valid, portable }: SkillEntry) =>
   origin === 'external' && valid && portable !== false

@@ -12,16 +12,16 @@ import {
   wslSettingsScopeId,
 } from '../../../settings/widgets/scopeIds.ts'
 
-/** Whose skills a page shows: the user's on a machine, those inside one WSL distribution, or a project's. */
+/** The owner of the skills on a page: the user, a WSL distribution or a project. */
 export type SkillTarget = {
-  /** One of the scope picker's. */
+  /** A scope id, as in the scope picker. */
   id: string
   scope: SkillScope
   project?: Project
   wslDistro?: string
 }
 
-/** A project that is gone leaves the user's own skills. */
+/** Returns the target for a scope id. If its project no longer exists, returns the user's own skills. */
 export function findSkillTarget(
   id: string,
   projects: readonly Project[],
@@ -35,7 +35,10 @@ export function findSkillTarget(
 
 type Place = { projectLocation?: ProjectLocation; wslDistro?: string }
 
-/** The target as host procedures name it. A host that is called by its key knows its folders without that key. */
+/**
+ * Returns the target's location for requests to the host. If the host is addressed by its key, the location
+ * must not contain that key again.
+ */
 export function skillTargetLocation(
   { project, wslDistro }: SkillTarget,
   connectionKey: string | undefined,
@@ -45,7 +48,9 @@ export function skillTargetLocation(
   return { projectLocation: connectionKey ? hostProjectLocation(project.location) : project.location }
 }
 
-/** Files are read and written in a place that holds them: here, the skill's own folder. */
+/**
+ * Returns the skill's own folder as a location, because files can only be read and written inside a location.
+ */
 export function skillFolderLocation(
   { absolutePath }: SkillEntry,
   { projectLocation, wslDistro }: Place,

@@ -21,7 +21,7 @@ export const INVALID_SKILL_TEXTS: Record<NonNullable<SkillEntry['invalidReason']
 export const onlyHereLabel = () => t('Only in Quorvane')
 export const sharedSkillsLabel = () => t('Shared by all agents')
 
-/** What a machine's own skills are called, next to those of its projects. */
+/** Returns the name of a machine's own skills, as opposed to those of its projects. */
 export function globalSkillsLabel(platform: string | undefined): string {
   if (platform === 'darwin') return t('This Mac')
   return platform === 'linux' ? t('This machine') : t('This computer')

@@ -8,10 +8,10 @@ export const typedSkillFile = createTypedForm(
   lazy(() =>
     z.object({
       skill: SkillEntrySchema,
-      /** Whose skills the page showed. */
+      /** The target whose skills the page showed. */
       targetId: text,
       draft: text,
-      /** The file that was edited: another one's text isn't to be replaced by it. */
+      /** When the edited file was last modified. Prevents replacing a file that has changed since. */
       modifiedAtMs: z.number(),
     }),
   ),

@@ -2,7 +2,7 @@ import { useHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatu
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { useListedWslDistros } from '../../../projects/machines/useListedWslDistros.ts'
 
-/** The distributions of a Windows machine in which projects lie or agents were found. */
+/** Returns the WSL distributions of a Windows machine that contain projects or agents. */
 export function useWslDistros(
   projects: readonly Project[],
   connectionKey: string | undefined,
