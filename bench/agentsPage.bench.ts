@@ -14,30 +14,30 @@ import { freePort } from '../host/ports/freePort.ts'
 import { endGroup, OWN_GROUP } from '../host/processGroup.ts'
 
 /*
- * Quorvane beside OpenCode's own web page, on request only, as it downloads that program: the same agent, the same words
- * from the same model, the same browser.
+ * Compares Quorvane with OpenCode's own web page: the same agent, the same words from the same model, the
+ * same browser. Runs only on request, because it downloads OpenCode.
  */
 
 const WORDS = 500
 const WORD_EVERY_MS = 10
-/** As long as it takes to write a short message. Agents may be started meanwhile. */
+/** The time to write a short message. Agents may be started meanwhile. */
 const WRITING_MS = 4000
 
-/** Functions that tsx has compiled call it, also when they are sent into a page. */
+/** Functions that tsx has compiled call this helper, even when they are sent into a page. */
 const NAME_HELPER = 'globalThis.__name = (value) => value'
 
 type Side = {
-  /** Opened by a browser that was never there. */
+  /** Returns an address that a browser without any stored data can open. */
   link(): Promise<string>
-  /** An empty conversation. */
+  /** Opens an empty conversation. */
   open(): Promise<Page>
   field(page: Page): Locator
   conversation: string
-  /** In the environment of its server, and so of all that this has started. */
+  /** An environment variable of the server, which all programs that it starts inherit. */
   mark: string
 }
 
-/** In place of each @ stands the time at which it is sent. */
+/** Each @ is replaced with the time at which it is sent. */
 const SECTION = `## What the shop sells
 
 A paragraph @ with **strong words**, some \`code\` and @ a good deal of ordinary text @ to fill its lines with @ before
@@ -98,7 +98,7 @@ await withApp(
     })
     const answers = () => fetch(address, { signal: AbortSignal.timeout(1000) }).catch(() => undefined)
     while (!(await answers())) await wait(50)
-    // It keeps its first answer to these for good, also when a page that was closed too soon has broken it off.
+    // OpenCode caches its first answer to these requests for good, even one that a closed page has cut off.
     for (const query of ['', `?${new URLSearchParams({ directory: cwd }).toString()}`])
       await (await fetch(`${address}/provider${query}`)).text()
     const context = await browser.newContext({ viewport: WIDE, locale: 'en-US' })
@@ -206,7 +206,7 @@ async function timeToFirstControl(visitedBy: Browser, link: string): Promise<num
   return ms
 }
 
-/** Runs in the page: when each of the words that name their time has been painted. */
+/** Runs in the page. Measures when the words that contain their sending time have been painted. */
 async function watchWords({ conversation, times }: { conversation: string; times: number }) {
   let sentAt = 0
   const note = ({ key, timeStamp }: KeyboardEvent) => {
@@ -236,7 +236,7 @@ function percentile(values: number[], share: number): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length * share)]!
 }
 
-/** What is shared among processes counts once. */
+/** Returns the memory of all pages and of this side's servers. Memory that processes share counts once. */
 async function memoryOf(mark: string): Promise<number> {
   const cdp = await browser.newBrowserCDPSession()
   const { processInfo } = await cdp.send('SystemInfo.getProcessInfo')
@@ -254,7 +254,7 @@ async function memoryOf(mark: string): Promise<number> {
   }, 0)
 }
 
-/** Answers at the pace of a quick model, in the form that answers have. */
+/** Starts a fake model that answers at the pace of a quick one, with typical Markdown. */
 async function serveModel() {
   let onEnd: (() => void)[] = []
   const chunk = { id: 'answer', object: 'chat.completion.chunk', created: 1, model: 'stand-in' }
@@ -264,7 +264,7 @@ async function serveModel() {
       response.writeHead(200, { 'content-type': 'text/event-stream' })
       const send = (delta: object, rest?: object) =>
         response.write(`data: ${JSON.stringify({ ...chunk, choices: [{ index: 0, delta, ...rest }] })}\n\n`)
-      // Without tools it is asked for a title.
+      // Requests without tools ask for a title.
       const isAnswer = Boolean((JSON.parse(body) as { tools?: unknown }).tools)
       if (isAnswer) {
         for (const word of ANSWER) {

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { withApp } from '../e2e/harness/withApp.ts'
 import { openBrowser, shownPage, visit } from '../e2e/steps/browser.ts'
 
-/* A web page in a desktop window: how long after a press its picture has changed. */
+/* Measures how long after a press the picture of a web page changes, in a desktop window. */
 
 const RUNS = 40
 
@@ -32,7 +32,7 @@ await withApp('desktop', { expectedErrors: [/duckduckgo/] }, async (app) => {
 })
 site.close()
 
-/** Runs in the window: from the press to the first frame in which the canvas has another colour. */
+/** Runs in the window. Measures from the press to the first frame in which the canvas has another colour. */
 function measurePress(element: Element): Promise<number> {
   const canvas = element as HTMLCanvasElement
   const colour = () => canvas.getContext('2d')!.getImageData(20, 20, 1, 1).data[0]!

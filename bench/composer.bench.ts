@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { withApp } from '../e2e/harness/withApp.ts'
 import type { World } from '../e2e/world/world.ts'
 
-/* What the composer makes a typist wait for, in the real product. */
+/* Measures how long users wait for the composer, in the real product. */
 
 const FILES = 20_000
 const PROMPT_LENGTH = 20_000
@@ -60,7 +60,7 @@ await withApp('browser', options, async ({ page, world, openThread }) => {
     await page.waitForTimeout(1500)
     return ms
   }
-  // The first call has the host note the state of the files, and the message waits for that.
+  // The first call makes the host record the state of the files, and the message waits for that.
   report('Enter until the host is called', 50, (await repeat(6, send('call'))).slice(1))
   report(
     `Enter until the message leaves, after a checkpoint of ${FILES} files`,
@@ -80,7 +80,7 @@ async function timeKey(
       let start = 0
       addEventListener('keydown', () => (start = performance.now()), { capture: true, once: true })
       if (goal === 'layout') {
-        // After React has had its turn as well.
+        // After React has handled the event, too.
         const channel = new MessageChannel()
         channel.port1.onmessage = () => resolve(document.body.offsetHeight && performance.now() - start)
         addEventListener('input', () => channel.port2.postMessage(0), { once: true })

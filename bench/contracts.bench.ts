@@ -3,9 +3,9 @@ import { build, type Rolldown } from 'vite'
 import { ProcedureCatalogue } from '../renderer/contracts/procedures/catalogue.ts'
 
 /*
- * What the procedure catalogue costs: at start, when a window loads all of it, and on each message that is sent.
- * A window starts with compiled code at hand and has read its settings by then, so both are there before the clock.
- * The fastest run counts: whatever else the machine does can only slow one down.
+ * Measures the procedure catalogue: at the start, when a window loads all of it, and for each message that is
+ * sent. As in a window, the code is compiled and the settings are loaded before that. Only the fastest run
+ * counts, since other programs can only slow a run down.
  */
 
 const LOAD_LIMIT_MS = 5

@@ -7,7 +7,7 @@ import { emptyPlace } from '../e2e/world/place.ts'
 import type { ShellHost } from '../renderer/contracts/shell/shellHost.ts'
 import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
-/* What a desktop window costs: a start on a morning when nothing has to be built, and a call to the shell. */
+/* Measures a desktop window: a start with nothing to build, and calls to its shell. */
 
 declare const quorvaneHost: ShellHost
 

@@ -2,7 +2,7 @@ import { withApp } from '../e2e/harness/withApp.ts'
 import { openThreadTool, treeRow } from '../e2e/steps/files.ts'
 import type { World } from '../e2e/world/world.ts'
 
-/* A folder of very many files in the project's tree: how soon it opens, and whether scrolling ever shows a gap. */
+/* Measures a folder of 20,000 files in the file tree: how soon it opens, and whether scrolling shows gaps. */
 
 const FILES = 20_000
 

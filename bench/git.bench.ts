@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { readStatus } from '../host/git/readStatus.ts'
 
 /*
- * What the host adds to `git status` in a large repository. Both are measured in turns, since a busy machine would
- * else favour one of them.
+ * Measures what the host adds to `git status` in a large repository. Both run in turns, so that other
+ * programs slow down both of them equally.
  */
 
 const FILES = 20_000
@@ -54,11 +54,11 @@ function fill(): void {
     appendFileSync(join(folder, 'src', String(index), `${index * 100}.ts`), 'changed\n')
     writeFileSync(join(folder, 'src', String(index), 'new.ts'), 'new\n')
   }
-  // Files that are as young as the index make git read them; a real checkout is older.
+  // Git reads files again that are as new as its index. Update the index, as real checkouts have older files.
   git('status')
 }
 
-/** The same question, so that the difference is the host's own work. */
+/** Runs the same command as the host, so that the difference is the host's own work. */
 function plainStatus(): Promise<void> {
   const args = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all']
   const env = { ...process.env, GIT_OPTIONAL_LOCKS: '0' }

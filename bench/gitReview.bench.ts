@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { withApp } from '../e2e/harness/withApp.ts'
 import type { World } from '../e2e/world/world.ts'
 
-/* A review of 300 changed files in the built client, against a real host. */
+/* Measures a review of 300 changed files in the built client, with a real host. */
 
 const files = (price: number) =>
   Object.fromEntries(
@@ -27,7 +27,7 @@ for (const setting of ['browser', 'desktop'] as const) {
     const report = (what: string, ms: number) =>
       console.log(`${setting}: ${what}`.padEnd(68), ms.toFixed(0).padStart(6), 'ms')
     await app.openThread(world.threads.finished)
-    // A window loads its heavy screens once it has nothing else to do.
+    // Wait until the window has preloaded its heavy screens.
     await wait(5000)
 
     await press(page.getByRole('button', { name: 'Thread tools' }))
@@ -54,7 +54,7 @@ for (const setting of ['browser', 'desktop'] as const) {
   })
 }
 
-/** From the next click to the frame that has each of these. */
+/** Measures the time from the next click to the first frame with each of these elements. */
 function timeUntil(page: Page, selectors: string[]) {
   return page.evaluate(async (awaited) => {
     const blocks: number[] = []

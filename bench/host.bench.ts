@@ -7,7 +7,7 @@ import { startTestHost, type TestHost } from '../host/testing/startTestHost.ts'
 import { HOME_PROJECT_ID } from '../renderer/contracts/records/projects/project.ts'
 import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
-/* What the host costs: starting with much in it, carrying an agent's words to a window, and an hour of work. */
+/* Measures the host: a start with much data, passing an agent's words to a window, and an hour of work. */
 
 const PROJECTS = 50
 const THREADS = 2000

@@ -18,7 +18,7 @@ import { newThread } from '../host/threads/newThread.ts'
 import { createThreadFeed } from '../host/threads/threadFeed.ts'
 import { SOCKET_PATH, SOCKET_QUERY } from '../renderer/contracts/wire/names.ts'
 
-/* How long a word takes from the moment the host has read it, through the store, to a client's socket. */
+/* Measures how long a word takes from the host's read, through the store, to a client's socket. */
 
 const LIMIT_MS = 3
 const LEAST_PER_SECOND = 20_000
@@ -56,7 +56,7 @@ const { port } = server.address() as AddressInfo
 const client = new WebSocket(`ws://127.0.0.1:${port}${SOCKET_PATH}?${SOCKET_QUERY.ticket}=${ticket}`)
 await new Promise((resolve) => client.once('open', resolve))
 
-/** Each word is the time at which it was said. */
+/** Each word contains the time at which it was sent. */
 const delays: number[] = []
 client.on('message', (data: Buffer) => {
   const now = performance.now()

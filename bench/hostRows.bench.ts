@@ -1,6 +1,6 @@
 /*
- * A paired host answers its whole list of 2,000 threads, of which one has changed. Only that row may wake, and the window
- * must not stutter.
+ * Measures an update by a paired host, which returns its whole list of 2,000 threads although only one has
+ * changed. Only that row's subscriber may be notified, and the window must not stutter.
  */
 import { useAppStore } from '../renderer/state/app/store.ts'
 import { testProject, testThread } from '../renderer/state/app/testStore.ts'
@@ -15,7 +15,7 @@ const HOSTS = ['desk', 'laptop']
 const projects = [testProject('shop')]
 const threads = Array.from({ length: THREADS }, (_, index) => testThread(`t${index}`, { projectId: 'shop' }))
 
-/** As a refresh does it: rows that say the same keep their objects. */
+/** Updates the rows like a refresh: unchanged rows keep their objects. */
 function refresh(host: string, answer: typeof threads) {
   const held = remoteServers.getState().runtime[host]?.threads ?? []
   const rows = reconcileRowList(held, answer)

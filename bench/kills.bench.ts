@@ -21,16 +21,17 @@ import { PRACTICE_AGENT_KIND } from '../host/agents/practiceAgent.ts'
 import { TestRequestError } from '../host/testing/testClient.ts'
 
 /*
- * On request only: sends messages, and kills the window, the host or the agents at a random moment until the first word.
- * Each message reaches its agent once, or stands in its thread as waiting or not sent, and then arrives when sent again.
- * Most are the first of their thread; others find an agent at work, or answer it.
+ * Sends messages, and kills the window, the host or the agents at a random moment before the first word of
+ * the answer. Each message must reach its agent exactly once, or be shown as waiting or not sent, and then
+ * arrive when it is sent again. Most messages are the first of their thread. Others go to an agent at
+ * work, or answer it. Runs only on request.
  */
 
 const MESSAGES = Number(process.env.QUORVANE_MESSAGES ?? 1000)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
-/** Every so many are written in a window, which takes far longer. */
+/** The share of messages that are written in a window, which takes far longer. */
 const IN_WINDOW = Number(process.env.QUORVANE_IN_WINDOW ?? 0.2)
-/** Every so many go to agents that are at work. */
+/** The share of messages that go to agents at work. */
 const LATER = Number(process.env.QUORVANE_LATER ?? 0.3)
 const AT_ONCE = Number(process.env.QUORVANE_AT_ONCE ?? 8)
 const LATEST_KILL_MS = Number(process.env.QUORVANE_LATEST_KILL_MS ?? 2500)
@@ -71,7 +72,7 @@ await withApp(
       return { name: `${victim}, from a window, ${place}`, words: [word], project: KILL_PROJECTS[place] }
     }
 
-    /** The calls of a window, which repeats a command until it is answered. */
+    /** Sends the same requests as a window, which repeats a command until the host answers. */
     async function sendSeveral(): Promise<Round> {
       const place = anyOf(['worktree', 'folder'] as const)
       const { client } = app.world
@@ -141,7 +142,7 @@ await withApp(
       for (const word of words) {
         let fate = await fateOf(app, word)
         if (fate === 'no thread' && !(await isKeptInWindow(app, word, project))) {
-          // On a busy machine it may only have been on its way.
+          // On a busy machine, the message may still have been on its way.
           fate = await fateOf(app, word)
           if (fate === 'no thread') fate = 'wrong: nowhere'
         }

@@ -1,4 +1,5 @@
-// A worker that runs bundled modules in order, each timed by itself: a fresh engine each time, like a new window.
+// A worker that loads bundled modules in order, and measures each of them. Each worker
+// is a fresh engine, like a new window.
 import { createRequire } from 'node:module'
 import { performance } from 'node:perf_hooks'
 import vm from 'node:vm'

@@ -6,7 +6,7 @@ import { openSettingsPage } from '../e2e/steps/remoteAccess.ts'
 import { startTestHost, type TestHost } from '../host/testing/startTestHost.ts'
 import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
-/* A window that is paired with ten hosts, in the real product: its start, and what it costs while nothing happens. */
+/* Measures a window that is paired with ten hosts, in the real product: its start, and its idle load. */
 
 const HOSTS = 10
 const CATALOG = { projects: 20, threads: 1000 }
@@ -49,7 +49,7 @@ await withApp('browser', { prepare: ({ dataDir }) => fillCatalog(dataDir, CATALO
   await page.waitForTimeout(15_000)
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable')
-  // What the processor did for the page, whatever else the machine was at.
+  // The processor time of this page, regardless of what else the machine does.
   const busySeconds = async () =>
     (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'ThreadTime')!.value
   const before = await busySeconds()

@@ -5,7 +5,10 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { watchCheckout } from '../host/git/watchCheckout.ts'
 
-/* What the host works after an agent has edited thousands of files at once, each as `sed -i` does: written anew, then renamed. */
+/*
+ * Measures the host's work after an agent has edited thousands of files at once. As with `sed -i`, each file
+ * is written under another name, then renamed.
+ */
 
 const FOLDERS = 3
 const FILES = 3_000
@@ -32,7 +35,7 @@ try {
   for (const [index, path] of paths.entries()) {
     writeFileSync(`${path}.new`, 'export const a = 2\n')
     renameSync(`${path}.new`, path)
-    // The system keeps only so much news for a watcher that is busy elsewhere, and the rest would never come.
+    // Let the watcher run: the system only queues a limited number of events, and drops all others.
     if (index % 100 === 0) await setImmediate()
   }
   while (told.size < FILES) await new Promise((resolve) => setTimeout(resolve, 100))

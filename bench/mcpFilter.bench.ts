@@ -4,7 +4,7 @@ import { getDefaultEnvironment, StdioClientTransport } from '@modelcontextprotoc
 import { testBuild } from '../e2e/harness/testBuild.ts'
 import type { McpToolFilterConfig } from '../renderer/contracts/wire/mcpLaunch.ts'
 
-/* What it costs an agent that some tools of an MCP server are switched off: a program that stands in between. */
+/* Measures MCP calls to a server with disabled tools, which go through a program that filters them. */
 
 const LIMIT_MS = 5
 const CALLS = 300

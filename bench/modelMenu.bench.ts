@@ -1,4 +1,7 @@
-/* The model menu with 2,000 models of 20 agents, in a real browser, and what the agents' modules add to the start. */
+/*
+ * Measures the model menu with 2,000 models of 20 agents in a real browser, and what
+ * the agents' modules add to the start.
+ */
 import { gzipSync } from 'node:zlib'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
@@ -70,7 +73,7 @@ function describe([first = 0, ...later]: number[]): string {
   return `${first.toFixed(0)} ms the first time, then ${median.toFixed(0)} ms`
 }
 
-/** The code that the modules load and that neither the start nor the main window would load without them. */
+/** Returns the code that only these modules load, and neither the start nor the main window. */
 async function providerModulesCode(): Promise<string> {
   const chunks = (await buildInMemory({})).filter((file) => file.type === 'chunk')
   const loadedBy = (...modules: string[]) => {

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { withApp } from '../e2e/harness/withApp.ts'
 import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
-/* With 2,000 threads, in the real product: opening the palette, and each letter typed into it. */
+/* Measures the palette with 2,000 threads, in the real product: opening it, and typing each letter. */
 
 const THREADS = 2000
 const RUNS = 10
@@ -35,7 +35,10 @@ await withApp(
   },
 )
 
-/** From the key's own time to the end of the next frame's work. The answer takes what was measured so far. */
+/**
+ * Measures from each key press to the end of the next frame's work. The
+ * returned function takes the times so far.
+ */
 async function watchKeys(page: Page): Promise<() => Promise<number[]>> {
   const timings = await page.evaluateHandle(() => {
     const all: number[] = []

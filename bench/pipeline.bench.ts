@@ -1,6 +1,7 @@
 /*
- * The whole road of what agents do, from a host's message to the rows of a conversation, and what is left in memory when
- * twelve of them have worked for three hours. The clock of this window is ours: a frame comes when we say so.
+ * Measures everything from a host's message to the rows of a conversation, and the memory
+ * that is in use after twelve agents have worked for three hours. Frames are simulated, and
+ * only run when this benchmark calls them.
  */
 import type { RuntimeEvent } from '../renderer/contracts/records/threads/runtimeEvent.ts'
 import { testThread } from '../renderer/state/app/testStore.ts'
@@ -30,13 +31,16 @@ Object.assign(globalThis, {
 })
 
 let sequence = 0
-// A window runs for hours: what counts is how fast it is once warm.
+// The first run only warms up the engine, since real windows run for hours.
 measureRoad(1, false)
 for (const threadCount of [1, 20]) measureRoad(threadCount)
 measureMemory(12, 3)
 process.exit()
 
-/** Agents that write answers and call a tool every 100 words, in messages of 25 events for each thread. */
+/**
+ * Measures agents that write answers and call a tool every 100 words, in
+ * messages of 25 events for each thread.
+ */
 function measureRoad(threadCount: number, isReported = true): void {
   const ids = openThreads(threadCount, threadCount)
   const passes: number[] = []
@@ -47,7 +51,7 @@ function measureRoad(threadCount: number, isReported = true): void {
   const messages = Array.from({ length: 200_000 / (25 * threadCount) }, (_, index) => makeMessage(ids, index))
   let total = 0
   for (let next = 0; next < messages.length;) {
-    // What comes between two frames of a window that is kept busy.
+    // The messages that arrive between two frames of a busy window.
     total += measure(() => {
       for (let events = 0; events < 2000 && next < messages.length; events += 25 * threadCount) {
         intakeSupervisorEvent(messages[next++], { runtimeSequence: ++sequence })
@@ -62,7 +66,7 @@ function measureRoad(threadCount: number, isReported = true): void {
   if (!isReported) return
   const perSecond = (200_000 / total) * 1000
   report(`events a second, ${threadCount} threads`, perSecond, '', perSecond >= EVENTS_PER_SECOND)
-  // The very slowest tell of other programs on the machine.
+  // Ignore the slowest passes, which only show that other programs were busy.
   const slow = passes.sort((a, b) => b - a)[Math.floor(passes.length / 20)] ?? 0
   report('  95 of 100 passes of 512 events take less than', slow, 'ms', slow <= PASS_LIMIT_MS)
 }
@@ -94,13 +98,13 @@ function measureMemory(threadCount: number, hours: number): void {
       ])
       getRuntimeEventPipeline().flushSync(threadId)
     }
-    // What a window's timers do.
+    // In a window, timers do this.
     compactThreadRuntimeWindow(ids)
     if (second % 10 === 0) evictUnusedHistories()
   }
   const state = useAppStore.getState()
   const bytes = ids.reduce((sum, id) => sum + estimateThreadRuntimeBytes(state, id), 0)
-  // The threads on screen come on top.
+  // The budget doesn't include the visible threads.
   const isWithinBudget = bytes <= RUNTIME_MEMORY.maxBytes + TAIL_BUDGET_BYTES
   report(`estimate for ${threadCount} threads after ${hours} hours`, bytes / 2 ** 20, 'MB', isWithinBudget)
   report('  what the heap grew by', heapMegabytes() - before, 'MB', true)
@@ -131,7 +135,7 @@ function send(threadId: string, events: RuntimeEvent[]): void {
   })
 }
 
-/** Texts off the wire share no memory with each other. */
+/** Copies a message, because texts from the network don't share memory. */
 function asReceived(message: object): object {
   return JSON.parse(JSON.stringify(message)) as object
 }
@@ -142,7 +146,7 @@ function runFrame(): void {
   for (const callback of due) callback()
 }
 
-/** What a window reads of the threads on screen after each change. */
+/** Reads the same as a window does for its visible threads after each change. */
 function look(ids: readonly string[]): void {
   const state = useAppStore.getState()
   for (const id of ids) {

@@ -3,10 +3,10 @@ import { withApp } from '../e2e/harness/withApp.ts'
 import type { Place } from '../e2e/world/place.ts'
 import { installStandInAgent } from '../e2e/world/standInAgent.ts'
 
-/* From sending to the end of the answer at the host, with an agent that is slow to start and answers at once. */
+/* Measures the time from sending to the complete answer, with an agent that starts slowly. */
 
 const START_MS = 2900
-/** What a model takes for a short answer. */
+/** The time that a model needs for a short answer. */
 const ANSWER_MS = 1000
 const RUNS = 5
 

@@ -5,7 +5,7 @@ import { openStore } from '../host/store/openStore.ts'
 import { seedWorkingDays } from '../host/testing/seedActivity.ts'
 import { startTestHost } from '../host/testing/startTestHost.ts'
 
-/* How long the host takes to answer for everything that its user has done. */
+/* Measures how long the host needs for the statistics of everything that its user has done. */
 
 const dataDir = await mkdtemp(join(tmpdir(), 'quorvane-profile-'))
 const store = openStore(join(dataDir, 'quorvane.sqlite'))
@@ -22,7 +22,7 @@ async function time(kind: string): Promise<number> {
   return performance.now() - start
 }
 for (const kind of ['core', 'token']) {
-  // Only once: the sums of past days are kept.
+  // Only the first request has to read everything, because the host stores the sums of past days.
   const first = await time(kind)
   await host.restart()
   const started = await time(kind)

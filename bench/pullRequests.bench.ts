@@ -3,7 +3,7 @@ import { withApp } from '../e2e/harness/withApp.ts'
 import { openPullRequest } from '../e2e/steps/pullRequests.ts'
 import { installForge } from '../e2e/world/forge.ts'
 
-/* A pull request of 300 files, through the real gh, host and client. */
+/* Measures a pull request of 300 files, with the real gh, host and client. */
 
 const FILES = 300
 const LINES = 80

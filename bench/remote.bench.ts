@@ -1,6 +1,6 @@
 /*
- * From opening a pairing link to the first thread on the screen: a new page loads, pairs, reads the host's lists and draws
- * them. Measured in a real browser against a real host.
+ * Measures the time from opening a pairing link to the first visible thread: a new page loads, pairs, reads
+ * the host's lists and renders them. Uses a real browser and a real host.
  */
 import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -31,7 +31,10 @@ try {
   await rm(folder, { recursive: true })
 }
 
-/** Shortest first. Each round has a host and a browser profile of its own: a link pairs once. */
+/**
+ * Returns the times, shortest first. Each round needs a new host and browser
+ * profile, since a link pairs only once.
+ */
 async function measure(browser: Browser, threads: number): Promise<number[]> {
   const times: number[] = []
   for (let round = 0; round < ROUNDS; round += 1) {

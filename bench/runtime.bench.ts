@@ -1,6 +1,6 @@
 /*
- * What reading a host's traffic costs the window, with the engine worker and without. Measured in a real browser: only
- * there the result of a worker is copied to the page the way a window feels it.
+ * Measures what a window spends on reading a host's messages, with the engine's worker and without it. This
+ * needs a real browser: only there, copying a worker's result to the page takes as long as it does for users.
  */
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'

@@ -38,7 +38,7 @@ globalThis.measureRuntime = async () => {
       measurements.push({ name: `parse ${megabytes} MB`, place, ...parsing })
     }
     for (const { place, engine } of engines) {
-      // Without a worker nobody asks for the projected size first.
+      // Without a worker, the size of the JSON isn't calculated first.
       const write =
         place === 'on the page' ? async () => JSON.stringify(value) : () => engine.stringifyJson(value)
       measurements.push({ name: `write ${megabytes} MB`, place, ...(await measure(write)) })
@@ -81,7 +81,7 @@ function decodeAll(engine: ClientEngineHost, texts: readonly string[]): Promise<
   })
 }
 
-/** The items of a long thread, as their JSON would be stored. */
+/** Returns items of a long thread, whose JSON has about this size. */
 function history(megabytes: number): unknown[] {
   const output = '  ✓ renders the list in order (12 ms)\n'.repeat(80)
   const item = {
@@ -100,7 +100,7 @@ function history(megabytes: number): unknown[] {
 
 const RUNS = 7
 
-/** Medians of several runs. */
+/** Returns the medians of several runs. */
 async function measure(work: () => Promise<unknown>): Promise<Pick<Measurement, 'ms' | 'longestBlockMs'>> {
   const runs = []
   for (let run = 0; run < RUNS; run++) runs.push(await measureOnce(work))
@@ -110,7 +110,10 @@ async function measure(work: () => Promise<unknown>): Promise<Pick<Measurement, 
   }
 }
 
-/** The page beats as fast as it can meanwhile; the longest pause between two beats is what a user would feel. */
+/**
+ * Meanwhile, the page sends itself messages as fast as it can. Users would notice
+ * the longest pause between two of them.
+ */
 async function measureOnce(work: () => Promise<unknown>) {
   const { port1, port2 } = new MessageChannel()
   let lastBeat = performance.now()

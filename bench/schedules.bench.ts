@@ -6,7 +6,7 @@ import { scripted } from '../e2e/world/world.ts'
 import { createScheduleStore } from '../host/schedules/scheduleStore.ts'
 import { openStore } from '../host/store/openStore.ts'
 
-/* What an open schedules page asks of its host in a minute, with one live run and ten pages of results. */
+/* Measures what an open schedules page requests in a minute, with one active run and ten pages of results. */
 
 const PAGES = 10
 

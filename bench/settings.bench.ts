@@ -1,6 +1,8 @@
 import { withApp } from '../e2e/harness/withApp.ts'
 
-/* In the real product: from the chord to the first painted row of the settings, and what is loaded for it. */
+/*
+ * Measures the time from the shortcut to the first painted row of the settings, and the size of their code.
+ */
 
 const RUNS = 10
 

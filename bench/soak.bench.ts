@@ -14,20 +14,21 @@ import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threa
 import { hireRealAgents, practiceCrew } from './soakCrew.ts'
 
 /*
- * An hour's work in a few minutes, on request only: twelve threads, terminals and panels opened and closed, tokens
- * renewed, and the host killed during the first half. Nothing acknowledged may be lost or doubled, and the second half
- * must leave window and host as large as it found them.
+ * Does an hour's work in a few minutes: twelve threads, with terminals and panels that are opened and
+ * closed, and tokens that are renewed. During the first half, the host is killed again and again. No
+ * acknowledged message may get lost or appear twice, and during the second half, the window and the host
+ * must not grow. Runs only on request.
  */
 
 const MINUTES = Number(process.env.QUORVANE_MINUTES ?? 4)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
-/** With three real agents in place of the practice agent, which takes ten times the memory. */
+/** Uses three real agents instead of the practice agent, which takes ten times the memory. */
 const IS_REAL = process.env.QUORVANE_REAL_AGENTS === '1'
 const THREADS = 12
 const KILLS_PER_TASK = 0.2
 const SENDS = /\/api\/threads\/(?:start|[^/]+\/send)$/
 const IDLE_MS = 20_000
-/** By how much each may be larger after the second half: the conversations themselves have grown. */
+/** The allowed growth during the second half. The conversations themselves grow, too. */
 const MAY_GROW = {
   'MB of script memory': 1.25,
   'DOM nodes': 1.25,
@@ -56,7 +57,7 @@ await withApp(
     for (let number = 1; number <= THREADS; number += 1) {
       const title = `Thread ${number}`
       const thread = await world.addThread({ title, prompt: 'Begin', ...crew.choose(number) })
-      // Agents give names of their own, but to what the user has named.
+      // Agents rename threads, except for those that the user has named.
       await world.command(thread, { kind: 'rename', title })
       threads.push(thread)
     }
@@ -70,7 +71,7 @@ await withApp(
       while (Date.now() < end) {
         const [name, run] = anyOf(tasks)
         count(name)
-        // A step may fail while the host is away, as it does for a user, who then begins again.
+        // A task may fail while the host is away. The next one starts afresh, as a user would.
         const task = mayKill ? run().catch(() => count('broken off')) : run()
         if (mayKill && random() < KILLS_PER_TASK) {
           count('kills')
@@ -82,14 +83,14 @@ await withApp(
       }
       await ledger.settle()
       await leaveScreens(app)
-      // Conversations that were opened stay in the window: both halves end with all of them there, in the same order,
-      // and in sight of two that nobody has added to.
+      // Opened conversations stay in the window. So that both halves can be compared, each ends with all of
+      // them opened in the same order, and with two visible ones that haven't changed.
       const { long, rough } = world.threads
       for (const thread of [...threads, long, rough]) await app.openThread(thread)
       for (const { id } of threads) await world.client.post(`/api/threads/${id}/close`)
     }
 
-    // What is loaded on first use belongs to the beginning.
+    // Run each task once before measuring, because it loads code on first use.
     for (const [, run] of tasks) await run()
     await work(MINUTES / 2, true)
     const session = await page.context().newCDPSession(page)
@@ -108,7 +109,7 @@ await withApp(
       await wait(IDLE_MS)
       return (((await read()) - begun) * 100_000) / IDLE_MS
     }
-    // A blinking caret costs the browser more than all that we do meanwhile.
+    // Remove the focus: a blinking caret costs the browser more than everything that we do while idle.
     await page.evaluate(() => document.activeElement instanceof HTMLElement && document.activeElement.blur())
     await wait(10_000)
     const [ofPage, ofHost] = await Promise.all([
@@ -123,7 +124,7 @@ await crew.leave?.()
 
 type Ledger = ReturnType<typeof keepLedger>
 
-/** Knows what was acknowledged, and compares it with what the host has. */
+/** Records the acknowledged messages, and compares them with those that the host has. */
 function keepLedger({ world }: App, threads: readonly ThreadName[]) {
   const acknowledged: { thread: ThreadName; word: string }[] = []
   const newMessage = (thread: ThreadName) => {
@@ -134,7 +135,7 @@ function keepLedger({ world }: App, threads: readonly ThreadName[]) {
     newMessage,
     note: (thread: ThreadName, word: string) => void acknowledged.push({ thread, word }),
 
-    /** As clients do: the same command until there is an answer. */
+    /** Sends a message like a client, which repeats the same command until the host answers. */
     async send(thread: ThreadName): Promise<void> {
       const { word, prompt } = newMessage(thread)
       const commandId = randomUUID()
@@ -161,7 +162,7 @@ function keepLedger({ world }: App, threads: readonly ThreadName[]) {
       const faults: string[] = []
       for (const { id, title } of threads) {
         const { prompts } = await world.client.get<ThreadPromptIndex>(`/api/threads/${id}/history/prompts`)
-        // After a kill, what waited for the agent waits for the user.
+        // After a kill, messages that were queued for the agent wait for the user.
         const { followUpQueue } = await world.client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
         const texts = [
           ...prompts.map(({ text }) => text),
@@ -186,7 +187,7 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
   async function open(): Promise<ThreadName> {
     const thread = anyThread()
     await app.openThread(thread)
-    // The last thread's pane stays in the page. What is found in it now never comes into sight.
+    // The last thread's pane stays in the page, but hidden. So only look for visible elements.
     await page
       .getByRole('heading', { name: thread.title, exact: true })
       .filter({ visible: true })
@@ -219,7 +220,7 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
       await open()
       await page.keyboard.press('Control+`')
       await run('echo shell-$((6 * 7))')
-      // A host that is killed takes the shell along, and what was typed with it.
+      // Killing the host also ends the shell, and loses what was typed there.
       const end = Date.now() + 60_000
       while (!(await screen()).includes('shell-42')) {
         if (Date.now() > end) throw new Error('The shell does not answer.')
@@ -249,19 +250,19 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     async 'tokens renewed'() {
       const renewed = page.waitForResponse('**/oauth/token')
       await expireAccessToken(app)
-      // A thread that was open before may ask the host for nothing; its panels always ask.
+      // A thread that was open before may send no requests, but its panels always do.
       await Promise.all([renewed, openPanels()]).finally(() => page.unroute('**/api/**'))
     },
   }
 }
 
-/** Whatever was open when a step broke off. */
+/** Closes everything that was open when a task failed. */
 async function leaveScreens({ page, press }: App): Promise<void> {
   const back = page.getByRole('button', { name: 'Back to app' })
   // The settings may be closing already.
   if (await back.isVisible()) await press(back, { timeout: 5000 }).catch(() => undefined)
   while (await page.getByRole('dialog').filter({ visible: true }).count()) await page.keyboard.press('Escape')
-  // Its shell went with a killed host.
+  // A terminal stays open if its shell has ended with a killed host.
   const terminal = page.locator('[data-terminal-id]').filter({ visible: true })
   while (await terminal.count())
     await press(page.getByRole('button', { name: /^Close (bakery|panel)$/ }).first())
@@ -301,7 +302,7 @@ function hostPid(home: string): string {
   return processesOf(home).find(({ command }) => command.includes('hostProgram'))!.pid
 }
 
-/** All that were started for this world, also by hosts that are gone. */
+/** Returns all processes that were started for this world, even by hosts that have ended. */
 function processesOf(home: string): { pid: string; command: string }[] {
   return readdirSync('/proc').flatMap((pid) => {
     if (!/^\d+$/.test(pid)) return []

@@ -6,14 +6,14 @@ import { startModelStandIn } from '../host/agents/real/modelStandIn.ts'
 import { REAL_AGENTS } from '../host/agents/real/realAgents.ts'
 import type { AgentStatusReport } from '../renderer/contracts/records/agents/agentStatusReport.ts'
 
-/** Who serves the threads of a long run. */
+/** The agents that work in the threads of a long run. */
 export type Crew = {
   env: NodeJS.ProcessEnv
   prepare?: (place: Place) => Promise<void>
   settleIn?: (world: World) => Promise<void>
   leave?: () => unknown
   choose(number: number): Partial<NewThread>
-  /** For that thread: it runs a command, answers at length, and ends with the word. */
+  /** Returns a prompt: this thread's agent runs a command, answers at length, and ends with the word. */
   task(number: number, word: string): string
 }
 
@@ -23,12 +23,12 @@ export const practiceCrew: Crew = {
   task: (_, word) => scripted(word, { run: 'git status --short' }, { flood: 200 }, { say: word }),
 }
 
-/** Real agents, each allowed to run commands unasked, that all ask one stand-in for their model. */
+/** Installs real agents that may run commands without asking, and that all use one fake model. */
 export async function hireRealAgents(kinds: readonly string[]): Promise<Crew> {
   const model = await startModelStandIn()
   const agents = REAL_AGENTS.filter(({ kind }) => kinds.includes(kind))
   const agentOf = (number: number) => agents[number % agents.length]!
-  // Containers set it, and Claude's adapter then asks for rights that its program refuses to root.
+  // Containers set this variable. Claude's adapter then requests permissions that Claude refuses to root.
   const env: NodeJS.ProcessEnv = { ...npmSettings(), IS_SANDBOX: undefined }
   for (const agent of agents) Object.assign(env, agent.setUp(model.address).env)
   const models = new Map<string, string>()
@@ -63,7 +63,7 @@ export async function hireRealAgents(kinds: readonly string[]): Promise<Crew> {
       return { agentKind: kind, config: { model: models.get(kind)!, approvalPolicy } }
     },
     task(number, word) {
-      // A cue has letters only.
+      // A cue may only contain letters.
       const name = word.replaceAll('-', '').replace(/\d/g, (digit) => 'ghijklmnop'[Number(digit)]!)
       const moves = [agentOf(number).run('git status --short'), { text: `${answer}\n\n${word}` }]
       return `${word} ${model.cue(name, ...moves)}`

@@ -1,6 +1,6 @@
 /*
- * One message grows in a store of 2,000 threads and 5,000 items, all of them on screen. Only its own row may wake, and
- * the update must stay far below a frame.
+ * Measures the growth of one message in a store of 2,000 threads and 5,000 items, all of them visible. Only
+ * the message's own row may be notified, and an update must take far less than a frame.
  */
 import { createTestStore, testThread } from '../renderer/state/app/testStore.ts'
 

@@ -3,8 +3,8 @@ import { openTerminal } from '../e2e/harness/openTerminal.ts'
 import { withApp } from '../e2e/harness/withApp.ts'
 
 /*
- * What a terminal makes a typist wait for, in the real product. It draws with plain elements here, the slower of its
- * two ways, since only those can be read back.
+ * Measures how long users wait for a terminal, in the real product. Uses the slower of its two renderers,
+ * because only that one's text can be read back.
  */
 
 const KEYS = 100
@@ -51,7 +51,7 @@ function untilShown(page: Page, text: string) {
   )
 }
 
-/** Inside the page, from the key's `keydown` until its row has been drawn. */
+/** Measures inside the page, from the `keydown` event until the row has been rendered. */
 async function timeEcho(page: Page, key: string, row: string): Promise<number> {
   const watch = await page.evaluateHandle((wanted) => {
     const rows = document.querySelector('.xterm-rows')!

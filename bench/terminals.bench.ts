@@ -8,8 +8,8 @@ import { startHostProcess } from '../host/testing/startHostProcess.ts'
 import { createTestClient, type TestSocket } from '../host/testing/testClient.ts'
 
 /*
- * A program prints 50 MB while a window watches: how long that takes, how long others wait for the host meanwhile,
- * and what memory the host needs.
+ * Measures a program that prints 50 MB while a window watches: how long that takes, how long other requests
+ * to the host take meanwhile, and how much memory the host needs.
  */
 
 const MEGABYTES = 50
@@ -55,7 +55,7 @@ function residentMegabytes(): number {
   return Math.round(Number(execFileSync('ps', ['-o', 'rss=', '-p', String(host.pid)])) / 1000)
 }
 
-/** Follows the terminal as clients do: after a gap it asks for the whole picture anew. */
+/** Follows the terminal like a client, which requests the whole screen again after a gap. */
 function watchScreen(socket: TestSocket) {
   let watchId = 0
   let cursor = 0
@@ -75,7 +75,7 @@ function watchScreen(socket: TestSocket) {
       newest = (newest + frame.data).slice(-100)
     }
   }
-  // The test client would keep all 50 MB.
+  // Replaces the test client's list, which would keep all 50 MB.
   socket.frames.push = (...frames) => {
     frames.forEach(follow)
     return 0

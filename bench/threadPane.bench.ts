@@ -2,14 +2,17 @@ import type { Page } from 'playwright-core'
 import { withApp } from '../e2e/harness/withApp.ts'
 import type { World } from '../e2e/world/world.ts'
 
-/* What a thread's pane makes its user wait for, in the real product: typing under a streaming answer, and switching. */
+/*
+ * Measures how long users wait for a thread's pane, in the real product: when they type while an answer
+ * streams, and when they switch threads.
+ */
 
 const ITEMS = 10_000
 const KEYS = 200
 const SWITCHES = 20
 const LONG = { id: crypto.randomUUID(), title: 'Long' }
 
-/** Of React's tree, as far as the counting needs it. */
+/** The part of React's tree that the counting needs. */
 type Fiber = {
   flags: number
   tag: number
@@ -27,12 +30,12 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
   await page.addInitScript(`var __name = (value) => value; (${countRedraws.toString()})()`)
   await reload()
   await openThread(LONG)
-  // With the thread open, so that the items pass through the window and not only through the host.
+  // Keep the thread open, so that the items pass through the window and not only through the host.
   await world.prompt(LONG, `many ${ITEMS}`)
-  // The quick model would be done before the typing is.
+  // The quick model would finish before the typing does.
   const config = { ...(await world.readThread(LONG)).config, model: 'steady' }
   await world.client.post(`/api/threads/${LONG.id}/send`, { prompt: 'long 2000', config })
-  // Any section: on a busy machine the window is still taking in the items while the first ones pass.
+  // Wait for any section: a busy window may still process the items while the first sections stream past.
   await page
     .getByText(/Section \d+/)
     .first()
@@ -55,7 +58,7 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
     await count(() => editor.fill('')),
   )
 
-  // There only if the answer has streamed all the while.
+  // This button only exists if the answer has been streaming all the time.
   await page.getByRole('button', { name: 'Stop', exact: true }).click()
   const timings = []
   for (let run = 0; run < SWITCHES + 2; run += 1) {
@@ -68,7 +71,7 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
   report('switch between two open threads, press to the frame with its rows', 50, timings.slice(2))
 })
 
-/** From the key's own time, so that waiting for the stream's work counts, to the end of the next frame's work. */
+/** Measures from each key press, which includes waiting for the stream, to the end of the next frame. */
 async function timeKeys(page: Page): Promise<number[]> {
   const timings = await page.evaluateHandle(() => {
     const all: number[] = []
@@ -90,7 +93,7 @@ function watchSwitch(page: Page, title: string) {
       let start = 0
       addEventListener('pointerup', ({ timeStamp }) => (start = timeStamp), { capture: true, once: true })
       new MutationObserver((_changes, observer) => {
-        // The panes that were shown before are still there, put aside.
+        // The panes that were shown before stay in the page, but hidden.
         const panes = [...document.querySelectorAll('[data-quorvane-thread-pane]')]
         const pane = panes.find((one) => !one.closest('[inert], [data-resting]'))
         if (
@@ -106,7 +109,10 @@ function watchSwitch(page: Page, title: string) {
   }, title)
 }
 
-/** Stands in for React's developer tools. A build has no component names: pane and editor are known by their props. */
+/**
+ * Counts renders in place of React's developer tools. A build has no component names, so this recognizes
+ * the pane and the editor by their props.
+ */
 function countRedraws(): void {
   const counts = { commits: 0, pane: 0, editor: 0 }
   function visit(first: Fiber | undefined): void {

@@ -1,6 +1,6 @@
 /*
- * What a window does for the threads it shows: events become items, and items become rows, docks and turns. Agents
- * write faster than anybody reads, and 20 of them may work at once.
+ * Measures what a window does for its visible threads: events become items, and items become rows, docks and
+ * turns. Agents write faster than anybody reads, and 20 of them may work at once.
  */
 import type { RuntimeEvent, RuntimeEventBatch } from '../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createTestStore, testThread } from '../renderer/state/app/testStore.ts'
@@ -12,7 +12,7 @@ import { workEvent } from './workEvent.ts'
 const DELTAS_PER_SECOND = 200_000
 const DELTA_LIMIT_US = 50
 const STRUCTURAL_LIMIT_US = 1000
-/** What one pass may apply. */
+/** The number of events that one pass may apply. */
 const EVENTS_PER_PASS = 512
 const PASS_LIMIT_MS = 8
 
@@ -20,7 +20,10 @@ for (const threads of [1, 20]) await measureStreaming(threads)
 await measureLongThread(10_000)
 await measureLongStream()
 
-/** Agents that write answers, with a tool call every 100 words. Every pass is followed by what the window reads. */
+/**
+ * Measures agents that write answers, with a tool call every 100 words. After
+ * each pass, the window reads its threads.
+ */
 async function measureStreaming(threadCount: number): Promise<void> {
   const ids = Array.from({ length: threadCount }, (_, index) => `t${index}`)
   const { store, look } = await createWindow(ids)
@@ -35,7 +38,7 @@ async function measureStreaming(threadCount: number): Promise<void> {
   const total = times.reduce((sum, time) => sum + time, 0)
   const perSecond = (events / total) * 1000
   report(`events a second, ${threadCount} threads`, perSecond, '', perSecond >= DELTAS_PER_SECOND)
-  // The very slowest tell of other programs on the machine.
+  // Ignore the slowest passes, which only show that other programs were busy.
   const slow = times.sort((a, b) => b - a)[Math.floor(times.length / 20)]!
   report(`  95 of 100 passes of ${EVENTS_PER_PASS} events take less than`, slow, 'ms', slow <= PASS_LIMIT_MS)
 }
@@ -105,7 +108,7 @@ async function measureLongThread(itemCount: number): Promise<void> {
   }))
 }
 
-/** A command that never stops printing. */
+/** Measures a command that never stops printing. */
 async function measureLongStream(): Promise<void> {
   const { store, look } = await createWindow(['t'])
   const { applyRuntimeEvents } = store.getState()
@@ -123,7 +126,7 @@ async function measureLongStream(): Promise<void> {
   report('  the slowest of 1000', Math.max(...times), 'ms', true)
 }
 
-/** A store whose threads are all on screen. */
+/** Returns a store whose threads are all visible. */
 async function createWindow(ids: readonly string[]) {
   const store = await createTestStore({ threads: ids.map((id) => testThread(id, { status: 'working' })) })
   const look = () => {

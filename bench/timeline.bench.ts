@@ -3,7 +3,7 @@ import { conversationShown, SCROLLER } from '../e2e/harness/conversationView.ts'
 import { withApp, type App } from '../e2e/harness/withApp.ts'
 import { scripted } from '../e2e/world/world.ts'
 
-/* The conversation in the built client, against a real host. */
+/* Measures the conversation in the built client, with a real host. */
 
 await withApp('browser', {}, async (app) => {
   await firstRows(app)
@@ -46,7 +46,7 @@ async function wordToFrame({ page, world, openThread }: App): Promise<void> {
         await new Promise((resolve) => setTimeout(resolve))
         const now = performance.timeOrigin + performance.now()
         for (const row of document.querySelectorAll(`${selector} [data-chat-virtual-row]`)) {
-          // What a row has may be ahead of what its even pace has revealed. Only React knows it.
+          // A row reveals its text at an even pace, so it may have more than it shows. Only React has it all.
           let fiber = Object.entries(row).find(([key]) => key.startsWith('__reactFiber'))?.[1] as
             | Fiber
             | undefined
@@ -119,7 +119,7 @@ async function fastScroll({ page, world, openThread }: App): Promise<void> {
       !result.isAtStart && performance.now() < deadline;
       result.frames++
     ) {
-      // First as the compositor shows it when it is a frame ahead of the page, then as the page paints it.
+      // First checks what the compositor shows if it is a frame ahead of the page, then what the page paints.
       for (const count of ['blankAhead', 'blank'] as const) {
         if (count === 'blankAhead') {
           view.dispatchEvent(new WheelEvent('wheel', { deltaY: -PIXELS_A_FRAME, bubbles: true }))

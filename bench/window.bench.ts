@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { withApp } from '../e2e/harness/withApp.ts'
 import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
-/* The main window with 2,000 threads, in the real product: its start, and what it draws again without need. */
+/* Measures the main window with 2,000 threads, in the real product: its start, and needless renders. */
 
 const THREADS = 2000
 const RUNS = 5
@@ -10,7 +10,7 @@ const SIDEBAR = '.quorvane-shell-sidebar'
 const ROW = `${SIDEBAR} [data-sidebar-thread]`
 const PANE = '[data-quorvane-thread-pane]'
 
-/** Of React's tree, as far as the counting needs it. */
+/** The part of React's tree that the counting needs. */
 type Fiber = {
   child?: Fiber
   sibling?: Fiber
@@ -101,7 +101,7 @@ async function measureStart() {
   return { ms, beforePaint: scriptBefore(paintAt), beforeRows: scriptBefore(ms) }
 }
 
-/** Stands in for React's developer tools, and collects the elements that got new props. */
+/** Collects the elements that got new props, in place of React's developer tools. */
 function watchRedraws(): void {
   const redrawn = new Set<Element>()
   function visit(first: Fiber | undefined): void {

@@ -1,6 +1,6 @@
 import type { RuntimeEvent } from '../renderer/contracts/records/threads/runtimeEvent.ts'
 
-/** What an agent at work sends, by position: messages and commands take turns, each of a hundred events. */
+/** Returns one event of an agent at work. Messages and commands take turns, with a hundred events each. */
 export function workEvent(threadId: string, position: number): RuntimeEvent {
   const itemId = `${Math.floor(position / 100)}`
   const isTool = Math.floor(position / 100) % 2 === 1
