@@ -28,7 +28,6 @@ export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'
   port: number
   /** Allows other devices to connect until the host stops. */
   opensToNetwork: boolean
-  /** What the user wants to see. */
   view: 'window' | 'quick' | 'browser' | 'none'
   /** Starts in the background, as when the computer has just started. */
   isMinimized: boolean

@@ -44,7 +44,7 @@ it('writes down the conversation in sight, also while one of its sub-agents is, 
   paste()
   expect(navigate).toHaveBeenCalledWith('session', { sessionID: 'second' })
   expect(told('first', 'idle')).toEqual({ session_id: 'second', state: 'done' })
-  // Errors in this plug-in must not reach OpenCode.
+  // Errors in this plugin must not reach OpenCode.
   navigate.mockImplementationOnce(() => {
     throw new Error('No such page.')
   })

@@ -18,7 +18,7 @@ type Interface = {
 }
 
 /**
- * Stored globally, because OpenCode may reload its plug-ins. The variable is removed, because OpenCode may
+ * Stored globally, because OpenCode may reload its plugins. The variable is removed, because OpenCode may
  * start further copies of itself, which must not use the same file.
  */
 const TAKEN = Symbol.for('quorvane.session-file')
@@ -27,8 +27,8 @@ const file = (taken[TAKEN] ??= process.env[SESSION_FILE_VARIABLE])
 delete process.env[SESSION_FILE_VARIABLE]
 
 /**
- * OpenCode's user interface loads this plug-in, which records what OpenCode is doing, and in which session. A
- * plug-in for OpenCode's server would make OpenCode wait for its packages, which takes minutes if the
+ * OpenCode's user interface loads this plugin, which records what OpenCode is doing, and in which session. A
+ * plugin for OpenCode's server would make OpenCode wait for its packages, which takes minutes if the
  * registry can't be reached.
  */
 export default {

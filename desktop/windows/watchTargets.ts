@@ -11,7 +11,6 @@ type TargetInfo = { targetId: string; type: string; subtype?: string; url: strin
 export type Targets = {
   /** Resolves to the id of the window with this blank page. */
   expect(address: string): Promise<string>
-  /** Resolves when the window has closed. */
   closed(targetId: string): Promise<void>
 }
 

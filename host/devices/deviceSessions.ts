@@ -18,7 +18,6 @@ import { typeText } from './typingLine.ts'
 
 export type HeldDevice = DeviceSession & {
   threadId: string
-  /** What the thread's agent may do with the device. */
   agentAccess: DeviceAccess | 'none'
   /** Whether the agent uses the device while no client shows it. */
   isUnseen?: boolean

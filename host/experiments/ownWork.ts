@@ -4,7 +4,7 @@ import { readBranchNote } from '../git/worktreeOwner.ts'
 type OwnWork = {
   /** The commit to which the candidate's changes are compared. */
   base: string
-  /** The candidate's last commit of its own. */
+  /** The last commit that the candidate has made itself. */
   last: string
 }
 

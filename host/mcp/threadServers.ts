@@ -31,7 +31,7 @@ export function launchMcpServers(
     overrides: pluginOverrides,
     accountOf: (plugin, server, url) => selectedPluginAccount(host, plugin, server, url),
   })
-  // Plug-ins come first, so that a server of the user with the same name replaces theirs.
+  // Plugins come first, so that a server of the user with the same name replaces theirs.
   const all = [...brought, ...mcpServersIn(host, { kind: 'global' })]
   return resolveLaunchMcpServers({ mcpServers: all }, { mcpServers: own }, mcpServerOverrides).mcpServers
 }

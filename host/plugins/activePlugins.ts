@@ -16,7 +16,7 @@ import {
 } from '../../renderer/contracts/settings/installedPlugins.ts'
 import { readSkillFile } from '../skills/scanSkills.ts'
 
-/* What agents get from the plug-ins that the user has enabled. */
+/* What agents get from the plugins that the user has enabled. */
 
 type Choice = { installed: InstalledPlugins; overrides?: OverrideMap | undefined }
 

@@ -19,7 +19,7 @@ const ACCOUNTS = 'plugin-accounts'
 const readAccounts = ({ store }: Pick<HostContext, 'store'>) =>
   readHostValue<StoredAccount[]>(store, ACCOUNTS) ?? []
 
-/** Returns the account with which agents use a plug-in's server. */
+/** Returns the account with which agents use a plugin's server. */
 export function selectedPluginAccount(
   host: Pick<HostContext, 'store'>,
   pluginName: string,
@@ -37,7 +37,7 @@ export function selectedPluginAccount(
 
 export type PluginAccounts = ReturnType<typeof createPluginAccounts>
 
-/** Manages several logins for each server of a plug-in, one of which is selected. */
+/** Manages several logins for each server of a plugin, one of which is selected. */
 export function createPluginAccounts(host: HostContext) {
   const { secrets, store } = host
   const { signIns } = host.mcp
@@ -130,7 +130,7 @@ export function createPluginAccounts(host: HostContext) {
     action: Extract<ProcedurePayload<'pluginAccounts'>, { action: 'begin' }>,
   ): Promise<Omit<Answer, 'accounts'>> {
     const { pluginName, serverName, label, accountId } = action
-    // Ignore the plug-ins of projects, whose files can name any server.
+    // Ignore the plugins of projects, whose files can name any server.
     const plugin = scanPlugins(host.dataDir, undefined).find(({ name }) => name === pluginName)
     const entry = plugin?.mcpServers.find(({ name }) => name === serverName)?.entry
     if (!entry || entry.type === 'stdio') throw notFound('This plugin has no such server to sign in to.')
@@ -184,10 +184,10 @@ export function createPluginAccounts(host: HostContext) {
 
   return {
     run,
-    /** Call for a plug-in that was removed: its logins would no longer be visible to the user. */
+    /** Call for a plugin that was removed: its logins would no longer be visible to the user. */
     forget: (pluginName: string) =>
       forget(readAccounts(host).filter((account) => account.pluginName === pluginName)),
-    /** Call when an update has renamed a plug-in. */
+    /** Call when an update has renamed a plugin. */
     rename(former: string, pluginName: string): void {
       save(
         readAccounts(host).map((account) =>

@@ -50,7 +50,7 @@ const ADDRESSES = 'plugin-catalogs'
 const MAX_ICON_BYTES = 1024 * 1024
 const PNG_HEAD = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')
 
-/** The sources of plug-ins, and what was installed from them. Nothing in a package is ever run here. */
+/** The sources of plugins, and what was installed from them. Nothing in a package is ever run here. */
 export class PluginCatalogs {
   readonly #host: Host
   readonly #accounts: Pick<PluginAccounts, 'forget' | 'rename'>
@@ -357,7 +357,7 @@ export async function readIcon(folder: string): Promise<string | undefined> {
     if (!content.subarray(0, PNG_HEAD.length).equals(PNG_HEAD)) return undefined
     return `data:image/png;base64,${content.toString('base64')}`
   } catch {
-    // Most plug-ins have no icon.
+    // Most plugins have no icon.
     return undefined
   }
 }

@@ -34,7 +34,7 @@ const ManifestSchema = z.looseObject({
 
 type Diagnostics = PluginEntry['diagnostics']
 
-/** Reads a plug-in. Errors are listed in its diagnostics, and its valid parts can still be used. */
+/** Reads a plugin. Errors are listed in its diagnostics, and its valid parts can still be used. */
 export function readPlugin(root: string, folderName: string, source: string): PluginEntry {
   const diagnostics: Diagnostics = []
   const { name = folderName, quorvane: section, ...manifest } = readManifest(root, diagnostics)

@@ -5,7 +5,7 @@ import { isWithin, readPlugin } from './readPlugin.ts'
 
 export const userPluginsFolder = (dataDir: string) => join(dataDir, 'plugins')
 
-/** Returns the plug-ins of the user and of a project. A project's plug-in can't replace one of the user's. */
+/** Returns the plugins of the user and of a project. A project's plugin can't replace one of the user's. */
 export function scanPlugins(dataDir: string, project: string | undefined): PluginEntry[] {
   const own = readFolder(userPluginsFolder(dataDir), 'user')
   const folder = project && join(project, '.quorvane', 'plugins')
@@ -27,7 +27,7 @@ function readEntries(path: string) {
   try {
     return readdirSync(path, { withFileTypes: true })
   } catch {
-    // There are no plug-ins yet.
+    // There are no plugins yet.
     return []
   }
 }

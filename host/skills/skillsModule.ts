@@ -13,7 +13,7 @@ import { scanSkills } from './scanSkills.ts'
 import type { SkillPlace } from './skillFolders.ts'
 import { installSkill, searchSkills } from './skillMarketplace.ts'
 
-/** Manages the skills in the folders of the user, the projects and plug-ins. */
+/** Manages the skills in the folders of the user, the projects and plugins. */
 export function createSkillsModule(host: HostContext): HostModule {
   const { dataDir, settings } = host
   function placeOf(location: ProjectLocation | undefined, wslDistro: string | undefined): SkillPlace {

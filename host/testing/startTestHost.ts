@@ -27,7 +27,6 @@ export type TestHost = {
   settings(): SharedSettings
   /** The notices that desktop windows have received. */
   notices: WindowNotice[]
-  /** What the host logged. */
   log: string[]
   /** Restarts the host with the same data at a new address. `meanwhile` may change the data. */
   restart(meanwhile?: () => void): Promise<void>

@@ -24,7 +24,6 @@ export type TestClient = {
   get<T>(path: string, options?: RequestOptions): Promise<T>
   post<T>(path: string, body?: unknown, options?: RequestOptions): Promise<T>
   remove(path: string, body?: unknown): Promise<unknown>
-  /** Runs a procedure and returns its result. */
   call<T>(procedure: string, payload?: unknown): Promise<T>
   connect(query?: Record<string, string>): Promise<TestSocket>
 }

@@ -156,7 +156,6 @@ async function whenAsked(used: UsedPage, signal: AbortSignal): Promise<ToolAnswe
   }
 }
 
-/** Polls the page until the condition holds. */
 async function waitUntil(
   limit: number | undefined,
   isSo: () => Promise<boolean>,
