@@ -48,6 +48,8 @@ async function listUncommitted(root: string): Promise<string[]> {
   return listed.split('\0').flatMap((record) => {
     // No commit can contain the new files of a submodule.
     if (record.startsWith('1 .M S..U ')) return []
+    // The file was staged when it was new, and deleted since.
+    if (record.startsWith('1 AD ')) return []
     const path = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(record)?.[1] ?? ''
     // Nested repositories end with a slash.
     return path === '' || path.endsWith('/') ? [] : path
