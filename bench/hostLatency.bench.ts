@@ -56,7 +56,7 @@ const { port } = server.address() as AddressInfo
 const client = new WebSocket(`ws://127.0.0.1:${port}${SOCKET_PATH}?${SOCKET_QUERY.ticket}=${ticket}`)
 await new Promise((resolve) => client.once('open', resolve))
 
-/** Each word contains the time at which it was sent. */
+/** The delay of each word. Words contain the time at which they were sent. */
 const delays: number[] = []
 client.on('message', (data: Buffer) => {
   const now = performance.now()

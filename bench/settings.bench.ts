@@ -1,8 +1,6 @@
 import { withApp } from '../e2e/harness/withApp.ts'
 
-/*
- * Measures the time from the shortcut to the first painted row of the settings, and the size of their code.
- */
+/* Measures how long the settings take from the shortcut to their first row, and lists the pages they load. */
 
 const RUNS = 10
 

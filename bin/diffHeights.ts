@@ -13,9 +13,10 @@ const UNLESS_SET = `
   if (wrapper1.dataset.syncHeight && Number(wrapper1.dataset.syncHeight) === now()) return;`
 
 /**
- * In the split view, the diff view gives both lines of a pair the height of the taller one. It does so for
- * one gap between the changes after the other, and each time the browser has to lay out the whole diff again.
- * This adds a pause before and after the measuring, so that all pairs are reset, measured and set together.
+ * In the split view, the diff view gives both lines of a pair the height of the taller one. It
+ * handles the gaps between the changes one after the other, and each time the browser has to lay
+ * out the whole diff again. This adds a pause before and after the measuring, so that all pairs
+ * are reset, measured and set together.
  */
 export function diffHeights(): Plugin {
   return {

@@ -46,8 +46,8 @@ async function twoTabs(app: App, open: (window: AppWindow) => Promise<unknown>) 
   }
 
   /**
-   * Presses Enter, and kills the tab during its next such request: before the host gets
-   * it, or before the tab gets the answer.
+   * Presses Enter, and kills the tab during its next request to this address: before the host gets the
+   * request, or before the tab gets the answer.
    */
   async function sendAndKill({ page }: AppWindow, address: RegExp, moment: 'unheard' | 'unanswered') {
     const held = new Promise<void>((resolve) => {

@@ -37,7 +37,7 @@ journey(
     await app.reload()
     await expect.poll(firstTitle).toBe('A tour')
 
-    // No list of the host takes away a thread that is open.
+    // An open thread is never removed by the host's list, but it must close when it is deleted.
     for (const window of [app, other]) {
       await window.openThread(starred)
       await window.page.getByText('has 17 lines').waitFor()

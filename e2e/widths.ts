@@ -149,7 +149,7 @@ function withoutPointer(app: App): App {
   }
   async function press(target: Locator) {
     await target.waitFor()
-    // A disabled element can't get the focus. One that is rendered again meanwhile is found again below.
+    // A disabled element can't get the focus, so wait. If it is rendered again, the new one is found below.
     const drawn = await target.elementHandle()
     await drawn?.waitForElementState('enabled').catch(() => undefined)
     const key = await target.evaluate((element) => {

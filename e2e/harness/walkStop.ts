@@ -15,8 +15,8 @@ export type Stop = AppOptions & {
   /** The settings in which this screen exists, by default all. */
   on?: Setting[]
   /**
-   * Uses a world and window of its own. Needed where stops would change what
-   * others expect, such as a project's files.
+   * Gives the stop its own world and window. Needed if it changes what other stops expect, such as a
+   * project's files, or if they change what it expects.
    */
   alone?: boolean
   /** Opens the screen. Must end by waiting for something that only this screen shows. */

@@ -50,7 +50,10 @@ export type AppOptions = {
   expectedErrors?: RegExp[]
   /** Loads a screen's code only when it is opened, not ahead. Saves a third of a window's work. */
   loadsLate?: boolean
-  /** Asks for reduced motion. Without a graphics card, drawing animations is a fifth of a browser's work. */
+  /**
+   * Emulates a user who prefers reduced motion. Without a graphics card, drawing
+   * animations is a fifth of a browser's work.
+   */
   isStill?: boolean
   appearance?: Appearance
   viewport?: { width: number; height: number }
