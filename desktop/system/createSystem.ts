@@ -8,7 +8,7 @@ import { systemCommands, type Command } from './systemCommands.ts'
 
 export type System = ReturnType<typeof createSystem>
 
-/** Other schemes start any program that has registered them. */
+/** The addresses that may be opened. Other schemes start any program that has registered them. */
 const SAFE_SCHEMES = new Set(['http:', 'https:', 'mailto:'])
 
 const RETURN_MS = 5000

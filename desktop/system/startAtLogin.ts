@@ -7,7 +7,10 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 import type { CommandRunner } from './runCommand.ts'
 import type { Command } from './systemCommands.ts'
 
-/** On Windows, this is a setting instead. */
+/**
+ * The switches of the command line that turn the start at login on and off. On Windows, this is a setting
+ * instead.
+ */
 export const LOGIN_SWITCHES: readonly string[] =
   process.platform === 'win32' ? [] : ['autostart', 'no-autostart']
 

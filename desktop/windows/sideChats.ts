@@ -18,7 +18,10 @@ import {
   type SideChatTable,
 } from './sideChatTable.ts'
 
-/** When the user quits the browser, all windows close at once, and the main one may be the last. */
+/**
+ * How long to wait after a window has closed. If the user quits the browser, all windows close at once, and
+ * the main one may be the last.
+ */
 const QUIT_MS = 1000
 
 export type SideChats = ReturnType<typeof createSideChats>

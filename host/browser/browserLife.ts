@@ -7,8 +7,8 @@ const LASTING_MS = 10_000
 type Handlers = {
   onPopup(page: PageTarget): void
   /**
-   * Also called for each page when the whole browser quits. `isStillRunning` is false then, and the tabs are
-   * kept.
+   * Called when a page has closed. If the whole browser quits, its pages close first, and their tabs must be
+   * kept: `isStillRunning` returns false as soon as the browser has quit.
    */
   onPageClosed(id: string, isStillRunning: () => boolean): void
   /**

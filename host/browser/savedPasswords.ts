@@ -10,7 +10,7 @@ import { HostError } from '../http/hostError.ts'
 import type { SecretStore } from '../secrets/secretStore.ts'
 
 const SCOPE = 'browser-passwords'
-/** A locked key store answers only once the user has unlocked it. */
+/** How long to wait for the key store. A locked one answers only once the user has unlocked it. */
 const PATIENCE_MS = 2_000
 
 const SavedSchema = z.object({

@@ -53,7 +53,10 @@ const LONGEST_RETRY_MS = 60_000
  * after too many attempts.
  */
 const SELDOM_RETRY_MS = 5 * 60_000
-/** It may take days until the machine is repaired, and the user can then connect by hand. */
+/**
+ * The longest pause between attempts while the machine needs repair. That may take days, and the user can
+ * then connect by hand.
+ */
 const LONGEST_REPAIR_MS = 6 * 60 * 60_000
 
 const STATES: Partial<Record<string, string>> = {
@@ -63,7 +66,7 @@ const STATES: Partial<Record<string, string>> = {
   ssh_forwarding_refused: 'needs-repair',
   far_host_failed: 'needs-repair',
 }
-/** Only the user can resolve these. */
+/** States that only the user can resolve, so there are no further attempts. */
 const FINAL_STATES = new Set(['hostkey-mismatch', 'identity-changed'])
 
 /** The machines that this host connects to for its clients, and keeps connected. */

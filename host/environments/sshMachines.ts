@@ -16,7 +16,10 @@ const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
 /** The key may be locked only briefly, but some machines block clients after too many refused logins. */
 const REFUSED_RETRY_MS = 5 * 60_000
-/** Some keys ask their owner at each use, who may have refused on purpose. */
+/**
+ * After more refusals than this, there are no automatic attempts: some keys ask their owner at each use, who
+ * may have refused on purpose.
+ */
 export const MOST_REFUSALS = 6
 /**
  * Errors other than a lost network, and how much each counts towards `MOST_REFUSALS`. A host that doesn't

@@ -27,7 +27,7 @@ const OPEN_LIMIT_MS = 30_000
 const PATIENCE_MS = 5000
 const SOON_MS = 2000
 const LOOK_MS = 5000
-/** Even on a busy machine, a timer isn't this late. So the machine has slept. */
+/** If a timer is this late, the machine has slept: load alone never delays it so much. */
 const ASLEEP_MS = 15_000
 /** How long Wi-Fi may take to reconnect after that. */
 const NETWORK_MS = 10_000

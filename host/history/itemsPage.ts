@@ -40,5 +40,8 @@ export function readItemsPage(items: ItemStore, threadId: string, bounds: Bounds
 
 const ROWS_OF_THEIR_OWN: ReadonlySet<string> = new Set(['user_message', 'assistant_message', 'plan', 'error'])
 
-/** Sizes are in characters, some of which take several bytes, and JSON adds more. */
+/**
+ * The part of the byte limit to fill. Sizes are in characters, some of which take several bytes, and JSON
+ * adds more.
+ */
 const SAFE_SHARE = 0.4

@@ -12,11 +12,14 @@ import {
 
 const PAGE = 30
 const AROUND = 60
-/** Links and bold text may begin or end outside of the excerpt. */
+/**
+ * How much text around a match is parsed, because links and bold text may begin or end outside of the
+ * excerpt.
+ */
 const SURROUNDINGS = 500
 /** No user searches for more. */
 const MAX_QUERY_LENGTH = 200
-/** After a long pause, there are many new messages to index. Clients repeat the search while that goes on. */
+/** How long a search waits for new messages to be indexed. If there are many, clients repeat the search. */
 const INDEXING_PATIENCE_MS = 300
 
 /** Searches the messages of users and agents, newest first. */

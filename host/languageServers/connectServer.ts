@@ -10,8 +10,8 @@ import type { ServerProgram } from './serverPrograms.ts'
 
 const MAX_ANSWER_MS = 60_000
 /**
- * A change may cause errors in other files, but the user doesn't look at those while typing, so their check
- * can wait.
+ * The pause after the last change before all open files are checked again. A change may cause errors in other
+ * files, but the user doesn't look at those while typing.
  */
 const ASK_ALL_AFTER_MS = 500
 const PUBLISH_DIAGNOSTICS = 'textDocument/publishDiagnostics'

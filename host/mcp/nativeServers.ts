@@ -20,8 +20,8 @@ import { requireSecrets } from './serverSecrets.ts'
 type NativeSetup = ProcedureResult<'getNativeMcpSetup'>
 
 /**
- * How an agent's own configuration is read and changed. Changes go through the agent's own commands, because
- * a running agent writes the same file, and the commands know how to lock it.
+ * How an agent's own configuration is read and changed. Changes use the agent's own commands, because a
+ * running agent writes the same file, and only the commands avoid conflicts with that.
  */
 type NativeAgent = {
   file(definition: AgentDefinition): string

@@ -24,7 +24,7 @@ type MayRead = MemoryKeeper['mayRead']
 
 type Asked = { thread: Thread; messages: string[]; readUntil: string }
 
-/** The user may be about to add something, or to take the message back. */
+/** Messages are read only after this time. Until then, the user may add something or take them back. */
 const SETTLED_MS = 120_000
 const AT_ONCE = { threads: 20, characters: 40_000 }
 const LONGEST_MESSAGE = 4000

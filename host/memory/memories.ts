@@ -13,7 +13,7 @@ import {
   toShared,
 } from './memoryState.ts'
 
-/** A host that was offline for longer may restore deleted notes. */
+/** How long deletions are remembered. A host that was offline for longer may restore deleted notes. */
 const KEEP_DELETIONS_MS = 365 * 24 * 3_600_000
 const oldestDeletion = () => new Date(Date.now() - KEEP_DELETIONS_MS).toISOString()
 

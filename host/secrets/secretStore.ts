@@ -33,10 +33,11 @@ type Scopes = z.infer<typeof ScopesSchema>
 const FileSchema = z.union([SealedSchema, ScopesSchema])
 
 /**
- * An unlocked store answers at once. For a locked one, the user may be away or not see the system's question.
+ * How long the host's start waits for the key store. An unlocked store answers at once. For a locked one, the
+ * user may be away or not see the system's question.
  */
 const START_WAITS_MS = 2_000
-/** A locked store asks the user each time. */
+/** The pause between attempts to read the key, because a locked store asks the user each time. */
 const ASK_AGAIN_MS = 5 * 60_000
 
 /**

@@ -24,7 +24,7 @@ type Watch = {
  * The minimum time between two pictures. An animated page would otherwise flood the socket with thumbnails.
  */
 const PAUSE_MS = 150
-/** A page gives no picture between two documents, or while it shows a dialog. */
+/** How long to wait for a picture. A page gives none between two documents, or while it shows a dialog. */
 const CAPTURE_LIMIT_MS = 2000
 
 const toAddress = (base64: string) => `data:image/jpeg;base64,${base64}`
