@@ -15,7 +15,7 @@ import { FileEditorPane } from './editor/FileEditorPane.tsx'
 import { requestEditorClose } from './editor/unsavedChanges.ts'
 import { ProjectTreeView } from './tree/ProjectTreeView.tsx'
 
-/** The editor as a whole page, with the tree beside it. On a phone they are two pages. */
+/** The editor as a full page, with the file tree beside it. On a phone, these are two pages. */
 export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
   const root = useFileEditorStore((state) => state.rootContext)
   const activePath = useFileEditorStore((state) => state.activePath)

@@ -11,11 +11,11 @@ import { FileEditorPane } from './editor/FileEditorPane.tsx'
 import { requestEditorClose } from './editor/unsavedChanges.ts'
 import { forgetReplacedPanel, makeRoomForFile, returnToPanel } from './makeRoomForFile.ts'
 
-/** The editor over the main area, for a quick look at files while sidebar and panels stay. */
+/** The editor over the main area, which leaves the sidebar and panels visible. */
 export function FileEditorPanel() {
   const isOpen = useFileEditorStore((state) => state.rootContext !== null && state.overlayMode === 'modal')
   useClosedByBack(isOpen, close)
-  // The settings, for one, have an Escape of their own.
+  // Views such as the settings handle Escape themselves.
   const hasKeys = !useIsWorkspaceCovered() && isOpen
   useEffect(() => {
     if (!hasKeys) return
@@ -24,7 +24,8 @@ export function FileEditorPanel() {
   }, [hasKeys])
   useEffect(() => {
     if (!isOpen) return
-    // Such as the schedules, which would open beneath it. Tabs and what is typed there stay.
+    // Close when the user opens another view, such as the schedules, because it would be hidden below. Tabs
+    // and unsaved text stay.
     const stopWatching = useAppStore.subscribe(({ view }, before) => {
       if (view.kind !== before.view.kind) useFileEditorStore.getState().setOverlayMode(null)
     })
@@ -67,6 +68,6 @@ function closeOnEscape(event: KeyboardEvent): void {
   )
   if (event.key !== 'Escape' || event.defaultPrevented || isComposingKey(event) || isCovered) return
   event.preventDefault()
-  // First what lies on top.
+  // Close anything above the editor first.
   if (!uncoverMainArea()) close()
 }

@@ -6,7 +6,7 @@ import { activateFilesRoot } from '../threads/actions/panels/activateFilesRoot.t
 import { ProjectTreeView, type ProjectTreeViewProps } from './tree/ProjectTreeView.tsx'
 import { makeRoomForFile } from './makeRoomForFile.ts'
 
-/** The tree in a panel: its files open as preview tabs of the editor. */
+/** The file tree in a panel. Its files open as preview tabs in the editor. */
 export function FilesPanelContent(props: Omit<ProjectTreeViewProps, 'onSelectFile' | 'onPinFile'>) {
   const { rootContext, compact, visible = true, compactActionsVisible = true } = props
   const isVisible = use(PanelVisibleContext) && visible && (!compact || compactActionsVisible)

@@ -11,7 +11,7 @@ import { useAuxiliaryPanelState } from './auxiliary/useAuxiliaryPanelState.ts'
 import { useFollowFocusedThread } from './auxiliary/useFollowFocusedThread.ts'
 import { useShellTabStore } from '../terminal/shell/useShellTabStore.ts'
 
-/** The tabbed panel beside the panes, with the tools for the focused thread and its project. */
+/** The tabbed panel beside the panes, with tools for the focused thread and its project. */
 export function ProjectAuxiliaryPanel({
   includeTerminal,
   visible,
@@ -22,7 +22,7 @@ export function ProjectAuxiliaryPanel({
   const state = useAuxiliaryPanelState(includeTerminal)
   useFollowFocusedThread(visible, state)
 
-  // Whoever asks for the changes again must find them selected, to close the panel.
+  // Store the fallback as the selected tab, so that the shortcut for the changes closes the panel.
   const requestedTab = usePanelStore((panels) => panels.rightPanelTab)
   const fellBackToGit = visible && state.isOpen.git && state.activeTab === 'git' && requestedTab !== 'git'
   useEffect(() => {

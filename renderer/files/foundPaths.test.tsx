@@ -14,7 +14,7 @@ it('looks again for what is missing where files change, and only now and then', 
     found: paths.map((path) => (files.has(path) ? { path, type: 'file' } : null)),
   })) as never)
   vi.mocked(callHost).mockClear()
-  // One that nobody has looked into, at a second try neither.
+  // A new folder for each run, because a retry of this test would find the cached answers of the first run.
   const shop = { kind: 'posix', path: `/${crypto.randomUUID()}` } as const
   const { result, act } = await renderHook(() => useFoundPath(shop, 'kettle.ts'))
   const pass = (ms: number) =>

@@ -9,24 +9,32 @@ import { projectLocationKey } from '../state/projects/projectLocationKey.ts'
 const GATHER_MS = 30
 const MAX_PATHS = 500
 const MAX_ANSWERS = 20_000
-/** An agent at work writes all the time, and its host may have to list a large repository for one name. */
+/**
+ * The minimum time between two searches for missing files. Agents change files all the time, and the host may
+ * have to list a large repository for a single name.
+ */
 const LOOK_AGAIN_MS = 10_000
 
 const answers = new Map<string, FoundPath | null>()
 const waiting = new Map<string, { location: ProjectLocation; paths: Set<string> }>()
 
-/** Folders in which was just looked for what is missing, and whether their files have changed since. */
+/** The folders that were searched recently, and whether their files have changed since. */
 const resting = new Map<string, boolean>()
 
 const EVERYWHERE = ''
 
-/** `answers` has changed; `looks` counts by folder how often to look for what was missing. */
+/**
+ * `answers` is incremented when the answers change. `looks` counts the searches for missing paths by folder.
+ */
 const revisions = create(() => ({ answers: 0, looks: {} as Record<string, number> }))
 
 const folderKey = (location: ProjectLocation) =>
   projectLocationKey({ location }, { caseInsensitivePosix: false })
 
-/** What a path in a conversation is. Null for what isn't there, undefined until the host has said so. */
+/**
+ * Returns what a path in a conversation refers to. Null if it doesn't exist, undefined until the host has
+ * answered.
+ */
 export function useFoundPath(
   location: ProjectLocation | undefined,
   path: string | undefined,
@@ -45,7 +53,7 @@ export function useFoundPath(
   return folder === undefined ? undefined : found
 }
 
-/** Files have changed there, or anywhere: what was missing may have come. */
+/** Call this when files have changed in a folder, or anywhere. Paths that were missing may exist now. */
 export function lookForMissingPaths(location?: ProjectLocation): void {
   const folder = location ? folderKey(location) : EVERYWHERE
   if (resting.has(folder)) resting.set(folder, true)

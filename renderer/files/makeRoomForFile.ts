@@ -2,21 +2,24 @@ import { uncoverMainArea } from '../shell/layout/dismissSidePanel.ts'
 import type { PanelState } from '../state/panels/panelState.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 
-/** What the panels held that a file has taken the place of. */
+/** The state of the side panel before it was closed for a file. */
 let replaced: Partial<PanelState> | undefined
 
-/** Where a file opens, such as one of the panel's own. */
+/**
+ * Closes a floating side panel that covers the place where a file opens. The file may have been opened from
+ * that panel.
+ */
 export function makeRoomForFile(): void {
   const before: PanelState = usePanelStore.getState()
   if (!uncoverMainArea()) return
   const now: PanelState = usePanelStore.getState()
   const names = Object.keys(before) as (keyof PanelState)[]
   const closed = names.filter((name) => before[name] !== now[name]).map((name) => [name, before[name]])
-  // Another tab may be opened over the file meanwhile.
+  // Always store the tab, because the user may select another one while the file is open.
   replaced = { ...Object.fromEntries(closed), rightPanelTab: before.rightPanelTab }
 }
 
-/** For who closes the file and goes on where it was opened. */
+/** Restores the panels when the user closes the file. */
 export function returnToPanel(): void {
   if (replaced) usePanelStore.setState(replaced)
   forgetReplacedPanel()

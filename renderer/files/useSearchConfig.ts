@@ -3,7 +3,7 @@ import { buildSearchConfig, type SearchConfig } from '../contracts/settings/sear
 import { useHostSetting } from '../remote/settings/hostSettings.ts'
 import { useProject } from '../state/selectors/records.ts'
 
-/** What a search for files leaves out, by the settings of the project and of its host. */
+/** Returns what a file search excludes, according to the settings of the project and its host. */
 export function useSearchConfig(hostId: string | undefined, projectId: string | undefined): SearchConfig {
   const globalUseIgnoreFiles = useHostSetting(hostId, 'searchUseIgnoreFiles')
   const globalExclude = useHostSetting(hostId, 'searchExclude')

@@ -19,12 +19,12 @@ export type AuxiliaryPanelFrameProps = {
   tabs: readonly RightPanelTab[]
   activeTab: RightPanelTab
   split: RightPanelSplit | null
-  /** Those that are open. They stay mounted while another tab shows. */
+  /** The content of the open tabs. It stays mounted while another tab is shown. */
   contents: Partial<Record<RightPanelTab, ReactNode>>
   title: ReactNode
-  /** Beside the title. */
+  /** Rendered beside the title. */
   actions: ReactNode
-  /** Under the header, for a tab that shows a conversation. */
+  /** Rendered below the header, for tabs that show a conversation. */
   conversationLine: ReactNode
   onSelectTab: (tab: RightPanelTab) => void
   onClose: () => void

@@ -16,7 +16,7 @@ import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
 type Props = {
   state: AuxiliaryPanelState
-  /** Gets the element that the device workspace fills. */
+  /** Receives the element into which the device workspace renders its title. */
   deviceSlot: RefCallback<Element>
 }
 
@@ -84,7 +84,7 @@ export function PanelActions({ state: { activeTab, isOpen, filesRoot, subAgent }
   )
 }
 
-/** Nothing for tabs that show no conversation. */
+/** Returns undefined or null for tabs that show no conversation. */
 export function conversationLineOf({ activeTab, sideChat, subAgent }: AuxiliaryPanelState) {
   if (activeTab === 'sideChat') return sideChat && <SideChatAgentSummary entry={sideChat} />
   if (activeTab !== 'subagent' || !subAgent) return null

@@ -23,7 +23,7 @@ it('opens no file when a finger taps beside the menu of tabs to close it', async
   await page.getByRole('button', { name: 'More tabs' }).click()
   const notes = page.getByText('Notes')
   await expect.element(notes).toBeVisible()
-  // A press at once would be the second half of a double one.
+  // An immediate second press would count as a double-click.
   const now = Date.now
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 1000)
   onTestFinished(() => clock.mockRestore())

@@ -79,7 +79,7 @@ export function PanelTabStrip({ tabs, activeTab, onSelect }: Props) {
   )
 }
 
-/** No real button: it is also dragged, to the bottom panel or into a split. */
+/** Not a `<button>`, because the tab can also be dragged to the bottom panel or into a split. */
 function PanelTabButton({
   tab,
   label,

@@ -2,11 +2,14 @@ import type { RightPanelTab } from '../../state/panels/panelState.ts'
 
 export type PanelFacts = {
   includeTerminal: boolean
-  /** In the bottom panel. */
+  /** The tabs that are shown in the bottom panel. */
   dockedTabs: readonly RightPanelTab[]
-  /** Whether each tab has something to show. */
+  /** Whether each tab has content. */
   isOpen: Record<RightPanelTab, boolean>
-  /** The docks were opened and have content; pictures and files alone make their tab available, but don't call for it. */
+  /**
+   * Whether the docks were opened and have content. Pictures and files alone make their tab available, but
+   * don't select it.
+   */
   docksHaveContent: boolean
 }
 
@@ -23,10 +26,10 @@ const FALLBACK_ORDER: readonly RightPanelTab[] = [
   'ports',
   'terminal',
 ]
-/** These may be selected while closed, unless the docks wait behind them. */
+/** The tabs that can be selected while closed, unless the docks have content. */
 const STAY_WHEN_CLOSED: readonly RightPanelTab[] = ['terminal', 'files', 'git', 'usage', 'notes']
 
-/** The tab that the panel shows when this one is asked for. */
+/** Returns the tab to show when this one is requested. */
 export function effectiveTab(
   requested: RightPanelTab,
   { includeTerminal, dockedTabs, isOpen, docksHaveContent }: PanelFacts,
@@ -43,7 +46,7 @@ export function effectiveTab(
 export type PanelTarget = { projectId: string; worktreePath?: string | null | undefined }
 export type PanelTargets = Record<'git' | 'files' | 'terminal', PanelTarget | null | undefined>
 
-/** The folder that the panel is about: its tab's own, else that of a neighbour. */
+/** Returns the folder that the panel shows: the tab's own, or that of another tab. */
 export function currentTarget(
   tab: RightPanelTab,
   { git, files, terminal }: PanelTargets,

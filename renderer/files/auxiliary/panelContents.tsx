@@ -23,11 +23,11 @@ const SideChatBody = createDeferredComponent(
   async () => (await import('../../thread-pane/side-chat/SideChatBody.tsx')).SideChatBody,
 )
 
-/** What each open tab holds. Closed and docked tabs cost nothing here. */
+/** Returns the content of each open tab. Closed tabs and those in the bottom panel are left out. */
 export function panelContents(
   state: AuxiliaryPanelState,
   visible: boolean,
-  /** Where the device workspace shows its title and actions, while the header is about it. */
+  /** The elements in the panel's header for the device workspace's title and actions. */
   deviceHeader: Record<'title' | 'actions', Element | null>,
 ): Partial<Record<RightPanelTab, ReactNode>> {
   const {

@@ -1,9 +1,9 @@
 import type { RightPanelTab } from '../../state/panels/panelState.ts'
 
-/** `lock` is the switch that lets the panel follow the focused thread. */
+/** `lock` is the button that makes the panel follow the focused thread. */
 export type StripItem = RightPanelTab | 'lock'
 
-/** First to go first. What isn't listed never goes. */
+/** The buttons that can move into the menu, in this order. All others always stay visible. */
 const PANEL_TAB_OVERFLOW_ORDER: readonly StripItem[] = [
   'lock',
   'browser',
@@ -20,7 +20,10 @@ const PANEL_TAB_OVERFLOW_ORDER: readonly StripItem[] = [
 
 const GAP_PX = 2
 
-/** Which buttons have room in the strip, and which go into its menu. They are larger for fingers, and with large text. */
+/**
+ * Decides which buttons fit into the tab strip, and which go into its menu. `buttonPx` varies, because
+ * buttons are larger on touch screens and with large text.
+ */
 export function partitionPanelTabs(items: readonly StripItem[], width: number | undefined, buttonPx = 24) {
   const slots =
     width === undefined ? Infinity : Math.max(0, Math.floor((width + GAP_PX) / (buttonPx + GAP_PX)))

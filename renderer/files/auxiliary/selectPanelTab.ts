@@ -12,7 +12,7 @@ import { openProjectTerminal } from '../../threads/actions/terminals/projectTerm
 import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/** Shows a tab in the side panel, and opens it on the panel's folder where it was closed. */
+/** Shows a tab in the side panel. A closed tab opens with the panel's folder. */
 export function selectPanelTab(tab: RightPanelTab, state: AuxiliaryPanelState): void {
   const panels = usePanelStore.getState()
   prepareRightPanelTab(tab)
@@ -24,7 +24,7 @@ export function selectPanelTab(tab: RightPanelTab, state: AuxiliaryPanelState): 
 function openTab(tab: RightPanelTab, state: AuxiliaryPanelState): void {
   const { isGlobalTerminal, thread, deviceThread } = state
   const panels = usePanelStore.getState()
-  // Another folder would end the editor's session.
+  // Opening another folder would end the editor's session.
   const staysPut = showsFolder(state) || (tab === 'files' && hasUnsavedFileEditorChanges())
   const followed = panels.rightPanelFollowsThread && !staysPut && folderInView()
   const target = followed || state.target || currentPanelTarget()
@@ -47,12 +47,18 @@ function openTab(tab: RightPanelTab, state: AuxiliaryPanelState): void {
   }
 }
 
-/** It may be that of another project, which the user has chosen. The next tab is to show the same. */
+/**
+ * Whether the panel already shows a folder. The user may have selected that of another project, and the next
+ * tab should show the same.
+ */
 const showsFolder = ({ activeTab, isOpen, isGlobalTerminal }: AuxiliaryPanelState): boolean =>
   isOpen[activeTab] &&
   (activeTab === 'git' || activeTab === 'files' || (activeTab === 'terminal' && !isGlobalTerminal))
 
-/** What a closed tab showed last may be the worktree of a thread that was archived meanwhile. */
+/**
+ * Returns the current folder. The last one of a closed tab may be the worktree of a thread that was archived
+ * meanwhile.
+ */
 function folderInView() {
   const isAnyOpen = selectActiveProjectId(useAppStore.getState()) !== null
   const folder = isAnyOpen ? currentPanelTarget() : undefined

@@ -37,7 +37,10 @@ const STRIP_ORDER: readonly RightPanelTab[] = [
   'sideChat',
 ]
 
-/** Of all that opens around the panes, what this panel shows: drawn for the rest too, it held up each screen that opens over it. */
+/**
+ * Select only the state that this panel shows. Otherwise it would also render, and cause a delay, whenever
+ * another view opens.
+ */
 const selectOwnState = (panels: PanelState) => ({
   browserPanelOpen: panels.browserPanelOpen,
   deviceWorkspaceDetached: panels.deviceWorkspaceDetached,
@@ -54,7 +57,7 @@ const selectOwnState = (panels: PanelState) => ({
   usagePanelOpen: panels.usagePanelOpen,
 })
 
-/** Which tabs there are, which of them are open and on what, and which one shows. */
+/** Returns the available tabs, which of them are open, their content and the selected one. */
 export function useAuxiliaryPanelState(includeTerminal: boolean) {
   const panels = usePanelStore(useShallow(selectOwnState))
   const projects = useAppStore((state) => state.projects)
@@ -157,7 +160,7 @@ export function useAuxiliaryPanelState(includeTerminal: boolean) {
   }
 }
 
-/** A tab that was closed opens again on what it showed. */
+/** Remembers the last content of a tab, for when the user opens it again. */
 function useLastKnown<Value>(value: Value | null): Value | null {
   const [last, setLast] = useState(value)
   if (value !== null && value !== last) setLast(value)

@@ -6,7 +6,10 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { selectFocusedProjectId } from '../../state/selectors/panes.ts'
 import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
-/** Points the tab in sight at the folder of the focused thread or draft, unless the user has just chosen another for it. */
+/**
+ * Switches the visible tab to the folder of the focused thread or draft, unless the user has just selected
+ * another folder.
+ */
 export function useFollowFocusedThread(
   visible: boolean,
   { activeTab, thread, gitContext, filesRoot, deviceThread }: AuxiliaryPanelState,
@@ -22,7 +25,7 @@ export function useFollowFocusedThread(
     devices: deviceThread?.id,
   }
   const choice = choices[activeTab]
-  // Nothing tells yet of a worktree that was made just now. What the user looks at meanwhile stays.
+  // The git status of a new worktree isn't known at first. The tab keeps its content until then.
   const canFill = useGitStatusStore(
     (state) => !choice && thread !== undefined && isFolderThere(thread, state),
   )
@@ -30,7 +33,7 @@ export function useFollowFocusedThread(
 
   useEffect(() => {
     if (!visible) return
-    // After the frame in which the thread's own pane was drawn.
+    // Wait a frame, so that the thread's own pane renders first.
     const frame = requestAnimationFrame(() => {
       const isNewChoice = Boolean(choice) && seen.current[activeTab] !== choice
       seen.current[activeTab] = choice

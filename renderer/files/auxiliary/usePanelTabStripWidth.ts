@@ -3,7 +3,10 @@ import { isPanelResizing } from '../../shell/chrome/usePanelResizeStore.ts'
 
 const SETTLE_MS = 150
 
-/** The room that the header leaves for its tabs, and how much each takes. Nothing before it has been laid out. */
+/**
+ * Returns the available width for the tabs, and the width of a button. Both are undefined before the first
+ * layout.
+ */
 export function usePanelTabStripWidth(strip: RefObject<HTMLElement | null>) {
   const [width, setWidth] = useState<number>()
   const [buttonPx, setButtonPx] = useState<number>()
@@ -13,11 +16,11 @@ export function usePanelTabStripWidth(strip: RefObject<HTMLElement | null>) {
     let timer: ReturnType<typeof setTimeout> | undefined
     const measure = () => {
       setWidth((before) => element.clientWidth || before)
-      // Where there is no room for any, the size last seen is good enough.
+      // If no button fits, keep the last measured width.
       const button = element.querySelector<HTMLElement>('[role=button], button')
       setButtonPx((before) => button?.offsetWidth || before)
     }
-    // Buttons would hop in and out while the panel slides open.
+    // Wait until the panel has opened, because buttons would appear and disappear during the animation.
     const observer = new ResizeObserver(() => {
       clearTimeout(timer)
       if (isPanelResizing()) measure()

@@ -10,12 +10,12 @@ import { ThreadDockCollapseButton } from '../../thread-pane/docks/kit/ThreadDock
 
 type Props = Pick<ThreadDockHeaderProps, 'icon' | 'title'> & {
   count?: string
-  /** In the header while the dock is collapsed. A dock that has one starts so. */
+  /** Shown in the header while the dock is collapsed. With a summary, the dock is collapsed at first. */
   summary?: ReactNode
   children: ReactNode
 }
 
-/** A dock that only the side panel shows. */
+/** A dock that is shown only in the side panel. */
 export function CollapsibleDock({ icon, title, count, summary, children }: Props) {
   const [collapsed, setCollapsed] = useState(summary !== undefined)
   const onToggle = () => setCollapsed(!collapsed)

@@ -17,7 +17,7 @@ const GROUP = 'thread-dock-order'
 
 type Props = { thread: Thread; visible: boolean }
 
-/** All docks of a thread that have something to say, in the order that the user has dragged them into. */
+/** Shows all docks of a thread that have content, in the order chosen by the user. */
 export function ThreadDocksOverview(props: Props) {
   return (
     <PanelActivity visible={props.visible}>

@@ -23,7 +23,7 @@ const TILE_PX = 160
 const TILE =
   'relative h-24 w-40 overflow-hidden rounded-md bg-default -outline-offset-2 outline-focus hover:brightness-90 focus-visible:outline-2'
 
-/** Every picture and video of a thread, the newest first. */
+/** Shows all pictures and videos of a thread, with the newest first. */
 export function ThreadGalleryDock({ threadId, visible }: { threadId: string; visible: boolean }) {
   const images = useThreadImages(threadId)
   const videos = useThreadVideos(threadId)
@@ -70,7 +70,7 @@ export function ThreadGalleryDock({ threadId, visible }: { threadId: string; vis
   )
 }
 
-/** A picture on another machine is fetched only while its tile is in sight. */
+/** Loads a picture from another machine only while its tile is visible. */
 function ThreadGalleryThumbnail({ image, visible }: { image: LightboxItem; visible: boolean }) {
   const { viewportRef, priority } = useImageViewportPriority(visible)
   const mayFetch = useMayFetchImage(image.src)

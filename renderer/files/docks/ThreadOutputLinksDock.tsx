@@ -20,7 +20,7 @@ const FIRST_ROWS = 5
 type Items = ThreadFileOutputGroups['files']
 type Props = { items: Items; thread: Thread; title: string; icon: LucideIcon; rowIcon: LucideIcon }
 
-/** The files or the artifacts that a thread's messages link to. */
+/** Lists the files or artifacts that are linked in a thread's messages. */
 export function ThreadOutputLinksDock({ items, thread, title, icon, rowIcon }: Props) {
   const [showsAll, setShowsAll] = useState(false)
   const project = useProject(thread.projectId)

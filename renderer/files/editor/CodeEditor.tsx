@@ -23,7 +23,10 @@ import { useFreshGitDiff } from './useFreshGitDiff.ts'
 type Mounted = { codeEditor: editor.ICodeEditor; models: EditorModels; dispose: () => void }
 type Shown = { codeEditor: editor.ICodeEditor; model: editor.ITextModel; path: string }
 
-/** Stays while the pane shows something else than a text, and then gets no `buffer`. */
+/**
+ * The text editor. It stays mounted while the pane shows something other than text; `buffer` is undefined
+ * then.
+ */
 export function CodeEditor({
   root,
   buffer,
@@ -56,7 +59,7 @@ export function CodeEditor({
     setShown((before) => (before?.model === model ? before : { codeEditor, model, path }))
   }, [root, tabs, path, content])
 
-  // For one render after a change of tab, the state still holds the file before.
+  // After a tab change, the state still contains the previous file for one render.
   const bound = shown && shown.path === path && !shown.model.isDisposed() ? shown : undefined
   const diff = gitDiff?.diff
   useEffect(() => bound && showMergeConflicts(bound.codeEditor, bound.model), [bound])
@@ -69,7 +72,7 @@ export function CodeEditor({
   const isTouch = useCoarseInput()
   useReveal(bound, isTouch)
   useEffect(() => {
-    // What lies around it has the focus when it has just opened.
+    // Take the focus from the surrounding element, which has it when the editor has just opened.
     if (bound && !isTouch && document.activeElement?.contains(box.current)) bound.codeEditor.focus()
   }, [bound, isTouch])
 
@@ -92,7 +95,8 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
   const attachments = [
     codeEditor.onDidFocusEditorText(() => {
       registerEditorFind(codeEditor)
-      // Only then can a screen reader read more than the line of the caret. It costs speed in long files.
+      // For keyboard users, turn on the mode in which screen readers can read more than the current line. It
+      // is slow in long files.
       codeEditor.updateOptions({ accessibilitySupport: movesByKeys() ? 'on' : 'auto' })
     }),
     keepCursorInSight(codeEditor),
@@ -102,7 +106,7 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
       keybindings: [KeyMod.CtrlCmd | KeyCode.KeyS],
       run: saveOpenFile,
     }),
-    // A definition that lies in another file.
+    // Opens a definition that is in another file.
     editor.registerEditorOpener({
       openCodeEditor(source, uri, place) {
         if (source !== codeEditor || uri.scheme !== 'file' || uri.path === source.getModel()?.uri.path)
@@ -125,7 +129,7 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
   return { codeEditor, models, dispose }
 }
 
-/** An on-screen keyboard comes up over the very line that was touched to write in it. */
+/** Scrolls to the cursor when an on-screen keyboard covers the line that the user has tapped. */
 function keepCursorInSight(codeEditor: editor.ICodeEditor): IDisposable {
   let { height } = codeEditor.getLayoutInfo()
   return codeEditor.onDidLayoutChange((layout) => {
@@ -133,7 +137,7 @@ function keepCursorInSight(codeEditor: editor.ICodeEditor): IDisposable {
     height = layout.height
     const position = codeEditor.hasTextFocus() ? codeEditor.getPosition() : null
     const top = position && codeEditor.getScrolledVisiblePosition(position)?.top
-    // Who had scrolled away from it stays there.
+    // Don't scroll if the cursor wasn't visible before.
     if (position && typeof top === 'number' && top >= 0 && top < heightBefore)
       codeEditor.revealPosition(position, editor.ScrollType.Immediate)
   })
@@ -150,7 +154,7 @@ function useReveal(shown: Shown | undefined, isTouch: boolean): void {
       codeEditor.revealLineInCenter(lineNumber, editor.ScrollType.Immediate)
       codeEditor.setPosition({ lineNumber, column: 1 })
     }
-    // Under fingers that would bring up the keyboard over the text.
+    // Don't focus on a touch screen, because the keyboard would cover the text.
     if (!isTouch && !isAside) codeEditor.focus()
     useFileEditorStore.getState().consumeReveal(token)
   }, [reveal, shown, isTouch])

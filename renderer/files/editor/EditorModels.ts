@@ -5,12 +5,17 @@ import { fileUriForLocationPath } from './fileUris.ts'
 
 type OpenModel = {
   model: editor.ITextModel
-  /** What model and buffer last agreed on. The model's own text differs where a file mixes its line ends. */
+  /**
+   * The last text that was the same in the model and the buffer. `model.getValue()` can differ if the file
+   * has mixed line endings.
+   */
   text: string
   view?: editor.ICodeEditorViewState | null
 }
 
-/** One model for each open file, so that undo, cursor and scroll position outlast a change of tab. */
+/**
+ * Keeps one model for each open file, so that undo history, cursor and scroll position survive a tab change.
+ */
 export class EditorModels {
   readonly #open = new Map<string, OpenModel>()
   readonly #editor: editor.ICodeEditor
@@ -53,7 +58,10 @@ export class EditorModels {
     }
   }
 
-  /** As an edit, after which what was typed before can still be undone. Other line ends come only with a new text. */
+  /**
+   * Replaces the text as an edit, so that the user can still undo earlier changes. If the line endings
+   * change, the whole text must be set.
+   */
   #replaceText(open: OpenModel, text: string): void {
     const { model } = open
     open.text = text
@@ -67,14 +75,17 @@ export class EditorModels {
     model.pushStackElement()
   }
 
-  /** A text without a line break would get those of the device that shows it, which break scripts on the host. */
+  /**
+   * For a text without a line break, the editor would use the line endings of the user's device. These could
+   * break scripts on the host.
+   */
   #chooseLineEnds(model: editor.ITextModel, text: string): void {
     if (this.#location.kind !== 'windows' && !text.includes('\n')) model.setEOL(editor.EndOfLineSequence.LF)
   }
 
   #create(path: string, text: string): OpenModel {
     const uri = Uri.parse(fileUriForLocationPath(this.#location, path))
-    // The same file may be open by its relative and by its absolute path, or in an editor that is fading out.
+    // The same file may be open with its relative and absolute path, or in an editor that is closing.
     const ownUri = editor.getModel(uri) ? uri.with({ fragment: crypto.randomUUID() }) : uri
     const open: OpenModel = { model: editor.createModel(text, editorLanguageForPath(path), ownUri), text }
     this.#chooseLineEnds(open.model, text)
@@ -86,7 +97,10 @@ export class EditorModels {
   }
 }
 
-/** The history keeps what an edit replaces, which must not be all of a long log each time that it grows. */
+/**
+ * Returns an edit of only the changed lines. The undo history stores everything that an edit replaces, which
+ * would be too much for a growing log file.
+ */
 function changedLines(model: editor.ITextModel, text: string): editor.IIdentifiedSingleEditOperation {
   const before = model.getLinesContent()
   const after = text.split(/\r\n|\r|\n/)

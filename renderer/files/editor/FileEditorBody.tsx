@@ -40,8 +40,8 @@ export function FileEditorBody({ root }: { root: FilesRootContext }) {
 }
 
 /**
- * A text may show long after it was asked for. Who has pressed something meanwhile, such as to rename it, or writes a message
- * stays there: the rest would go into the file.
+ * Doesn't focus a newly opened file if the user has pressed something or typed meanwhile. Loading can take
+ * long, and the rest of their input would go into the file.
  */
 function useFocusUnlessBusy(): void {
   const token = useFileEditorStore(({ pendingReveal: reveal }) =>
@@ -61,7 +61,7 @@ function useFocusUnlessBusy(): void {
   }, [token])
 }
 
-/** None for a text to edit. */
+/** Returns the view for a file that isn't edited as text, or undefined. */
 function otherView(
   { projectLocation: location }: FilesRootContext,
   buffer: FileEditorBuffer | undefined,

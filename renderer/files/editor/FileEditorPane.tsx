@@ -14,12 +14,12 @@ import { closeEditorTab, guardUnsavedChanges } from './unsavedChanges.ts'
 import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 export type FileEditorPaneProps = FileEditorToolbarProps & {
-  /** In place of the row of tabs. */
+  /** Whether to show the controls of a phone instead of the tabs. */
   mobileControls?: boolean
   headerNeedsTrafficLightPad?: boolean
 }
 
-/** The open files. It holds nothing itself: tabs and texts are the file editor store's. */
+/** Shows the open files. Their tabs and texts are in the file editor's store. */
 export function FileEditorPane({
   mobileControls,
   headerNeedsTrafficLightPad,
@@ -32,7 +32,7 @@ export function FileEditorPane({
     guardUnsavedChanges()
     const handleKey = (event: KeyboardEvent) => handleWindowKey(event, pane.current)
     window.addEventListener('keydown', handleKey)
-    // Whoever was away may have changed there what nothing here tells of.
+    // Files may have changed while the window wasn't focused, and not every change is reported.
     const refresh = () => void useFileEditorStore.getState().refreshOpenBuffers()
     refresh()
     window.addEventListener('focus', refresh)
@@ -59,7 +59,7 @@ export function FileEditorPane({
   )
 }
 
-/** For what neither a key binding nor the code editor has taken. */
+/** Handles shortcuts that neither a keybinding nor the code editor has handled. */
 function handleWindowKey(event: KeyboardEvent, pane: Element | null): void {
   const { activePath, overlayMode } = useFileEditorStore.getState()
   if (event.defaultPrevented || !activePath || !(event.ctrlKey || event.metaKey) || event.altKey) return
@@ -67,7 +67,8 @@ function handleWindowKey(event: KeyboardEvent, pane: Element | null): void {
   if (letter !== 'w' && letter !== 's') return
   event.preventDefault()
   if (letter === 's') return saveOpenFile()
-  // Below the settings, nobody would see it go. Where the editor takes the whole window, it covers that itself.
+  // Don't close a tab that is hidden, such as below the settings. A full-screen editor covers the workspace
+  // itself, so check the pane instead.
   const isCovered =
     overlayMode === 'fullscreen' ? Boolean(pane?.closest('[data-covered]')) : isWorkspaceCovered()
   if (!isCovered) void closeEditorTab(activePath)

@@ -24,7 +24,7 @@ export function FileEditorToolbar({ onClose }: FileEditorToolbarProps) {
   )
 }
 
-/** They go into the slots of the phone's page. */
+/** Renders the editor's controls into the header and bottom bar of the phone's page. */
 export function FileEditorMobileControls() {
   return (
     <>

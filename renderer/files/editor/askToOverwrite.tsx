@@ -5,7 +5,7 @@ import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
 import { DeferredInlineDiffView } from '../../shell/deferred/deferredFeatures.ts'
 
-/** Shows which lines of the file, as it is now, would go. */
+/** Asks the user whether to overwrite a file, and shows which of its current lines would be lost. */
 export function askToOverwrite(path: string, text: string, present: ProjectFile): Promise<boolean> {
   const diff = present.status === 'ready' ? fileTextDiff(path, present.content ?? '', text) : undefined
   return askToConfirm({

@@ -2,7 +2,10 @@ import type { editor } from 'monaco-editor/editor'
 
 let registered: editor.ICodeEditor | undefined
 
-/** The last registration wins: editors register again whenever they get the focus. */
+/**
+ * Registers the editor for the find command. The last registration wins, because editors register again when
+ * they get the focus.
+ */
 export function registerEditorFind(codeEditor: editor.ICodeEditor): void {
   registered = codeEditor
 }
@@ -11,7 +14,7 @@ export function unregisterEditorFind(codeEditor: editor.ICodeEditor): void {
   if (registered === codeEditor) registered = undefined
 }
 
-/** Opens the code editor's own find. False when there is no editor. */
+/** Opens the code editor's own search. Returns false if there is no editor. */
 export function openEditorFind(): boolean {
   registered?.focus()
   const action = registered?.getAction('actions.find')

@@ -1,18 +1,21 @@
 import { lcsLineDiff, type LineDiffOperation } from '../../contracts/helpers/lineDiff.ts'
 import { splitLines } from '../../contracts/helpers/unifiedDiff.ts'
 
-/** Beyond this many pairs of lines the marks stay where the diff put them. */
+/** For larger comparisons, the marks stay at the positions in the diff. */
 const GIT_DIFF_CELL_LIMIT = 4_000_000
 
 export type GitChangeSet = {
   addedLines: number[]
-  /** Runs of deleted lines, each after a line of the present text; 0 is before the first. */
+  /**
+   * Groups of deleted lines, with the line of the current text after which they were. 0 means before the
+   * first line.
+   */
   deletedZones: { afterLineNumber: number; lines: string[] }[]
 }
 
 type Hunk = { firstLine: number; operations: LineDiffOperation[] }
 
-/** The marks of a file under review, for its text as the user goes on editing it. */
+/** Returns a function that computes the marks of a reviewed file, for its text while the user edits it. */
 export function followGitChanges(diff: string, text: string): (text: string) => GitChangeSet {
   const hunks = parseHunks(diff)
   const base = reconstructBaseLines(hunks, splitLines(text))
@@ -29,16 +32,16 @@ function parseHunks(diff: string): Hunk[] {
   const hunks: Hunk[] = []
   for (const line of splitLines(diff)) {
     const [, start, count] = /^@@ -\d+(?:,\d+)? \+(\d+)(?:,(\d+))? @@/.exec(line) ?? []
-    // A hunk without new lines names the line before its place.
+    // A hunk without new lines contains the number of the line before it.
     if (start) hunks.push({ firstLine: Number(start) + (count === '0' ? 1 : 0), operations: [] })
-    // Only the first character counts: `++i` and `-- comment` are code.
+    // Check only the first character, because `++i` and `-- comment` are code.
     const kind = KINDS[line.charAt(0)]
     if (kind) hunks.at(-1)?.operations.push({ kind, text: line.slice(1) })
   }
   return hunks
 }
 
-/** None where the diff doesn't fit the text. */
+/** Reconstructs the text before the changes. Returns undefined if the diff doesn't match the text. */
 function reconstructBaseLines(hunks: readonly Hunk[], lines: readonly string[]): string[] | undefined {
   const base: string[] = []
   let index = 0

@@ -8,7 +8,7 @@ import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { guardUnsavedChanges } from './unsavedChanges.ts'
 
 const KEY = 'quorvane-unsaved-files'
-/** Long files would make each key wait for the storage. */
+/** Delayed, because storing a long file on each key press would be slow. */
 const WRITE_AFTER_MS = 500
 
 const KeptSchema = z.object({
@@ -32,7 +32,10 @@ const KeptSchema = z.object({
   ),
 })
 
-/** Text typed into files outlives a reload and a crash of the page, as drafts do. Closing the window asks first. */
+/**
+ * Stores unsaved text, so that it survives a reload or a crash of the page. When the user closes the window,
+ * a question protects it instead.
+ */
 export function keepUnsavedText(): void {
   restore()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -45,7 +48,7 @@ export function keepUnsavedText(): void {
       if (!rootContext || unsaved.length === 0) typedStorage().removeItem(KEY)
       else typedStorage().setItem(KEY, JSON.stringify(KeptSchema.parse({ rootContext, buffers: unsaved })))
     } catch {
-      // No storage, or no room in it: the question before closing still guards the text.
+      // The storage is full or not available. The question on closing still protects the text.
     }
   }
   useFileEditorStore.subscribe(({ buffers }, former) => {

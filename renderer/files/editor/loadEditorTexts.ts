@@ -14,10 +14,10 @@ const TABLES: Record<string, () => Promise<unknown>> = {
 }
 
 /**
- * The texts of the editor's own menus and search. It reads them while its code loads, so this comes before that, and
- * another language shows there after the next start.
+ * Loads the texts of the editor's own menus and search. This must happen before its code is loaded, which
+ * reads them only once. So a change of the language applies after the next start.
  */
 export async function loadEditorTexts(): Promise<void> {
-  // English will do.
+  // Falls back to English.
   await TABLES[i18n.locale]?.().catch(() => {})
 }

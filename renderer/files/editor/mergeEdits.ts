@@ -1,9 +1,9 @@
 import { lineDiff } from '../../contracts/helpers/lineDiff.ts'
 
-/** Lines of the former text from `start` up to `end`, and what has taken their place. */
+/** The lines from `start` to before `end` in the former text, and their replacement. */
 type Change = { start: number; end: number; lines: string[] }
 
-/** Joins two versions of a text. Returns nothing where both have changed the same lines, or lines that touch. */
+/** Merges two versions of a text. Returns undefined if both have changed the same or adjacent lines. */
 export function mergeEdits(former: string, mine: string, theirs: string): string | undefined {
   const lines = former.split('\n')
   const changes = [...listChanges(lines, mine), ...listChanges(lines, theirs)].sort(

@@ -1,7 +1,9 @@
 import { editor, Range } from 'monaco-editor/editor'
 import type { LineRange } from '../../state/files/conflictMarkers.ts'
 
-/** Runs now, and after changes of the text at most once in a frame. Returns the end of that. */
+/**
+ * Calls `draw` now, and after changes of the text at most once per frame. Returns a function that stops this.
+ */
 export function followModel(model: editor.ITextModel, draw: () => void): () => void {
   let frame: number | undefined
   const changes = model.onDidChangeContent(() => {
@@ -19,7 +21,7 @@ export function followModel(model: editor.ITextModel, draw: () => void): () => v
 
 export type LineLook = { line?: string; rail?: string; text?: string }
 
-/** Nothing for an empty range. */
+/** Marks the lines of a range. Returns an empty list for an empty range. */
 export function markLines(
   { start, end }: LineRange,
   { line, rail, text }: LineLook,

@@ -32,21 +32,23 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   contextmenu: true,
   tabSize: 2,
   renderFinalNewline: 'on',
-  // Enter would take a longer word that stands elsewhere in place of a new line.
+  // Otherwise Enter could insert a suggested word instead of a new line.
   wordBasedSuggestions: 'off',
-  // Every dash and apostrophe of a well set text would get a box.
+  // Otherwise every typographic dash and apostrophe would be highlighted.
   unicodeHighlight: { ambiguousCharacters: false },
-  // It would ask about rare ones with the browser's own dialog, under which the whole window stands still.
+  // Otherwise the editor would ask about rare characters with `window.confirm`, which blocks the whole
+  // window.
   unusualLineTerminators: 'off',
-  // It would lie over the text with the editor's background, which is none.
+  // The editor's background is transparent, so sticky lines would overlap the text.
   stickyScroll: { enabled: false },
 }
 
-/** Those of diffs and of code in answers, so that a file looks the same wherever it is read. */
+/** The same colors as in diffs and in the code of answers. */
 const TOKEN_COLORS = [
   { tokens: ['keyword'], light: 'b91c28', dark: 'ff7b72' },
   {
-    // What the kit's theme names by its language would keep that theme's colour: SQL's strings were red as errors.
+    // Include the tokens for specific languages. Otherwise they keep the base theme's colors, such as red for
+    // strings in SQL.
     tokens: [
       'string',
       'regexp',
@@ -67,26 +69,27 @@ const TOKEN_COLORS = [
   { tokens: ['type'], light: '953800', dark: 'ffa657' },
   { tokens: ['tag', 'string.key.json'], light: '116329', dark: '7ee787' },
   { tokens: ['comment'], light: '59636e', dark: '8b949e' },
-  // As plain text: the grammars mean no more than that they don't know it, such as the umlauts in a name.
+  // Shown as plain text. The grammars use this for everything that they don't support, such as umlauts in
+  // names.
   { tokens: ['invalid'], light: '000000', dark: 'd4d4d4' },
 ]
 
 let isSetUp = false
 
-/** Once in a window, before its first editor. */
+/** Configures the editor. Must be called before the first one is created, and only works once per window. */
 export function setUpMonaco(): void {
   if (isSetUp) return
   isSetUp = true
   globalThis.MonacoEnvironment = {
     getWorker: (_id, label) => (label === 'json' ? new JsonWorker() : new EditorWorker()),
   }
-  // By itself it throws them at the window, which would end in the crash screen over a failed hover.
+  // By default, the editor throws these errors globally, so that a failed hover would crash the app.
   errorHandler.unexpectedErrorHandler = (error) => console.warn('[editor]', error)
   jsonDefaults.setDiagnosticsOptions({
     validate: true,
     comments: 'ignore',
     trailingCommas: 'ignore',
-    // Nothing here loads the schemas that files name.
+    // The app doesn't load the schemas that files refer to.
     schemaRequest: 'ignore',
   })
   for (const id of ['makefile', 'ignore']) {
@@ -104,11 +107,12 @@ export function setUpMonaco(): void {
   }
   defineEditorTheme('dark', 'vs-dark', '#ffffff')
   defineEditorTheme('light', 'vs', '#000000')
-  // Letters measured in the stand-in font would put the cursor beside its place.
+  // Measure again after the fonts have loaded. With the widths of the fallback font, the cursor would be in
+  // the wrong place.
   document.fonts.addEventListener('loadingdone', () => editor.remeasureFonts())
 }
 
-/** The pane's own background shows through. */
+/** Uses transparent backgrounds, so that the pane's own background is visible. */
 function defineEditorTheme(appearance: 'light' | 'dark', base: editor.BuiltinTheme, ink: string): void {
   const rules = TOKEN_COLORS.flatMap((color) =>
     color.tokens.map((token) => ({ token, foreground: color[appearance] })),

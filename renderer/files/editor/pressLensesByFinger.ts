@@ -1,7 +1,7 @@
-/** The library makes gestures of touches, and its lenses hear of none. */
+/** The editor converts touches to this event, but its code lenses don't handle it. */
 const TAP = '-monaco-gesturetap'
 
-/** What stands above a line to be pressed, such as the sides of a conflict, also takes a finger. */
+/** Makes code lenses work on touch screens, such as the buttons above a merge conflict. */
 export function pressLensesByFinger(box: HTMLElement): void {
   box.addEventListener(
     TAP,
@@ -14,7 +14,7 @@ export function pressLensesByFinger(box: HTMLElement): void {
       const { x, y } = link.getBoundingClientRect()
       for (const type of ['mousedown', 'mouseup'])
         link.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: x + 1, clientY: y + 1 }))
-      // The text has taken the focus, which would bring up the keyboard.
+      // The press has moved the focus to the text, which would open the keyboard.
       if (document.activeElement !== focused) (document.activeElement as HTMLElement).blur()
     },
     { capture: true },

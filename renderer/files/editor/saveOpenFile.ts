@@ -11,7 +11,7 @@ import { mergeEdits } from './mergeEdits.ts'
 
 const listeners = new Set<(path: string) => void>()
 
-/** Saves the file in sight. When that fails it says so, and the text stays unsaved. */
+/** Saves the current file. If that fails, the user sees the error and the text stays unsaved. */
 export function saveOpenFile(): void {
   const { activePath } = useFileEditorStore.getState()
   if (activePath) save(activePath).catch(showFailure)
@@ -25,7 +25,8 @@ async function save(path: string): Promise<void> {
     const buffer = bufferAt(buffers, path)
     if (!root || !buffer) return
     seen = await findEditorFile(root, path)
-    // A branch that was left and taken again has written the file anew, too: nothing of anybody else would go.
+    // Nothing would be lost if the file contains a text that this editor already has. This happens after
+    // switching to another branch and back.
     const known = [buffer.content, buffer.savedContent]
     const isKnown = seen.status === 'ready' && known.includes(seen.content ?? '')
     if (isKnown) continue
@@ -44,7 +45,7 @@ async function save(path: string): Promise<void> {
   for (const listener of listeners) listener(path)
 }
 
-/** False when somebody else has written the file since. */
+/** Returns false if the file was changed elsewhere since it was loaded. */
 async function saveOver(path: string, overwrites: ProjectFile | undefined): Promise<boolean> {
   try {
     await useFileEditorStore.getState().saveFile(path, { overwrites })

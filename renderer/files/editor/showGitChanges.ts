@@ -2,7 +2,10 @@ import type { editor } from 'monaco-editor/editor'
 import { followGitChanges } from './gitChangeMarks.ts'
 import { followModel, markLines, oneLine } from './modelMarks.ts'
 
-/** Marks the lines that a diff added, and shows those it deleted in their places. Returns the end of that. */
+/**
+ * Marks the lines that a diff added, and shows the deleted ones in their places. Returns a function that
+ * removes the marks.
+ */
 export function showGitChanges(
   codeEditor: editor.ICodeEditor,
   model: editor.ITextModel,

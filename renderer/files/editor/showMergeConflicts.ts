@@ -29,11 +29,14 @@ const CHOICES = [
   },
 ] as const
 
-/** By the address of each model that is shown: its editor, and the blocks of the latest scan. */
+/** The editor and the latest conflicts of each visible model, by its URI. */
 const shown = new Map<string, { codeEditor: editor.ICodeEditor; blocks: ConflictRegion[] }>()
 let lensChanges: (() => void) | undefined
 
-/** Colours the two sides of each conflict, and offers to keep either or both. Returns the end of that. */
+/**
+ * Highlights both sides of each merge conflict, and offers to keep either or both. Returns a function that
+ * removes this.
+ */
 export function showMergeConflicts(codeEditor: editor.ICodeEditor, model: editor.ITextModel): () => void {
   const renewLenses = (lensChanges ??= registerMergeConflictLenses())
   const uri = model.uri.toString()
@@ -101,7 +104,7 @@ function registerMergeConflictLenses(): () => void {
   return renew
 }
 
-/** One step for undo. */
+/** Replaces a conflict with the selected lines. The user can undo this in one step. */
 function applyMergeConflictChoice(
   codeEditor: editor.ICodeEditor,
   { fullRange }: ConflictRegion,

@@ -5,13 +5,13 @@ import { bufferAt } from '../../state/files/editorSession.ts'
 import { hasUnsavedFileEditorChanges } from '../../state/files/hasUnsavedFileEditorChanges.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 
-/** One that hangs, as without its host, is not worth more of the user's time. */
+/** The maximum time to wait for a save, which may hang without a connection to the host. */
 const LONGEST_SAVE_WAIT_MS = 3000
 
 const isSaving = () =>
   Object.values(useFileEditorStore.getState().buffers).some(({ saveId }) => saveId !== undefined)
 
-/** Who saves and closes at once has nothing to lose. */
+/** Waits for running saves, so that the user isn't asked about changes that are being saved. */
 function savesEnded(): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {
@@ -24,7 +24,7 @@ function savesEnded(): Promise<void> {
   })
 }
 
-/** True when the file holds nothing unsaved any more. */
+/** Resolves to true if the file has no unsaved changes any more. */
 export async function confirmDiscardingFile(path: string): Promise<boolean> {
   if (isSaving()) await savesEnded()
   if (!bufferAt(useFileEditorStore.getState().buffers, path)?.isDirty) return true
@@ -41,7 +41,7 @@ export async function closeEditorTab(path: string): Promise<void> {
   if (await confirmDiscardingFile(path)) useFileEditorStore.getState().closeTab(path)
 }
 
-/** Tabs and their text stay for the next time. */
+/** Asks for confirmation if there are unsaved changes. The tabs and their text stay for the next time. */
 export async function requestEditorClose(close: () => void): Promise<void> {
   const question = {
     title: t('Close the editor with unsaved changes?'),
@@ -54,14 +54,18 @@ export async function requestEditorClose(close: () => void): Promise<void> {
 
 let isGuarding = false
 
-/** Browsers keep Ctrl+W for themselves and close the page. Stays for the window's life, as unsaved text may. */
+/**
+ * Asks before the page closes, because browsers close it on Ctrl+W. The listener is never removed, because
+ * unsaved text can outlive the editor.
+ */
 export function guardUnsavedChanges(): void {
   if (isGuarding) return
   isGuarding = true
   window.addEventListener('beforeunload', (event) => {
     if (!hasUnsavedFileEditorChanges()) return
     event.preventDefault()
-    // The desktop shell shows no question of the browser's: its window would just not close.
+    // The desktop app doesn't show the browser's question, and its window would simply not close. So ask
+    // here.
     if (hasClientCapability('nativeShell')) void offerToCloseWindow()
   })
 }

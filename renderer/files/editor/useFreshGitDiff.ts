@@ -6,7 +6,7 @@ import { folderStatus } from '../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { rereadGitDiff } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 
-/** Reads the diff beside a file anew whenever git tells of another one: after a commit nothing is marked any more. */
+/** Reloads a file's diff when its git status changes, such as after a commit. */
 export function useFreshGitDiff(root: FilesRootContext, buffer: FileEditorBuffer | undefined): void {
   const path = buffer?.gitDiff && buffer.path
   const changes = useGitStatusStore((state) => {

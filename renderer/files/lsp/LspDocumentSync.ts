@@ -12,7 +12,9 @@ type Binding = {
   pendingSave?: string | undefined
 }
 
-/** Keeps a server's copies of the open files equal to the editor's, also across its restarts. */
+/**
+ * Keeps a language server's copies of the open files in sync with the editor, even if the server restarts.
+ */
 export class LspDocumentSync {
   readonly #transport: Pick<LspTransport, 'notify'>
   readonly #bindings = new Map<string, Binding>()
@@ -47,7 +49,7 @@ export class LspDocumentSync {
     }
   }
 
-  /** The server is starting anew, and will know nothing. */
+  /** Call this when the server restarts, because it loses its copies. */
   suspend(): void {
     this.#isSuspended = true
   }

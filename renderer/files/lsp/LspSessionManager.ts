@@ -14,11 +14,11 @@ export type RegisterProviders = (
 
 type Attempt = {
   projectId: string
-  /** The host's answer to the start, once that was asked for. */
+  /** The host's answer to the start request. Undefined if there was none yet. */
   started?: Promise<{ isRunning: boolean; heldPrograms?: string[] | undefined } | undefined>
   resources: IDisposable[]
   docSync?: LspDocumentSync
-  /** What the project would have to run for this, as long as nobody was asked. */
+  /** The project's own programs that the server needs, until the user was asked about them. */
   heldPrograms?: readonly string[] | undefined
   ready?: Promise<unknown>
 }
@@ -26,11 +26,13 @@ type Attempt = {
 const sessionIdOf = (projectId: string, languageId: string | undefined) =>
   `${projectId}:${languageId}:${pageName}`
 
-/** One server for each project and language, for as long as an editor holds the project. */
+/** Runs one server for each project and language while an editor uses the project. */
 export class LspSessionManager {
   readonly #registerProviders: RegisterProviders
   readonly #attempts = new Map<string, Attempt>()
-  /** The host must never see a start overtake the stop of the same session. */
+  /**
+   * The pending stop requests by session. A new start must wait for them, or the host might receive it first.
+   */
   readonly #stops = new Map<string, Promise<unknown>>()
   readonly #owners = new Set<{ projectId: string }>()
 
@@ -38,7 +40,10 @@ export class LspSessionManager {
     this.#registerProviders = registerProviders
   }
 
-  /** Nothing where the file has no server, or that doesn't start: the editor does without. */
+  /**
+   * Starts a file's server if needed. Resolves to undefined if there is none or it doesn't start; the editor
+   * works without it.
+   */
   async ensureServer(
     projectId: string,
     location: ProjectLocation,
@@ -60,7 +65,10 @@ export class LspSessionManager {
     return this.#attempts.get(sessionIdOf(projectId, serverLanguageForPath(path)))?.docSync
   }
 
-  /** The programs of the project that its servers do without until the user allows them. Given once. */
+  /**
+   * Returns the project's programs that the server may not run without the user's permission. Later calls
+   * return none.
+   */
   takeHeldPrograms(projectId: string, path: string): readonly string[] {
     const attempt = this.#attempts.get(sessionIdOf(projectId, serverLanguageForPath(path)))
     const held = attempt?.heldPrograms ?? []
@@ -68,14 +76,17 @@ export class LspSessionManager {
     return held
   }
 
-  /** The next file that needs it starts the server anew. */
+  /** Stops a server. It starts again for the next file that needs it. */
   stopServer(projectId: string, path: string): void {
     const sessionId = sessionIdOf(projectId, serverLanguageForPath(path))
     const attempt = this.#attempts.get(sessionId)
     if (attempt) this.#retire(sessionId, attempt)
   }
 
-  /** Returns the end of the hold. With the last one the project's servers stop. */
+  /**
+   * Keeps the project's servers running. Returns a function that releases them. They stop after the last
+   * release.
+   */
   retainProject(projectId: string): () => void {
     const owner = { projectId }
     this.#owners.add(owner)
@@ -120,7 +131,7 @@ export class LspSessionManager {
     this.#attempts.delete(sessionId)
     for (const resource of attempt.resources) resource.dispose()
     if (!attempt.started) return
-    // Start and stop take different roads to the host.
+    // Start and stop requests may arrive in a different order, so wait for the start.
     const stop = () => callHost('lspStop', { sessionId }).catch(() => undefined)
     this.#stops.set(sessionId, attempt.started.then(stop, stop))
   }

@@ -1,14 +1,17 @@
 import type { LanguageServerEvent } from '../../contracts/records/projects/languageServerEvent.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 
-/** The way to one language server, which runs on the host. */
+/** The connection to one language server on the host. */
 export class LspTransport {
   isDisposed = false
   onMessage: ((message: object) => void) | undefined
   onStatus: ((status: Extract<LanguageServerEvent, { type: 'lsp-status' }>['status']) => void) | undefined
   readonly #sessionId: string
   readonly #unsubscribe: (() => void) | undefined
-  /** Calls may overtake each other: a question about a large file would come before its new text. */
+  /**
+   * Requests must wait for earlier notifications. Otherwise a request about a large file could arrive before
+   * its new text.
+   */
   #told: Promise<unknown> = Promise.resolve()
 
   constructor(sessionId: string) {
@@ -20,14 +23,17 @@ export class LspTransport {
     })
   }
 
-  /** Nothing when the server has no answer, fails, or is gone by then. The host gives the request an id of its own. */
+  /**
+   * Sends a request. Resolves to undefined if the server has no answer, fails or has stopped. The host
+   * replaces the id with its own.
+   */
   async request<Answer>(method: string, params: object): Promise<Answer | undefined> {
     await this.#told
     const answer = await this.#send({ id: Date.now(), method, params }).catch(() => undefined)
     return this.isDisposed ? undefined : ((answer ?? undefined) as Answer | undefined)
   }
 
-  /** One that is lost is made up for when the server starts again. */
+  /** Sends a notification. If it is lost, the restart of the server makes up for it. */
   notify(method: string, params: object): void {
     this.#told = this.#told.then(() => this.#send({ method, params })).catch(() => undefined)
   }

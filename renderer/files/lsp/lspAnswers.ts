@@ -7,7 +7,10 @@ import {
   Uri,
 } from 'monaco-editor/editor'
 
-/* A server's answers in the editor's forms. The protocol counts lines and columns from 0, the editor from 1. */
+/*
+ * Converts a server's answers to the editor's format. The protocol counts lines and columns from 0, the
+ * editor from 1.
+ */
 
 type Position = { line: number; character: number }
 type Range = { start: Position; end: Position }
@@ -26,7 +29,7 @@ type CompletionItem = {
 }
 export type CompletionAnswer = CompletionItem[] | { items?: CompletionItem[] }
 
-/** In the order of the protocol's numbers. */
+/** In the order of the protocol's numbers, which start at 1. */
 const KINDS =
   'Text Method Function Constructor Field Variable Class Interface Module Property Unit Value Enum Keyword Snippet Color File Reference Folder EnumMember Constant Struct Event Operator TypeParameter'.split(
     ' ',

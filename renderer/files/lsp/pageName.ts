@@ -1,8 +1,9 @@
 const KEY = 'quorvane:editor-page'
 
 /**
- * Tells the language servers of this window from those of others, which the host runs too. A reload keeps the name, since the old
- * page can't wait for its servers to stop. It is stored only between two pages: a window gets a copy of what its opener stores.
+ * Identifies this window's language servers on the host. Kept across a reload, because the old page can't
+ * wait until its servers have stopped. It is stored only while the page reloads, because a new window gets a
+ * copy of its opener's session storage.
  */
 export const pageName = takeName()
 

@@ -12,7 +12,7 @@ import {
 import type { RegisterProviders } from './LspSessionManager.ts'
 import { editorLanguagesForServer } from './serverLanguages.ts'
 
-/** Lets a server answer for the files under one root. */
+/** Registers a server's features for the files below one root. */
 export const registerLspProviders: RegisterProviders = (transport, serverLanguage, location) => {
   const root = `${Uri.parse(fileUriForLocationPath(location, '')).toString().replace(/\/$/, '')}/`
   const isOurs = (model: editor.ITextModel) => !model.isDisposed() && model.uri.toString().startsWith(root)

@@ -1,6 +1,6 @@
 import { editorLanguageForPath } from '../editor/editorLanguages.ts'
 
-/** The editor's languages that each server speaks. */
+/** The editor's languages that each server supports. */
 const SERVERS: Record<string, readonly string[]> = {
   typescript: ['typescript', 'javascript'],
   python: ['python'],
@@ -12,7 +12,7 @@ const SERVERS: Record<string, readonly string[]> = {
 }
 
 export function serverLanguageForPath(path: string): string | undefined {
-  // It is coloured as JavaScript, but is none.
+  // JSON5 is highlighted as JavaScript, but isn't valid JavaScript.
   if (/\.json5$/i.test(path)) return undefined
   const language = editorLanguageForPath(path)
   return Object.keys(SERVERS).find((server) => editorLanguagesForServer(server).includes(language))
@@ -22,7 +22,7 @@ export const editorLanguagesForServer = (server: string) => SERVERS[server] ?? [
 
 export function lspLanguageIdForPath(path: string): string {
   const language = editorLanguageForPath(path)
-  // As the editor itself takes it: many a project's settings have comments, which would all count as errors.
+  // Allow comments, as the editor does. Many configuration files contain some, and each would be an error.
   if (language === 'json') return 'jsonc'
   return /\.[jt]sx$/i.test(path) ? `${language}react` : language
 }

@@ -16,10 +16,10 @@ import { LspSessionManager } from './LspSessionManager.ts'
 import { registerLspProviders } from './registerLspProviders.ts'
 
 const sessions = new LspSessionManager(registerLspProviders)
-// The host may go on for days without this window.
+// The host may keep running for days after this window has closed.
 addEventListener('pagehide', () => sessions.stopAll())
 
-/** Gives the file in sight its language server, where the user has switched those on. */
+/** Connects the current file to its language server, if the user has turned these on. */
 export function useLanguageServer(
   root: FilesRootContext,
   shown: { model: editor.ITextModel; path: string } | undefined,
@@ -31,7 +31,7 @@ export function useLanguageServer(
     isOnThisHost(root) &&
     !isHomeProjectId(projectId)
 
-  // Another worktree of the project is another folder, and needs servers of its own.
+  // Another worktree of the project is another folder and needs its own servers.
   useEffect(() => {
     if (!isOn) return
     const release = sessions.retainProject(root.projectId)
@@ -62,7 +62,10 @@ export function useLanguageServer(
   }, [isOn, projectId, projectLocation, shown, restarts])
 }
 
-/** The user has only opened a file, so this must not stand in the way. */
+/**
+ * Offers to run the project's programs. Uses a toast, because the user has only opened a file and shouldn't
+ * be interrupted.
+ */
 function offerPrograms(location: ProjectLocation, programs: readonly string[], onAllowed: () => void): void {
   const review = async () => {
     const question = {

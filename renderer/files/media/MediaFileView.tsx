@@ -15,7 +15,10 @@ import { type MediaDetails, MediaDetailsLine } from './MediaDetailsLine.tsx'
 
 type Playback = { time: number; paused: boolean }
 
-/** An image, a video or a sound, straight from its host. A changed file goes on playing where it was. */
+/**
+ * Shows an image, video or sound, loaded directly from the host. If the file changes, playback continues at
+ * the same position.
+ */
 export function MediaFileView({
   path,
   location,
@@ -77,7 +80,7 @@ function NativeMediaView({ kind: Player, src, sizeBytes, fallback, playbackRef }
       player.setAttribute('src', src)
       return () => {
         if (player.readyState) playbackRef.current = { time: player.currentTime, paused: player.paused }
-        // Out of the page it would go on loading, from an address that ends with it.
+        // A removed player would continue to load, although its URL is about to expire.
         player.removeAttribute('src')
         player.load()
       }

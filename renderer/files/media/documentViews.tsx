@@ -31,7 +31,10 @@ export function MarkdownFilePreview({ text, path, location }: Preview) {
   )
 }
 
-/** From page to page, readers go on reading. Lines are the text's own. */
+/**
+ * Opens a linked file. Markdown files open as a preview, unless the link refers to a line, which exists only
+ * in the text.
+ */
 function openLinkedFile(path: string, lineNumber = 0): void {
   const { openFile, overlayMode } = useFileEditorStore.getState()
   openFile(path, overlayMode, false, {
@@ -40,7 +43,7 @@ function openLinkedFile(path: string, lineNumber = 0): void {
   }).catch(showFailure)
 }
 
-/** The viewer is another window, and that opens only on a press. */
+/** Offers to open a PDF file. The viewer is another window, which browsers allow only after a press. */
 export function PdfFileView({ path, location }: { path: string; location: ProjectLocation }) {
   return (
     <EmptyState icon={FileText} title={t('PDF files open in the browser.')}>

@@ -13,13 +13,16 @@ import './notesEditor.css'
 import { seedComposerFromNote } from './seedComposerFromNote.ts'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
-/** Above the first line it would cover the panel's own buttons. */
+/** Above the first line, the menu would cover the panel's buttons. */
 const BELOW = { placement: 'bottom' } as const
 
-/** Names of files such as `README.md` and `main.rs` end like those of sites. */
+/**
+ * Whether to link a text automatically. Requires a scheme, because file names such as `README.md` and
+ * `main.rs` look like domains.
+ */
 const isWebAddress = (text: string) => /^https?:\/\//i.test(text)
 
-/** Starts with the stored document, and then takes over only what other windows write. */
+/** Edits a project's notes. After the initial document, it only applies changes from other windows. */
 export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isReadOnly: boolean }) {
   const isCompact = useCompactLayout()
   const [options] = useState(() => ({
@@ -42,14 +45,14 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
     ...options,
     editable: !isReadOnly,
     onUpdate({ editor: changed }) {
-      // Through text, since the editor's records may hold members without a value.
+      // Converted through JSON, because the editor's objects may have members that are undefined.
       written.current = changed.isEmpty
         ? null
         : (JSON.parse(JSON.stringify(changed.getJSON())) as ProjectNotes['doc'])
       useProjectNotesStore.getState().setDoc(projectId, written.current)
     },
   })
-  // It keeps to what it was made with, and a device may be paired anew meanwhile.
+  // The editor reads its options only once, but the permissions can change when the device is paired again.
   useEffect(() => editor.setEditable(!isReadOnly, false), [editor, isReadOnly])
   const doc = useProjectNotesStore(({ byProject }) => byProject[projectId]?.doc)
   useEffect(() => {
@@ -62,7 +65,7 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
     if (event.pointerType === 'mouse') {
       if (event.target !== event.currentTarget) return
       event.preventDefault()
-      // The command waits for the next frame, and on a busy machine the first letters are typed before it.
+      // The command waits for the next frame. Focus now, because the user may start to type before that.
       editor.view.focus()
       editor.commands.focus('end')
     } else if (isCompact && !editor.isFocused) {
@@ -90,14 +93,14 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
   )
 }
 
-/** Replaces only what differs: the cursor stays, and who is typing goes on. */
+/** Replaces only the changed part, so that the user's cursor stays and they can continue typing. */
 function showOthersText(editor: Editor, doc: ProjectNotes['doc']): void {
   const { state, schema, view } = editor
   const next = doc === null ? schema.topNodeType.createAndFill()! : schema.nodeFromJSON(doc)
   const start = state.doc.content.findDiffStart(next.content)
   const end = state.doc.content.findDiffEnd(next.content)
   if (start === null || !end) return
-  // Where a text repeats itself, the two searches run past each other.
+  // If the text contains repetitions, the two results can overlap.
   const overlap = Math.max(0, start - Math.min(end.a, end.b))
   view.dispatch(
     state.tr
@@ -151,7 +154,7 @@ function SelectionActions({ editor, projectId }: { editor: Editor; projectId: st
   )
 }
 
-/** A phone would push the whole page up to make room for its keyboard. */
+/** Focuses the editor without scrolling, because a phone would move the whole page up for its keyboard. */
 function focusWithoutScrolling(editor: Editor, event: PointerEvent): void {
   event.preventDefault()
   const place = editor.view.posAtCoords({ left: event.clientX, top: event.clientY })

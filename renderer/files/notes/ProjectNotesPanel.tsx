@@ -26,7 +26,7 @@ export function ProjectNotesPanel({ projectId }: { projectId: string }) {
     const handleFocus = () => catchUp(projectId)
     refresh(projectId)
     window.addEventListener('focus', handleFocus)
-    // Two devices beside each other keep their focus, and nothing tells of notes.
+    // Poll, because two devices side by side keep their focus, and no event reports changes to notes.
     const timer = setInterval(() => document.hidden || catchUp(projectId), READ_EVERY_MS)
     return () => {
       clearInterval(timer)
@@ -57,7 +57,7 @@ function NotesPanes({ projectId }: { projectId: string }) {
     defaultPercent,
   })
 
-  /** Each pane keeps its size. */
+  /** Swaps the panes. Each keeps its size. */
   function swap() {
     split.commit(100 - split.percent)
     setNotesFirst(!isNotesFirst)

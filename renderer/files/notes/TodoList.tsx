@@ -10,7 +10,7 @@ import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
 import { TodoRow } from './TodoRow.tsx'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
-/** Until a phone's keyboard has come up. */
+/** How long a phone takes to open its keyboard. */
 const KEYBOARD_MS = 250
 
 const typedTodo = createTypedForm('todo', textSchema)

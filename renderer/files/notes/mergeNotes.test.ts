@@ -4,7 +4,7 @@ import { mergeNotes } from './mergeNotes.ts'
 
 type Notes = Pick<ProjectNotes, 'doc' | 'todos'>
 
-/** A todo for each letter; a capital is done. */
+/** Creates a todo for each letter. Capital letters are done. */
 const notes = (letters: string, doc: ProjectNotes['doc'] = null) => ({
   doc,
   todos: Array.from(letters, (letter) => ({
@@ -45,7 +45,7 @@ it('loses no text of a todo that two have rewritten, or that one has deleted', (
   ])
 })
 
-/** A paragraph for each word. */
+/** Creates a paragraph for each word. */
 const text = (words: string) => ({
   type: 'doc',
   content: words.split(' ').map((word) => ({ type: 'paragraph', content: [{ type: 'text', text: word }] })),

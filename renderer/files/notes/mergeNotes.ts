@@ -7,8 +7,8 @@ import type { ProjectNotes, ProjectTodo } from '../../contracts/records/projects
 type Notes = Pick<ProjectNotes, 'doc' | 'todos'>
 
 /**
- * Two edits of the same notes as one. What both have rewritten stays twice, since nobody else can tell which is right.
- * Nothing for documents that aren't made of paragraphs.
+ * Merges two edits of the same notes. If both have rewritten the same text, keeps both versions, because only
+ * the user can decide. Returns undefined for documents that don't consist of blocks.
  */
 export function mergeNotes(base: Notes, mine: Notes, theirs: Notes): Notes | undefined {
   const doc = mergeValue(base.doc, mine.doc, theirs.doc) ?? mergeDocs(base.doc, mine.doc, theirs.doc)
@@ -20,7 +20,7 @@ function mergeValue<Value>(base: Value, mine: Value, theirs: Value): { value: Va
   return isSameData(theirs, base) ? { value: mine } : undefined
 }
 
-/** By paragraph, list and heading. */
+/** Merges documents by block, such as a paragraph, list or heading. */
 function mergeDocs(
   base: Notes['doc'],
   mine: Notes['doc'],
@@ -44,7 +44,7 @@ function blocksOf(doc: Notes['doc']): string[] | undefined {
   return isRecord(doc) && Array.isArray(doc.content) ? doc.content.map(canonicalJson) : undefined
 }
 
-/** What was removed, and what stands newly before each block or at the end, by the block's place. */
+/** Returns the removed blocks, and the blocks added before each block or at the end, by position. */
 function changesOf(before: readonly string[], after: readonly string[]) {
   const removed = new Set<number>()
   const added: string[][] = []
@@ -66,7 +66,7 @@ function mergeTodos(
   const merged = new Map<string, ProjectTodo[]>()
   for (const id of new Set([...ours.keys(), ...others.keys()]))
     merged.set(id, mergeTodo(before.get(id), ours.get(id), others.get(id)))
-  // Whoever moved something gets their order; what the other has added follows what it stood behind.
+  // Use the order of the side that has moved a todo. The other side's new todos stay after the same neighbor.
   const hasMoved = !isSameData(orderOf(mine, before), orderOf(base, ours))
   const [first, second] = hasMoved ? [mine, theirs] : [theirs, mine]
   const order = first.map(({ id }) => id)
@@ -83,7 +83,7 @@ function mergeTodo(
 ): ProjectTodo[] {
   const one = mergeValue(base, mine, theirs)
   if (one) return one.value ? [one.value] : []
-  // Deleted by one and changed by the other: only a new text is worth keeping.
+  // One side has deleted the todo and the other has changed it. Keep it only if its text has changed.
   if (!mine || !theirs)
     return [mine, theirs].flatMap((todo) => (todo && todo.text !== base?.text ? todo : []))
   const done = mergeValue(base?.done, mine.done, theirs.done)?.value ?? mine.done

@@ -3,7 +3,7 @@ import { uncoverPanes } from '../../shell/layout/dismissSidePanel.ts'
 import type { ComposerSeedOptions } from '../../state/drafts/composerSeed.ts'
 import { openNewThreadDraft } from '../../threads/actions/navigation/newThreadDrafts.ts'
 
-/** Opens the project's new-thread draft with this text in its composer. */
+/** Opens a new thread in the project, with this text in its composer. */
 export function seedComposerFromNote(projectId: string, text: string, options?: ComposerSeedOptions): void {
   if (text.trim() === '') return
   useAppStore.getState().setComposerSeed(projectId, text.trim(), options)

@@ -8,7 +8,7 @@ import {
 import { forgetStored, readStoredJson, writeStoredJson } from '../../contracts/settings/storedValues.ts'
 
 /*
- * Notes on their way to the host rest here until it has them: a window that closes learns no more whether they arrived.
+ * Stores notes until the host has confirmed them, because a closing window doesn't receive the host's answer.
  */
 
 type Notes = Pick<ProjectNotes, 'doc' | 'todos'>
@@ -20,12 +20,15 @@ const UnsavedNotesSchema = z
   .optional()
   .catch(undefined)
 
-/** What was on its way when the window closed. */
+/** The notes that were being saved when the window closed. */
 export type SentNotes = { writer: NotesWriter; notes: Notes }
 
 const keyOf = (projectId: string) => `quorvane-unsaved-notes:${projectId}`
 
-/** `base` is what they were made of, so that a later window can join them with what others wrote since. */
+/**
+ * `base` is the version on which the edits are based, so that a later window can merge them with other
+ * changes.
+ */
 export function keepUnsavedNotes(projectId: string, base: Notes, mine: Notes, sent?: SentNotes): void {
   const plain = ({ doc, todos }: Notes): Notes => ({ doc, todos })
   writeStoredJson(keyOf(projectId), {
@@ -38,7 +41,10 @@ export function keepUnsavedNotes(projectId: string, base: Notes, mine: Notes, se
 export const readUnsavedNotes = (projectId: string): z.output<typeof UnsavedNotesSchema> =>
   UnsavedNotesSchema.parse(readStoredJson(keyOf(projectId)))
 
-/** Of what the host's notes were made: what was sent, if that got there, or else what it was made of. */
+/**
+ * Returns the version on which both sides are based: the notes that were sent if they arrived, and otherwise
+ * their own base.
+ */
 export function baseOfUnsaved(
   { base, sent }: { base: Notes; sent?: SentNotes | undefined },
   theirs: ProjectNotes | null,

@@ -12,7 +12,7 @@ const host = vi.hoisted(() => ({
   isReadable: true,
   writers: {} as Record<string, number>,
   tries: 0,
-  /** How a save goes wrong, if it does. */
+  /** How a save fails. Undefined if it succeeds. */
   fault: undefined as 'refused' | 'away' | 'answer lost' | undefined,
 }))
 vi.mock('../../runtime/bridge.ts', () => ({
@@ -110,7 +110,7 @@ it('takes over what another window has saved, while an edit waits here', async (
   Object.assign(host, { revision: host.revision + 1, todos: [...host.todos, { id: 'n', text: 'new' }] })
   notes().addTodo(id, 'mine')
   notes().catchUp(id)
-  // The panel would be mounted anew, and what is being typed there be lost.
+  // Another status would remount the panel, and the user would lose what they are typing.
   expect(notes().byProject[id]?.status).toBe('ready')
   await vi.runAllTimersAsync()
   expect([texts(notes().byProject[id]?.todos), texts(host.todos)]).toEqual([
@@ -168,7 +168,10 @@ it('leaves what its host refuses to the next edit', async () => {
   expect(host.tries).toBe(1)
 })
 
-/** Edits the notes in a window that closes before it hears of its save, and opens them again after `meanwhile`. */
+/**
+ * Edits the notes in a window that closes before its save is answered, and opens them again after
+ * `meanwhile`.
+ */
 async function editAndClose(text: string, meanwhile: (arrive: () => void) => void) {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {

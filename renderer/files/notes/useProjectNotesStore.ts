@@ -11,27 +11,30 @@ import { baseOfUnsaved, forgetUnsavedNotes, keepUnsavedNotes, readUnsavedNotes }
 
 const SAVE_DELAY_MS = 600
 const RETRY_DELAY_MS = 500
-/** While the host is away. */
+/** The delay between attempts while the host is offline. */
 const LATER_TRY_MS = 10_000
 
 export type ProjectNotesEntry = Pick<ProjectNotes, 'doc' | 'todos'> & {
   status: 'loading' | 'ready'
-  /** Somebody else saved a text that can't be joined with this one. Nothing is saved until the user reloads. */
+  /**
+   * Another client has saved a text that can't be merged with this one. Nothing is saved until the user
+   * reloads.
+   */
   conflict?: boolean
 }
 
 type NotesState = {
   byProject: Record<string, ProjectNotesEntry>
-  /** Only with `force` does it drop unsaved edits. */
+  /** Reloads the notes. Unsaved edits are dropped only with `force`. */
   refresh: (projectId: string, force?: boolean) => void
-  /** Takes over what another client has saved, so that the next edit here isn't refused. */
+  /** Merges changes that another client has saved, so that the host accepts the next edit. */
   catchUp: (projectId: string) => void
   setDoc: (projectId: string, doc: ProjectNotes['doc']) => void
   addTodo: (projectId: string, text: string) => void
   toggleTodo: (projectId: string, todoId: string) => void
   updateTodoText: (projectId: string, todoId: string, text: string) => void
   removeTodo: (projectId: string, todoId: string) => void
-  /** Puts a removed one back in its place. */
+  /** Restores a removed todo at its former position. */
   restoreTodo: (projectId: string, todo: ProjectTodo, index: number) => void
   moveTodo: (projectId: string, from: number, to: number) => void
   flush: (projectId: string) => void
@@ -40,7 +43,10 @@ type NotesState = {
 
 const NO_NOTES: ProjectNotesEntry = { status: 'ready', doc: null, todos: [] }
 
-/** Edits show at once, and go to the project's host after a pause, over the revision that this window last saw. */
+/**
+ * Edits show immediately. After a pause, they are sent to the project's host, together with the revision on
+ * which they are based.
+ */
 export const useProjectNotesStore = create<NotesState>()((_set, get) => ({
   byProject: {},
   refresh: (projectId, force = false) => void loadProjectNotes(projectId, force),
@@ -70,28 +76,31 @@ export const useProjectNotesStore = create<NotesState>()((_set, get) => ({
   flushAll: () => Object.keys(get().byProject).forEach(get().flush),
 }))
 
-// A closing page sends hardly anything, but it is hidden first.
+// Save when the page is hidden, because a closing page can hardly send anything.
 globalThis.document?.addEventListener(
   'visibilitychange',
   () => document.hidden && useProjectNotesStore.getState().flushAll(),
 )
 globalThis.addEventListener?.('beforeunload', () => useProjectNotesStore.getState().flushAll())
 
-/** What screens don't see. An entry has unsaved edits unless it is the very object that the host confirmed. */
+/**
+ * The internal state of a project's notes. An entry has unsaved edits unless it is the same object as
+ * `confirmed`.
+ */
 type Books = {
   confirmed?: ProjectNotesEntry
   revision: string | null
   timer?: ReturnType<typeof setTimeout>
   isSaving: boolean
   savesAgain: boolean
-  /** Not answered yet. */
+  /** The save that the host hasn't answered. */
   sent?: { writer: NotesWriter; notes: ProjectNotesEntry } | undefined
-  /** The host doesn't take it, and the user knows. */
+  /** The entry that the host refused, after the user has seen the error. */
   refused?: ProjectNotesEntry
-  /** The user knows of it. */
+  /** Whether the user has been told that the host is offline. */
   isHostAway?: boolean
 }
-/** This window, for the host's records of who saved what. */
+/** Identifies this window in the host's record of saves. */
 const WRITER_ID = crypto.randomUUID()
 let saves = 0
 
@@ -135,7 +144,7 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const entry = entryOf(projectId)
   clearTimeout(books.timer)
   if (entry?.status !== 'ready' || entry === books.confirmed) return
-  // One without an answer goes again as it was: the host tells by its number whether it had arrived.
+  // Send an unanswered save again without changes. The host recognizes its number if it has already arrived.
   if (!books.isSaving && !entry.conflict)
     books.sent ??= { writer: { id: WRITER_ID, save: ++saves }, notes: entry }
   keepUnsavedNotes(projectId, books.confirmed ?? NO_NOTES, entry, books.sent)
@@ -149,7 +158,7 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const save = { projectId, baseRevision: books.revision, replacement, writer }
   try {
     const { status, notes } = await withOneRetry(() => callHost('dbSetProjectNotes', save))
-    // The first try may have arrived, and only its answer was lost.
+    // The first attempt may have succeeded although its answer was lost.
     const isOurs = notes && isSameData({ doc: notes.doc, todos: notes.todos }, save.replacement)
     if (status === 'conflict' && !isOurs) takeOver(projectId, notes)
     else if (notes?.projectId === projectId)
@@ -169,7 +178,7 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   if (books.savesAgain || hasNewer) await saveProjectNotes(projectId)
 }
 
-/** Joins what was written here with what another window has saved. What was written here is saved with it. */
+/** Merges the local edits with those that another window has saved, and saves the result. */
 function takeOver(projectId: string, notes: ProjectNotes | null): void {
   const books = booksOf(projectId)
   const mine = entryOf(projectId)!
@@ -201,7 +210,7 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
     forgetUnsavedNotes(projectId)
     books.sent = undefined
   }
-  // Of a window that closed before the host had them.
+  // Edits from a window that closed before the host had saved them.
   const unsaved = before ? undefined : readUnsavedNotes(projectId)
   put(projectId, { status: 'loading', doc: before?.doc ?? null, todos: before?.todos ?? [] })
   try {
@@ -217,13 +226,13 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
     else await saveProjectNotes(projectId)
   } catch (error) {
     showFailure(error)
-    // Without a revision, a save over notes that could not be read is refused.
+    // If the notes couldn't be read, there is no revision, so the host refuses to overwrite them.
     books.confirmed ??= unsaved ? { status: 'ready', ...unsaved.base } : NO_NOTES
     put(projectId, before ?? (unsaved ? { status: 'ready', ...unsaved.mine } : NO_NOTES))
   }
 }
 
-/** Not by loading, which mounts the panel anew and with it drops what is being typed. */
+/** Doesn't use the status "loading", which would remount the panel and drop what the user is typing. */
 async function catchUpWithHost(projectId: string): Promise<void> {
   const books = booksOf(projectId)
   const { revision } = books
@@ -232,7 +241,7 @@ async function catchUpWithHost(projectId: string): Promise<void> {
   if (entry?.status !== 'ready' || entry.conflict) return
   if ((notes?.revision ?? null) === revision)
     return entry === books.refused ? undefined : saveProjectNotes(projectId)
-  // A save since then has its own answer, and may have overtaken this one.
+  // A save has started or finished since. Its own answer may be newer than this one.
   if (books.isSaving || books.revision !== revision) return
   takeOver(projectId, notes)
   if (entryOf(projectId) !== books.confirmed) await saveProjectNotes(projectId)

@@ -21,7 +21,7 @@ import { useLoadingMark, usePortsStore } from './usePortsStore.ts'
 
 type OpenMenu = { port: LocalListeningPort; position: MenuPosition }
 
-/** The ports of this machine, in a desktop window. */
+/** Shows the ports of this machine in the desktop app. */
 export function LocalPortsView() {
   const { ports, error } = useLocalPorts()
   const isLoading = usePortsStore((state) => state.loading)

@@ -10,7 +10,7 @@ import { parsePort } from './forwardAddresses.ts'
 
 type Props = { onForward: (port: number) => void; onClose: () => void }
 
-/** For a port that the host didn't find by itself. */
+/** Forwards a port that the host hasn't detected itself. */
 export function ManualForwardDialog({ onForward, onClose }: Props) {
   const isCompact = useCompactLayout()
   const title = t('Forward a port')

@@ -10,7 +10,7 @@ const PairedPortsView = createDeferredComponent(
   async () => (await import('./PairedPortsView.tsx')).PairedPortsView,
 )
 
-/** What listens on this machine, or on the host that a browser is paired with. */
+/** Shows the ports that are in use on this machine, or in a browser on its host. */
 export function PortsPanel() {
   const [View] = useState(() => (hasClientCapability('nativeShell') ? LocalPortsView : PairedPortsView))
   return (

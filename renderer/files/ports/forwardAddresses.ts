@@ -1,6 +1,9 @@
 import { parseRelayServerPath } from '../../contracts/wire/relay.ts'
 
-/** Only there does the host's own name lead to the ports it listens on. */
+/**
+ * Whether the host is reached directly over HTTP. Only then can its ports be opened under the host's own
+ * name.
+ */
 export function isDirectPlainHttpEndpoint(endpoint: string): boolean {
   if (!URL.canParse(endpoint)) return false
   const { protocol, pathname } = new URL(endpoint)
@@ -12,18 +15,18 @@ export function rawForwardAddress(host: string, port: number): string {
   return `http://${name.includes(':') && !name.startsWith('[') ? `[${name}]` : name}:${port}/`
 }
 
-/** A host behind a relay keeps the prefix of its address. */
+/** Appends a path to the host's address, and keeps the prefix of a relay. */
 export function joinEndpointPath(endpoint: string, path: string): string {
   const { origin, pathname } = new URL(endpoint)
   return origin + pathname.replace(/\/+$/, '') + path
 }
 
-/** An address and port as programs print them. */
+/** Formats an address and port as programs print them. */
 export function portAddress({ address, port }: { address: string; port: number }): string {
   return address.includes(':') ? `[${address}]:${port}` : `${address}:${port}`
 }
 
-/** The port that was typed, or nothing when it is none. */
+/** Returns undefined if the text isn't a valid port. */
 export function parsePort(typed: string): number | undefined {
   const port = typed.trim() === '' ? Number.NaN : Number(typed)
   return Number.isInteger(port) && port >= 1 && port <= 65_535 ? port : undefined

@@ -33,7 +33,7 @@ type ForwardProps = {
   meta: string
   opening: boolean
   onOpen: () => void
-  /** Phones show their actions as a sheet, which has no place. */
+  /** Without a position, the actions are shown as a sheet on a phone. */
   onActions: (position?: MenuPosition) => void
 }
 

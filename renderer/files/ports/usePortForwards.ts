@@ -18,7 +18,7 @@ const RETRY_AFTER_MS = 500
 
 type Work = 'starting' | 'opening' | 'copying' | 'stopping'
 
-/** The ports of one paired host, its forwards, and what can be done with them. */
+/** Returns the ports and forwards of one paired host, and the actions for them. */
 export function usePortForwards(server: RemoteServer) {
   const key = remoteServerConnectionKey(server)
   const refreshVersion = usePortsStore((state) => state.refreshVersion)
@@ -30,7 +30,7 @@ export function usePortForwards(server: RemoteServer) {
     change,
   } = useLoaded(key, (signal) => listPorts(key, signal), { version: refreshVersion })
   useLoadingMark(isLoading)
-  /** The port that starts, or the forward that something is done with. */
+  /** The port or forward on which each kind of action is running. */
   const [busy, setBusy] = useState<Partial<Record<Work, number | string>>>({})
 
   function during(work: Work, id: number | string, run: () => Promise<void>): void {
@@ -45,7 +45,7 @@ export function usePortForwards(server: RemoteServer) {
     void reload()
   }
 
-  /** A forward that the host no longer knows only means that this list is old. */
+  /** If the host doesn't have this forward any more, the list is outdated. */
   async function enter(id: string): Promise<string | undefined> {
     try {
       const { enterPath } = await withClient(key, (client) => client.enterPortForward(id))
@@ -101,7 +101,7 @@ export function usePortForwards(server: RemoteServer) {
     stop: ({ id }: PortForward) =>
       during('stopping', id, async () => {
         await withClient(key, (client) => client.stopPortForward(id)).catch((failure: unknown) => {
-          // One that the host no longer knows has stopped already.
+          // If the host doesn't have this forward any more, it has already stopped.
           if (!hasCode(failure, 'forward_not_found')) throw failure
         })
         setForwards((forwards) => forwards.filter((held) => held.id !== id))
@@ -109,7 +109,7 @@ export function usePortForwards(server: RemoteServer) {
   }
 }
 
-/** A connection that has just broken is often back at once. */
+/** Lists the ports. Retries once, because a lost connection is often restored quickly. */
 async function listPorts(key: string, signal: AbortSignal): Promise<HostPorts> {
   const list = () => withClient(key, (client) => client.listPorts())
   try {
@@ -122,7 +122,10 @@ async function listPorts(key: string, signal: AbortSignal): Promise<HostPorts> {
   }
 }
 
-/** A host that could do it gives no way in to whoever comes through a proxy, and an update wouldn't help. */
+/**
+ * Explains why ports can't be opened. If the host supports it but is reached through a proxy, an update
+ * wouldn't help.
+ */
 function warnUnavailable({ browserForwardAvailable }: RemoteServer): void {
   toast.warning(
     browserForwardAvailable

@@ -2,9 +2,9 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 
 interface PortsState {
-  /** Grows with each press of the button that reads the ports again. */
+  /** Incremented when the user reloads the ports. */
   refreshVersion: number
-  /** Grows with each press of the button that forwards a port by its number. */
+  /** Incremented when the user wants to forward a port by its number. */
   manualForwardVersion: number
   loading: boolean
   requestRefresh: () => void
@@ -12,7 +12,7 @@ interface PortsState {
   setLoading: (loading: boolean) => void
 }
 
-/** Between the ports panel and the buttons in the header above it. */
+/** Connects the ports panel with its buttons, which are in the header above it. */
 export const usePortsStore = create<PortsState>()((set) => ({
   refreshVersion: 0,
   manualForwardVersion: 0,
@@ -22,7 +22,7 @@ export const usePortsStore = create<PortsState>()((set) => ({
   setLoading: (loading) => set((state) => (state.loading === loading ? {} : { loading })),
 }))
 
-/** Has the buttons above the panel show that it reads. */
+/** Shows in the panel's header that the ports are loading. */
 export function useLoadingMark(isLoading: boolean): void {
   useEffect(() => {
     const { setLoading } = usePortsStore.getState()

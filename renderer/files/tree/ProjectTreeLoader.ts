@@ -3,27 +3,27 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
 import { isNotFoundError } from './isNotFoundError.ts'
 
-/** From the first of a burst of changes to the one reload that serves them all. */
+/** Several changes within this time cause a single reload. */
 const RELOAD_DELAY_MS = 275
 
 export type FolderSource = {
   list: (path: string) => Promise<ProjectTreeEntry[]>
-  /** What is on its way may be older than a change. */
+  /** Drops running requests, because their answers may be older than a change. */
   forgetRequests: () => void
 }
 
-/** Keeps the listings of the tree store's root up to date, for all views of it, while one of them is visible. */
+/** Keeps the store's folder listings up to date while one of the tree's views is visible. */
 export class ProjectTreeLoader {
   readonly generation = useProjectTreeStore.getState().generation
   disposed = false
 
   readonly #source: FolderSource
-  /** Whether each view is visible. */
+  /** The views, and whether each is visible. */
   readonly #owners = new Map<object, boolean>()
   readonly #pending = new Set<string>()
   readonly #marked = new Set<string>()
   #refreshToken: number
-  /** Listings that were asked for under an earlier one are dropped. */
+  /** Incremented to ignore all listings that were requested before. */
   #epoch = 0
   #isStale = true
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -49,7 +49,7 @@ export class ProjectTreeLoader {
   release(owner: object): void {
     this.#owners.delete(owner)
     if (!this.#isActive) this.#rest()
-    // A view that mounts again within this task finds everything as it was.
+    // Wait for the end of the current task, so that a view that is only remounted keeps everything.
     queueMicrotask(() => {
       if (this.#owners.size === 0) this.dispose()
       else if (!this.#isActive) this.#isStale = true

@@ -10,7 +10,7 @@ type Props = {
   isSearching: boolean
   onOpenSearch: () => void
   onCloseSearch: () => void
-  /** Makes new entries. None on a device that may only watch. */
+  /** Creates a new file or folder. Undefined on a device with read-only access. */
   onAction: ((id: string) => void) | undefined
 }
 
@@ -18,7 +18,7 @@ export function ProjectTreePhoneActions({ isSearching, onOpenSearch, onCloseSear
   const [isAdding, setAdding] = useState(false)
   const hasKeyboard = useKeyboardVisibilityOffset() > 0
   const hadKeyboard = useRef(false)
-  // Putting the keyboard away ends the search.
+  // Close the search when the user closes the keyboard.
   useEffect(() => {
     if (isSearching && hadKeyboard.current && !hasKeyboard) onCloseSearch()
     hadKeyboard.current = isSearching && hasKeyboard

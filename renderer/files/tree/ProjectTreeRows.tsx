@@ -65,7 +65,7 @@ export const ProjectTreeEntryRow = memo(function ProjectTreeEntryRow({
         {...(isFolder && dropTargetProps(path, actions.moveEntry))}
         className={`${PRESSABLE} ${isDropTarget ? 'ring-1' : ''}`}
         style={indent(depth)}
-        // Until the host has taken the new name, this is still the old path.
+        // Until the host has renamed the file, this is still the old path.
         onClick={isRenaming ? undefined : activate}
         onDoubleClick={() => !isFolder && actions.pinFile?.(path)}
         onKeyDown={handleKeyDown}

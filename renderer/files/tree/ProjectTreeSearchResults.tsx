@@ -15,7 +15,7 @@ const MAX_RESULTS = 50
 type Props = {
   root: FilesRootContext
   query: string
-  /** As soon as it is known. */
+  /** Whether to open the first result as soon as it is known. */
   opensFirst: boolean
   onOpen: (entry: ProjectTreeEntry) => void
 }

@@ -36,15 +36,15 @@ export type ProjectTreeViewProps = {
   rootContext: FilesRootContext
   visible?: boolean | undefined
   compact?: boolean | undefined
-  /** Whether it fills the bottom slots of a phone's page. */
+  /** Whether the tree renders its actions into the bottom bar of a phone's page. */
   compactActionsVisible?: boolean | undefined
   onSelectFile: (path: string) => void
   onPinFile?: (path: string) => void
 }
 
-/** The files of a project or worktree. */
+/** The file tree of a project or worktree. */
 export function ProjectTreeView(props: ProjectTreeViewProps) {
-  // What was typed belongs to its root.
+  // The key resets the search when the root changes.
   return <RootTree key={rootKeyOf(props.rootContext)} {...props} />
 }
 
@@ -73,7 +73,10 @@ function RootTree({
   const rowHeight = compact ? 48 : isTouch ? 36 : 24
   const canReveal = isOnThisHost(root)
 
-  /** The results stay while the focus is among them, or a press on one could never end. */
+  /**
+   * Closes the search when the focus leaves it. If the focus moves to a result, the search stays, because a
+   * press on it couldn't finish otherwise.
+   */
   function handleBlur({ currentTarget, relatedTarget }: FocusEvent) {
     if (!compact && document.hasFocus() && !currentTarget.contains(relatedTarget)) closeSearch()
   }
@@ -158,7 +161,7 @@ let answeredFocusToken = 0
 function useTreeSearch(isVisible: boolean) {
   const field = useRef<HTMLInputElement>(null)
   const [query, setQuery] = useState('')
-  /** After Enter, which may come before the host's answer. */
+  /** Set when the user presses Enter, possibly before the host has answered. */
   const [opensFirst, setOpensFirst] = useState(false)
   const [isSearchOpen, setSearchOpen] = useState(false)
   const [controls] = useState(() => ({
@@ -168,12 +171,13 @@ function useTreeSearch(isVisible: boolean) {
     },
     handleKey(event: KeyboardEvent) {
       if (event.key !== 'Enter' || isComposing(event)) return
-      // The editor may have the focus before the key has done its work, and would begin the file with a new line.
+      // The editor may get the focus before the key press has ended, and would insert a line break into the
+      // file.
       event.preventDefault()
       setOpensFirst(true)
     },
     openSearch() {
-      // A phone shows its keyboard only for a focus that comes within the tap.
+      // A phone opens its keyboard only if the focus is set during the tap, so render immediately.
       flushSync(() => setSearchOpen(true))
       field.current?.focus()
       field.current?.select()
@@ -186,7 +190,7 @@ function useTreeSearch(isVisible: boolean) {
   }))
   const focusToken = useFindFocusStore((state) => state.treeFocusToken)
   useEffect(() => {
-    // The tree may come after it was asked for.
+    // The tree may be rendered after the user has requested the search.
     if (!isVisible || focusToken === answeredFocusToken) return
     answeredFocusToken = focusToken
     controls.openSearch()

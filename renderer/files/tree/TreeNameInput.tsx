@@ -7,13 +7,16 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 
 type Props = {
   initialName?: string
-  /** When it fails the field stays, with what was typed. */
+  /** If this rejects, the field stays with its text. */
   onCommit: (name: string) => Promise<void>
   onCancel: () => void
 }
 
 export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
-  /** Enter and the blur that follows must not commit twice, and leaving a refused name gives it up. */
+  /**
+   * The last commit, so that Enter and the following blur don't commit twice. If the user leaves a refused
+   * name, it is dropped.
+   */
   const last = useRef<{ name: string; state: 'running' | 'refused' } | 'cancelled'>(undefined)
   const takeFocus = useCallback((input: HTMLInputElement | null) => {
     const focus = () => {
@@ -21,7 +24,7 @@ export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
       input?.focus()
       input?.setSelectionRange(0, dot > 0 ? dot : input.value.length)
     }
-    // A closing menu first hands the focus back to where it came from.
+    // A closing menu first returns the focus to its button.
     return whenUncovered(input, () => requestAnimationFrame(focus))
   }, [])
 
@@ -36,7 +39,7 @@ export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
     last.current = { name, state: 'running' }
     onCommit(name).catch((error: unknown) => {
       last.current = { name, state: 'refused' }
-      // What was wrong with a name is out of date once another one works.
+      // Errors about earlier names disappear after a successful attempt.
       showFailure(error, { identify: ([payload]) => isRecord(payload) && payload.projectLocation })
     })
   }

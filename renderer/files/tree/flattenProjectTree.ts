@@ -2,7 +2,7 @@ import type { ProjectTreeEntry } from '../../contracts/records/projects/projectF
 
 export type EntryType = 'file' | 'directory'
 
-/** The one name that is being typed. */
+/** The name that the user is currently typing. */
 export type TreeDraft =
   | { mode: 'create'; type: EntryType; parentPath: string }
   | { mode: 'rename'; path: string }
@@ -19,11 +19,11 @@ type Tree = {
   directoryEntries: Record<string, ProjectTreeEntry[]>
 }
 
-/** The rows in sight, in the host's order. */
+/** Returns the visible rows, in the host's order. */
 export function flattenProjectTree(tree: Tree, draft: TreeDraft | undefined): TreeRow[] {
   const rows: TreeRow[] = []
   function walk(parentPath: string, depth: number) {
-    // Keys that no path can be.
+    // The keys start with a slash, so that they never equal a path.
     if (draft?.mode === 'create' && draft.parentPath === parentPath) {
       rows.push({
         kind: 'draft',
@@ -45,7 +45,7 @@ export function flattenProjectTree(tree: Tree, draft: TreeDraft | undefined): Tr
   return rows
 }
 
-/** A folder may be called `constructor`. */
+/** Uses `hasOwn`, because a folder may have a name such as `constructor`. */
 export function listingOf({ directoryEntries }: Pick<Tree, 'directoryEntries'>, path: string) {
   return Object.hasOwn(directoryEntries, path) ? directoryEntries[path] : undefined
 }

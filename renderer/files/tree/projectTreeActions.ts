@@ -23,14 +23,19 @@ export type TreeView = {
 }
 
 export type ProjectTreeActions = ReturnType<typeof projectTreeActions>
-/** The root has the empty path. */
+/** The root has an empty path. */
 export type TreeTarget = Pick<ProjectTreeEntry, 'path' | 'type'>
 
-/** What a user does in a tree. Each rejects when the host refuses, and leaves tree and typed name as they were. */
+/**
+ * The user's actions in a file tree. If the host refuses, they reject and leave the tree and the typed name
+ * unchanged.
+ */
 export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, setDraft }: TreeView) {
   const { projectLocation } = root
   const tree = useProjectTreeStore.getState
-  /** None while the editor works in another folder, where the same paths name other files. */
+  /**
+   * Returns undefined while the editor has another folder open, where the same paths refer to other files.
+   */
   const editor = () => {
     const state = useFileEditorStore.getState()
     return isSameFilesRoot(state.rootContext, root) ? state : undefined
@@ -43,7 +48,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   async function toggleDirectory(path: string) {
     const opens = tree().expandedPaths[path] !== true
     tree().setExpanded(path, opens)
-    // Also a known one: nothing tells of changes in folders that git ignores.
+    // Reload known folders, too, because changes in folders ignored by git aren't reported.
     if (opens && tree().loadingPaths[path] !== true) await reload([path])
   }
 
@@ -53,7 +58,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
     onSelectFile(path)
   }
 
-  /** By a key, and so that one goes on writing there. */
+  /** Opens a file with the keyboard, and moves the focus to its text. */
   async function enterFile(path: string) {
     await selectFile(path)
     if (editor()?.activePath === path) editor()?.focusFile(path)
@@ -83,7 +88,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   }
 
   async function moveEntry(path: string, nextParentPath: string) {
-    // Dropped where it was picked up.
+    // The entry was dropped in its own folder.
     if (nextParentPath === path || nextParentPath === parentPathOf(path)) return
     const moved = childPathOf(nextParentPath, pathBasename(path))
     await moveTo(path, moved)
@@ -132,7 +137,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
     ])
   }
 
-  /** By the ids of `treeMenu.tsx`. */
+  /** The actions of the context menu, by the ids in `treeMenu.tsx`. */
   const commands: Record<string, (target: TreeTarget) => Promise<unknown>> = {
     reveal: ({ path }) => callHost('revealProjectEntry', { projectLocation, path }),
     'new-file': ({ path }) => startCreating(path, 'file'),

@@ -17,7 +17,7 @@ it('leaves a file where it is that is let go on its own row, and moves it from a
       .getByText(name)
       .element()
       .dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }))
-  // As browsers do: only who takes the drag gets the drop.
+  // As in a browser, only an element that accepts the drag receives the drop.
   const dropOn = (name: string) => send(name, 'dragover') || send(name, 'drop')
   send('a.ts', 'dragstart')
   dropOn('a.ts')

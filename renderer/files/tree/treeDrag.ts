@@ -6,7 +6,10 @@ import type { ProjectTreeActions, TreeTarget } from './projectTreeActions.ts'
 
 const TREE_DRAG_TYPE = 'application/quorvane-project-tree'
 
-/** A drag from another window names a path of another project, so only this is believed. */
+/**
+ * The entry that is being dragged in this window. The data of the drag event may come from another window
+ * with another project.
+ */
 let dragged: { path: string; generation: number } | undefined
 
 export function dragSourceProps({ path, type }: TreeTarget, root: FileRoot) {
@@ -19,7 +22,10 @@ export function dragSourceProps({ path, type }: TreeTarget, root: FileRoot) {
         dataTransfer.setData(COMPOSER_FILE_DRAG_TYPE, composerFileDrag({ path, type }, root))
       dataTransfer.effectAllowed = type === 'directory' ? 'move' : 'copyMove'
     },
-    /** A press that slips by a few pixels ends on its own row, which must not count as the folder around it. */
+    /**
+     * If the pointer moves only a few pixels, it stays above its own row. Don't treat that as a drop on the
+     * surrounding folder.
+     */
     onDragOver(event: DragEvent) {
       if (dragged?.path === path) event.stopPropagation()
     },

@@ -8,10 +8,12 @@ import { projectTreeRootKey, useProjectTreeStore } from '../../state/files/usePr
 import { type FolderSource, ProjectTreeLoader } from './ProjectTreeLoader.ts'
 
 let windowLoader: ProjectTreeLoader | undefined
-/** A project may move to another one, with its tree. */
+/**
+ * The folder of the loaded tree. A project can move to another folder, and its tree must be reloaded then.
+ */
 let loadedFolder = ''
 
-/** None while the tree store holds another root. */
+/** Returns undefined while the tree store contains another root. */
 export function treeLoaderOf(root: FilesRootContext): ProjectTreeLoader | undefined {
   return useProjectTreeStore.getState().rootKey === rootKeyOf(root) ? windowLoader : undefined
 }
@@ -19,7 +21,9 @@ export function treeLoaderOf(root: FilesRootContext): ProjectTreeLoader | undefi
 export const rootKeyOf = ({ projectId, worktreePath }: FilesRootContext) =>
   projectTreeRootKey(projectId, worktreePath)
 
-/** Keeps the tree store on this root while the view is visible. A hidden view never takes it from another. */
+/**
+ * Loads this root into the tree store while the view is visible. A hidden view never replaces another root.
+ */
 export function useProjectTreeLoader(root: FilesRootContext, isVisible: boolean): void {
   const rootKey = rootKeyOf(root)
   const folder = projectLocationPath(root.projectLocation)
@@ -52,7 +56,7 @@ export function useProjectTreeLoader(root: FilesRootContext, isVisible: boolean)
 
 function folderSourceOf({ projectLocation }: FilesRootContext): FolderSource {
   return {
-    // Paths in conversations are told by the names at the root, and stay true this way.
+    // This also updates the names in the root folder, by which paths in conversations are recognized.
     list: async (directoryPath) =>
       directoryPath === ''
         ? loadProjectRootNames(projectLocation, () => true)

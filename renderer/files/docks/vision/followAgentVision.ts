@@ -8,7 +8,10 @@ const PAUSE_MS = 1000
 
 type HostAdapter = NonNullable<ReturnType<typeof hostAdapterForThreadId>>
 
-/** By connection. A host without agents at a screen would refuse each request, which shows in the browser's console. */
+/**
+ * Whether each connection's host supports this. Otherwise the host would refuse every request, which fills
+ * the browser's console with errors.
+ */
 const offers = new Map<string, boolean>()
 
 async function showsAgentVision({ sessionKey, withClient }: HostAdapter): Promise<boolean> {
@@ -20,8 +23,8 @@ async function showsAgentVision({ sessionKey, withClient }: HostAdapter): Promis
 }
 
 /**
- * Tells what the thread's agent sees, or that it sees nothing: by asking, and by the host's own stream once that runs.
- * Pictures come only with `preview`. Returns the end.
+ * Reports what the thread's agent sees, or undefined if it sees nothing. Polls the host until the host's
+ * stream has started. Includes pictures only with `preview`. Returns a function that stops this.
  */
 export function followAgentVision(
   threadId: string,

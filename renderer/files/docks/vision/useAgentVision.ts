@@ -3,7 +3,9 @@ import type { AgentVisionSnapshot } from '../../../contracts/records/threads/age
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { followAgentVision } from './followAgentVision.ts'
 
-/** What the thread's agent saw last, if it works on a screen. While nobody looks, the last answer stays. */
+/**
+ * Returns what the thread's agent saw last, if it controls a screen. Not updated while `enabled` is false.
+ */
 export function useAgentVision(
   { id, remoteServerId, remoteId }: Thread,
   enabled: boolean,

@@ -1,6 +1,8 @@
 import { type Message, msg } from '../../../frame/text/t.ts'
 
-/** Agents name their tools as they like. The first rule that fits holds. */
+/**
+ * Maps the names of tools to labels. Agents choose these names freely, so the first matching rule applies.
+ */
 const ACTIONS: readonly [RegExp, Message][] = [
   [/^perform$/, msg('Doing something')],
   [/launch/, msg('Starting an app')],

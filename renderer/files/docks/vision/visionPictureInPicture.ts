@@ -1,14 +1,14 @@
 import type { AgentVisionSnapshot } from '../../../contracts/records/threads/agentVision.ts'
 import { watchAgentVision } from '../../../runtime/sockets/agentVision.ts'
 
-/* One small window, above all others, that keeps showing what an agent sees. */
+/* A picture-in-picture window that shows what an agent sees. */
 
 const FRAMES_PER_SECOND = 15
 
 type Mirror = { key: string; video: HTMLVideoElement; stream: MediaStream; unwatch: () => void }
 
 let open: Mirror | undefined
-/** Raised by every toggle: an older one that is still starting gives up. */
+/** Incremented on each toggle, so that an earlier one that is still starting stops. */
 let generation = 0
 const listeners = new Set<() => void>()
 const tell = () => listeners.forEach((listener) => listener())
@@ -33,7 +33,7 @@ function stopVisionPictureInPicture(mirror: Mirror): void {
   tell()
 }
 
-/** Closes the window where it shows this thread, and else opens it. Rejects when the browser refuses. */
+/** Closes the window if it shows this thread, and otherwise opens it. Rejects if the browser refuses. */
 export async function toggleVisionPictureInPicture(
   ownerId: string | undefined,
   hostThreadId: string,
@@ -76,7 +76,7 @@ export async function toggleVisionPictureInPicture(
     playsInline: true,
     srcObject: stream,
   })
-  // A picture that can't be decoded is left out.
+  // Skip pictures that can't be decoded.
   const unwatch = watchAgentVision(ownerId, hostThreadId, (frame) => void draw(frame).catch(() => undefined))
   const mirror: Mirror = { key, video, stream, unwatch }
   open = mirror
@@ -90,7 +90,7 @@ export async function toggleVisionPictureInPicture(
     stopVisionPictureInPicture(mirror)
   } catch (error) {
     stopVisionPictureInPicture(mirror)
-    // The newer toggle has stopped this one's video.
+    // Ignore the error if a newer toggle has stopped this video.
     if (isNewest()) throw error
   }
 }
