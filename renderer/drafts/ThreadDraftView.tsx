@@ -18,15 +18,18 @@ const NewsLine = createDeferredComponent(async () => (await import('./news/NewsL
 
 const ALIGNMENTS = { left: 'mr-auto', center: 'mx-auto', right: 'ml-auto' }
 
-/** Where a new thread is composed: in the window, in a pane, in the quick composer or as a side chat. */
+/**
+ * The view in which the user writes a new thread: in the window, in a pane, in the quick composer or as a
+ * side chat.
+ */
 export function ThreadDraftView(props: ThreadDraftViewProps) {
   const { project, compact, paneId, hideHero, quickComposer, droppableRef } = props
   const isPhone = useCompactLayout()
-  // A page that is only a chat has one project, and none of the places to which the news lead.
+  // A chat-only page has a single project, and none of the pages to which the news link.
   const isWholeApp = !props.chatOnly
   const hasNewsLine = useSharedSettingsStore((settings) => settings.newsLineEnabled) && isWholeApp
   const { liftOffset } = useKeyboardOffset(!props.isLifted)
-  // Elsewhere the composer stands at the bottom, as in a thread.
+  // Otherwise the composer is at the bottom, as in a thread.
   const isCentred = !isPhone && !hideHero && !quickComposer
   const { containerRef, blockRef, spacerRef } = useComposerAnchor(isCentred)
   const switching = { currentProjectId: project.id, paneId, onSelectProject: props.onProjectChange }

@@ -7,7 +7,10 @@ import type { ClientSubmission } from '../../threads/submissions/submissionRecor
 
 type Configuration = Pick<ExperimentLaunchRequest, 'baseBranch' | 'candidates'>
 
-/** For a text that comes back from a send: without its candidates it would go to one agent in the project's folder. */
+/**
+ * Restores the candidates of an experiment whose text returns to the draft. Without them, the text would be
+ * sent to a single agent in the project's folder.
+ */
 export function restoreDraftCandidates({ content }: ClientSubmission): void {
   const { intent, configuration, checkpoint } = content
   const project = getProject(checkpoint.ownerId)

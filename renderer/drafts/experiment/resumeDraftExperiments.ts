@@ -10,8 +10,9 @@ import type { ClientSubmission } from '../../threads/submissions/submissionRecor
 import { listClientSubmissions, readClientSubmission } from '../../threads/submissions/submissions.ts'
 
 /**
- * Goes on with the experiments whose window went away while it started them: it alone gives the candidates their prompt.
- * The notice offers the text of those that can't start. Call it once the host's experiments are known.
+ * Continues experiments whose window closed while it started them, because only that window sends the prompt
+ * to the candidates. If some can't start, a notice offers their text. Call this once the host's experiments
+ * are known.
  */
 export async function resumeDraftExperiments(): Promise<void> {
   if (!hasClientDraftDatabase()) return
@@ -23,12 +24,12 @@ const isStarting = ({ state, content }: ClientSubmission) =>
   state === 'dispatching' && content.intent === 'experiment'
 
 async function resume(id: string): Promise<void> {
-  // Waits for a window that is still at it.
+  // Waits for a window that is still starting the experiment.
   await beginAttempt(id)
   try {
     const record = await readClientSubmission(id)
     if (!record || !isStarting(record)) return
-    // The recovery notice offers nothing that is under way.
+    // Hides the recovery notice, which doesn't offer running experiments.
     notifyClientSubmissionsChanged()
     await managedRootCatalogRead()
     const { resumeExperimentLaunch } = await import('../../automation/experiments/launchExperiment.ts')

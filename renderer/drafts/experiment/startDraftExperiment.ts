@@ -23,7 +23,10 @@ export type DraftExperimentStart = {
   candidates: readonly DraftExperimentCandidate[]
 }
 
-/** The send of experiment mode, on record. The draft gets its text back unless every candidate started. Never rejects. */
+/**
+ * Starts an experiment, and stores its submission until then. Unless every candidate starts, the draft gets
+ * its text back. Never rejects.
+ */
 export async function startDraftExperiment(start: DraftExperimentStart): Promise<void> {
   const { project, baseBranch, prompt, segments, content } = start
   const candidates = start.candidates.map(({ id: _id, icon: _icon, modelLabel: _label, ...spec }) => spec)
@@ -42,7 +45,7 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
     })
     submission = prepared
     await launchExperiment({
-      // By which `resumeDraftExperiments` finds it again.
+      // `resumeDraftExperiments` finds the experiment by this id.
       experimentId: prepared.id,
       projectId: project.id,
       baseBranch,

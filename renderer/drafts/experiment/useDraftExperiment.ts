@@ -14,7 +14,7 @@ export type DraftExperimentCandidate = ExperimentCandidateSpec & {
   modelLabel: string
 }
 
-/** What the list of candidates doesn't show. */
+/** Settings that the list of candidates doesn't show. All candidates of the same agent share them. */
 const SHARED_KEYS = [
   'mode',
   'approvalPolicy',
@@ -28,7 +28,9 @@ const SHARED_KEYS = [
 
 export type DraftExperiment = ReturnType<typeof useDraftExperiment>
 
-/** Experiment mode: the draft collects candidates, and its prompt goes to all of them. */
+/**
+ * Manages experiment mode, in which a draft collects several candidates and sends its prompt to all of them.
+ */
 export function useDraftExperiment(
   props: ThreadDraftViewProps,
   { agent, selection, launchConfig }: DraftSelectionState,
@@ -40,8 +42,9 @@ export function useDraftExperiment(
   const setCandidates = (next: readonly DraftExperimentCandidate[] | undefined) =>
     setDraftChoices(project.id, { candidates: next })
 
-  // An agent that may only plan, or has to ask, must not act freely because it was added before that was chosen. In a
-  // terminal it has other choices than in a chat.
+  // Apply the shared settings to existing candidates, too. Otherwise an agent that was added before the user
+  // chose plan mode or stricter permissions could act freely. Only for the same presentation mode, because a
+  // terminal has other settings than a chat.
   useEffect(() => {
     if (!candidates || !selection || !launchConfig) return
     const shared = Object.fromEntries(SHARED_KEYS.map((key) => [key, launchConfig[key]]))
@@ -73,13 +76,15 @@ export function useDraftExperiment(
   }
 
   return {
-    // The quick composer can't start one, but must not take the text of one for that of a plain thread.
+    // The quick composer can't start experiments. It still shows this for an existing one, so that its text
+    // isn't sent as a plain thread.
     isOffered:
       candidates !== undefined || (isReady && isOwnDraft && !props.quickComposer && !isHomeProject(project)),
     candidates,
     /**
-     * What is chosen in the composer is the first candidate. A list that was called off comes back: whoever removes two
-     * candidates in a row finds the button that ends all of it under the pointer.
+     * Starts experiment mode with the composer's selection as the first candidate. If the user has just ended
+     * it, restores the previous list: after removing a candidate, the pointer is above the button that ends
+     * the mode, so users press it by mistake.
      */
     begin: () => setCandidates(endedCandidates.length > 1 ? endedCandidates : chosenCandidate()),
     end: () => setDraftChoices(project.id, { candidates: undefined, endedCandidates: candidates }),

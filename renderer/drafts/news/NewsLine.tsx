@@ -14,12 +14,12 @@ import { useNewsSources } from './useNewsSources.ts'
 import { useNewsTicker } from './useNewsTicker.ts'
 
 type Props = {
-  /** The same key goes on where the last visit was left. */
+  /** With the same key as before, the line continues where the last visit ended. */
   visitKey?: string
   className?: string
 }
 
-/** One line of tips, hints and news. It always takes the same room, so that nothing below it moves. */
+/** Shows one line of tips, hints and news. Its height is constant, so that nothing below it moves. */
 export function NewsLine({ visitKey, className = '' }: Props) {
   const root = useRef<HTMLDivElement>(null)
   const actionButton = useRef<HTMLButtonElement>(null)
@@ -55,7 +55,7 @@ export function NewsLine({ visitKey, className = '' }: Props) {
       onPointerLeave={() => setPointed(false)}
       onFocus={() => setFocus(true)}
       onBlur={handleBlur}
-      // The card leaves the focus on the button that opened it.
+      // The focus stays on the button that opened the card, so handle Escape here.
       onKeyDown={(event) => {
         if (!card || event.key !== 'Escape') return
         event.stopPropagation()
@@ -68,7 +68,8 @@ export function NewsLine({ visitKey, className = '' }: Props) {
           aria-roledescription={t('ticker')}
           className="flex h-full items-center gap-1"
         >
-          {/* As wide as the controls while there is room: they are unseen most of the time, and the text stands in the middle. */}
+          {/* Balances the width of the controls, which are hidden most of the time, so that the text
+              stays centered. */}
           <span className="flex-1" />
           <NewsRow item={item} slotKey={ticker.slotKey} isHeld={isHeld}>
             <ActionButton
@@ -128,7 +129,7 @@ function NewsRow({ item, slotKey, isHeld, children }: RowProps) {
       data-news-kind={item.kind}
       data-news-slot={slotKey}
       aria-atomic
-      // What the user did not cause is not read out.
+      // Announce only changes that the user has caused.
       aria-live={isHeld ? 'polite' : 'off'}
       className="flex min-w-0 items-center gap-1.5"
     >

@@ -6,33 +6,33 @@ export type NewsKind = 'insight' | 'changelog' | 'announcement' | 'discovery' | 
 export type NewsAction = {
   label: string
   onPress: () => void
-  /** An outlined button, for what we ask of the user. */
+  /** Whether to use an outlined button. Used for requests to the user. */
   emphasis?: boolean
-  /** It leads out of the app. */
+  /** Whether the link opens outside the app. */
   external?: boolean
   leadingIcon?: ReactNode
 }
 
 export type NewsItem = {
-  /** Unique among all sources, each of which has a prefix of its own. */
+  /** Unique among all sources, because each uses its own prefix. */
   id: string
   kind: NewsKind
-  /** What it is about: such items are kept apart. */
+  /** What the item is about. Similar items aren't shown close together. */
   category?: string
   subject?: string
-  /** 1 unless told; counts from 0.5 to 2. */
+  /** From 0.5 to 2. Defaults to 1. */
   weight?: number
-  /** Comes first in a fresh line. */
+  /** Whether the item is shown first. */
   urgent?: boolean
-  /** Stays longer. */
+  /** Whether the item is shown longer than others. */
   longDwell?: boolean
   icon: ReactNode
-  /** One line. */
+  /** Must fit on one line. */
   content: ReactNode
   action?: NewsAction | undefined
-  /** The action then opens its card. */
+  /** The change that the item's action opens as a card. */
   highlight?: ChangelogHighlight
-  /** Called once a visit, when it first comes on screen. */
+  /** Called once per visit, when the item is first shown. */
   onShown?: () => void
   onDismiss: () => void
 }
@@ -44,6 +44,6 @@ export type NewsSources = {
   discovery: readonly NewsItem[]
   changelog: readonly NewsItem[]
   tips: readonly NewsItem[]
-  /** Planned apart from the others. */
+  /** Planned separately from the other items. */
   promotions: readonly NewsItem[]
 }

@@ -2,12 +2,15 @@ import { createStore, type StoreApi } from 'zustand'
 import { emptyStream, type NewsStream } from './planner/planNewsStream.ts'
 import { type DiscoveryHistory, type HighlightHistory, useNewsLineStore } from './useNewsLineStore.ts'
 
-/** One look at the news line. It is kept while the user goes elsewhere and comes back. */
+/**
+ * The state of a news line. It is kept while the user is on another page, so that the line continues
+ * afterwards.
+ */
 export type NewsLineVisit = {
   seed: number
-  /** The time for all of its rules, so that nothing comes or goes by the clock. */
+  /** The current time for all rules, so that no item appears or disappears during the visit. */
   startedAt: number
-  /** As they were at the start: what is shown now counts from the next visit on. */
+  /** The state at the start of the visit. Items shown now are counted from the next visit on. */
   highlightHistory: HighlightHistory
   discoveryHistory: DiscoveryHistory
   progress: StoreApi<VisitProgress>
@@ -17,14 +20,14 @@ export type VisitProgress = {
   onScreen: { id?: string; slotKey?: string; index: number }
   highestViewedIndex: number
   paused: boolean
-  /** The items whose `onShown` has run. */
+  /** The items for which `onShown` was called. */
   counted: ReadonlySet<string>
   stream: NewsStream
 }
 
 let remembered: { key: string; visit: NewsLineVisit } | undefined
 
-/** The visit with this key, if it was the last one; otherwise a new one. */
+/** Returns the last visit if it has this key, or starts a new one. */
 export function openNewsVisit(key?: string): NewsLineVisit {
   if (key !== undefined && remembered?.key === key) return remembered.visit
   const visit = startVisit()

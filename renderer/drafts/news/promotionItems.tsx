@@ -7,7 +7,10 @@ import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
 import { makerServices } from '../../shell/makerServices.ts'
 import type { NewsItem } from './newsItem.ts'
 
-/** What we ask of the user. A build without our addresses asks for nothing, and what was dismissed never returns. */
+/**
+ * Returns the requests to the user, such as starring the repository. Leaves out those without an address in
+ * this build, and those that the user has dismissed.
+ */
 export function buildPromotionItems(dismissed: readonly string[]): NewsItem[] {
   const { repository, productProfile, authorProfile } = makerServices()
   const promotions = [
@@ -57,7 +60,7 @@ export function buildPromotionItems(dismissed: readonly string[]): NewsItem[] {
   })
 }
 
-/** A profile's address ends with the name of its account. */
+/** Returns the action for following a profile. The last part of its address is the account's name. */
 function followAction(address: string | undefined) {
   const [name = ''] =
     parseUrl(address ?? '')

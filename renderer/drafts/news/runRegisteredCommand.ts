@@ -1,8 +1,8 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 
-/** Runs a command of the palette, if there is one and it makes sense now. */
+/** Runs a command of the command palette, if it exists and is enabled. */
 export function runRegisteredCommand(id: string): void {
-  // The commands reach all of the app, and the new-thread view with it.
+  // Imported here, because the commands depend on the whole app, including this view.
   const run = async () => {
     const [{ listCommands }, { isCommandEnabled, runCommand }, { buildWhenClauseContext }] =
       await Promise.all([

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useState, useSyncExternalStore } from 'react
 
 const TYPING_REST_MS = 15_000
 
-/** Whether the user looks elsewhere or writes: then nothing should move by itself. */
+/** Whether the user is typing or the window is hidden. Nothing should move by itself then. */
 export function useIsBusyAround(element: RefObject<HTMLElement | null>): boolean {
   const isHidden = useSyncExternalStore(subscribeVisibility, () => document.hidden)
   const [isTyping, setTyping] = useState(false)

@@ -13,17 +13,17 @@ const MAX_HIDDEN = 256
 const DiscoveryEntrySchema = z.object({ count: z.number(), lastShownAt: z.number() })
 const ShownCountSchema = z.number().positive().finite()
 
-/** Which changes of the latest releases were shown, and which are done with. */
+/** How often each change of the latest releases was shown, and which ones aren't shown any more. */
 export type HighlightHistory = { shown: Readonly<Record<string, number>>; retired: readonly string[] }
 export type DiscoveryHistory = Readonly<Record<string, { count: number; lastShownAt: number }>>
 
 interface NewsLineStore {
   highlightHistory: HighlightHistory
   discoveryHistory: DiscoveryHistory
-  /** Items that never come back, and those that stay away until the window reloads. */
+  /** The items that are hidden forever. `sessionHiddenIds` are hidden until the window reloads. */
   hiddenIds: readonly string[]
   sessionHiddenIds: readonly string[]
-  /** Forgets changes that are no longer current. */
+  /** Counts the change as shown, and drops the counts of outdated changes. */
   markHighlightShown: (id: string, currentIds: readonly string[]) => void
   retireHighlight: (id: string) => void
   markDiscoveryShown: (id: string) => void
@@ -37,7 +37,7 @@ export const useNewsLineStore = create<NewsLineStore>()(
       writeStoredJson(HIGHLIGHTS_KEY, highlightHistory)
       set({ highlightHistory })
     }
-    // Otherwise a window would write its own list over what was dismissed in another.
+    // Otherwise this window would overwrite what the user has dismissed in another one.
     globalThis.addEventListener?.('storage', ({ key }) => key && KEYS.includes(key) && set(readStored()))
     return {
       ...readStored(),
@@ -89,7 +89,7 @@ function readHighlightHistory(): HighlightHistory {
   return { shown: readEntries(stored.shown, ShownCountSchema), retired: readTexts(stored.retired) }
 }
 
-/** What is damaged is left out, entry by entry. */
+/** Returns the valid entries and skips all others. */
 function readEntries<Schema extends z.ZodType>(
   stored: unknown,
   schema: Schema,

@@ -21,7 +21,7 @@ import type { NewsLineVisit } from './newsVisits.ts'
 import { buildPromotionItems } from './promotionItems.tsx'
 import { useNewsLineStore } from './useNewsLineStore.ts'
 
-/** Everything that could be told now. What is hidden, used or outdated leaves at once. */
+/** Returns all items that can be shown now. Items that are hidden, used or outdated disappear immediately. */
 export function useNewsSources(visit: NewsLineVisit): {
   sources: NewsSources
   highlights: readonly ChangelogHighlight[]

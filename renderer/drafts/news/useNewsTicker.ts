@@ -7,7 +7,7 @@ import { type NewsEntry, newsStreamTarget, planNewsStream } from './planner/plan
 const DWELL_MS = 5000
 const LONG_DWELL_MS = 20_000
 
-/** Which item is on screen, and the ways to others. It moves on by itself unless it is held. */
+/** Returns the current item, and functions to show others. Advances automatically unless `isHeld` is true. */
 export function useNewsTicker({ progress }: NewsLineVisit, sources: NewsSources, isHeld: boolean) {
   const place = useStore(progress, ({ onScreen }) => onScreen)
   const { stream, entries } = useMemo(() => {
@@ -31,7 +31,7 @@ export function useNewsTicker({ progress }: NewsLineVisit, sources: NewsSources,
     item.onShown?.()
   }, [progress, stream, item, slotKey, position])
 
-  /** Plans as far as needed, and shows what is there then. */
+  /** Extends the plan if needed, then shows the item at this position. */
   function show(target: number, beyondTheEnd: 'first' | 'last'): void {
     const before = progress.getState()
     const viewedThrough = Math.max(before.highestViewedIndex, target)
@@ -68,7 +68,7 @@ const recordPlace = ({ highestViewedIndex }: VisitProgress, id: string, slotKey:
   highestViewedIndex: Math.max(highestViewedIndex, index),
 })
 
-/** When the item on screen goes, the next one moves into its place. */
+/** Returns the position of the current item. If it no longer exists, the next one takes its position. */
 function positionOf(entries: readonly NewsEntry[], place: VisitProgress['onScreen']): number {
   const bySlot = entries.findIndex(({ slotKey }) => slotKey === place.slotKey)
   if (bySlot >= 0) return bySlot

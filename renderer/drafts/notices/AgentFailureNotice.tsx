@@ -10,7 +10,7 @@ import { ThreadDockIconButton } from '../../thread-pane/docks/kit/ThreadDockIcon
 
 type Props = { agent: AgentStatus; hostId: string | undefined }
 
-/** Why the agent could not be asked what it can do, in its own words. */
+/** Shows why the agent couldn't be started to read its capabilities, in the agent's own words. */
 export function AgentFailureNotice({ agent, hostId }: Props) {
   const [isChecking, setChecking] = useState(false)
   const { label, startFailure } = agent

@@ -13,7 +13,7 @@ import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.t
 
 type Props = { agentStatus: AgentStatus; project: Project }
 
-/** Offers a newer version of the chosen agent. */
+/** Offers an update of the selected agent. */
 export function AgentUpdateNotice({ agentStatus, project }: Props) {
   const options = {
     hostId: projectConnectionKey(project),

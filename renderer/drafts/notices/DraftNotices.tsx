@@ -19,11 +19,11 @@ import { HostUpdateNotice } from './HostUpdateNotice.tsx'
 
 type Props = { project: Project; choice: DraftSelectionState; isDetectingAgents: boolean | undefined }
 
-/** Above a draft's prompt: what stands in the way of a launch, and what could be newer. */
+/** Notices above a draft's prompt: problems that prevent the start, and available updates. */
 export function DraftNotices({ project, choice: { agent, selection }, isDetectingAgents }: Props) {
   const isPhone = useCompactLayout()
   const requirement = agentRequirementOf(agent)
-  // Nobody knows its agents before it was reached.
+  // The agents of an unreachable host are unknown.
   const isUnreachable = useIsProjectUnreachable(project)
   return (
     <>

@@ -17,7 +17,7 @@ import { ThreadDockIconButton } from '../../thread-pane/docks/kit/ThreadDockIcon
 
 type Props = { project: Project; selectedAgent: Pick<AgentStatus, 'kind' | 'label'> }
 
-/** An agent in a terminal tells what it is doing only through its hook plugin. */
+/** Offers to install the agent's hook plugin. Without it, an agent in a terminal can't report its status. */
 export function HookPluginNotice({ project, selectedAgent: { kind: agentKind, label } }: Props) {
   const env = locationEnvironment(project.location)
   const proposal = `${agentKind}:${agentEnvironmentKey(env)}`
@@ -25,7 +25,7 @@ export function HookPluginNotice({ project, selectedAgent: { kind: agentKind, la
     (settings) => settings.dismissedHookInstallProposals[proposal] === true,
   )
   const [isInstalling, setInstalling] = useState(false)
-  // The plugin would be installed on this window's own host.
+  // The plugin is installed on this window's own host, so don't offer it for a paired one.
   const isAsked = !isDismissed && !project.remoteServerId && hasHostBridge()
 
   const { value: isLacking, change } = useLoaded(isAsked && proposal, async () => {

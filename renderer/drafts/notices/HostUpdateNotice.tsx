@@ -18,7 +18,7 @@ const POLL_MS: Partial<Record<string, number>> = {
   downloaded: 10_000,
 }
 
-/** An update of the paired host that the project lives on. */
+/** Offers an update of the paired host on which the project is. */
 export function HostUpdateNotice({ desktopId }: { desktopId: string }) {
   const status = useRemoteServersStore((servers) => servers.hostUpdates[desktopId]?.status)
   const isRestarting = useRemoteServersStore((servers) => desktopId in servers.hostUpdateRestarts)

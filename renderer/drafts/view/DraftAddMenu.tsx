@@ -33,7 +33,10 @@ export function DraftAddMenu({ machineKey, tools, controls, onPickFiles, experim
   )
 }
 
-/** For the attachment bar: the tools that were switched on for this draft, where its agent can have them. */
+/**
+ * Returns chips for the attachment bar: the tools that the user has turned on for this draft, if its agent
+ * supports them.
+ */
 export function draftToolChips({ tools }: DraftSelectionState, { builtIn, computerUse }: DraftTools) {
   const chips = builtIn
     .filter(({ descriptor }) => tools[descriptor.configKey])

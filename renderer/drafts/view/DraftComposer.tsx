@@ -55,7 +55,7 @@ const ExperimentCandidatesDock = createDeferredComponent(
 const WORKTREE_CONTROLS =
   'flex min-w-0 items-center gap-0.5 empty:hidden [&_.button]:text-muted [&_.button:hover]:text-foreground'
 
-/** The prompt box of a draft, with all that is chosen before a thread starts. */
+/** The composer of a new thread, with all settings that are chosen before it starts. */
 export function DraftComposer(props: ThreadDraftViewProps) {
   const { project, isolatedDraft, importFiles } = props
   const composerKey = isolatedDraft?.composerId ?? `draft:${project.id}`
@@ -101,7 +101,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
       onOpenModelPicker: () => requestComposerControl(composerKey, 'model'),
       onStartDictation: () => voiceInput.current?.toggle() ?? false,
     }
-    // A key that is held would go through one mode after the other.
+    // Ignore repeated events, because a held key would cycle through all modes.
     const isTaken = action && (event.repeat || runComposerControlAction(action, context))
     if (!isTaken) return slashList.handleKey(event)
     event.preventDefault()
@@ -109,7 +109,10 @@ export function DraftComposer(props: ThreadDraftViewProps) {
     return true
   }
 
-  /** The user may have gone elsewhere while the picker was open, or the files were copied. */
+  /**
+   * The user may have left the view while the file picker was open or the files were copied. Add the files to
+   * the started thread or the stored draft then.
+   */
   function attach(paths: readonly string[] | null | undefined, source?: DraftAttachment['source']): void {
     if (!paths?.length) return
     const files = draftAttachmentsFromPaths(paths)
@@ -144,7 +147,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         toolbarLayoutKey={`${worktree.isAvailable} ${worktree.mode} ${worktree.hasChanges} ${worktree.branch}`}
         attachmentDropScope="panel"
         onAttachFiles={attach}
-        // In a worktree, too: its own copy of the file is meant.
+        // Always the project's own folder. A worktree contains its own copy of the file.
         draftRoot={{ projectLocation: project.location, remoteServerId: project.remoteServerId }}
         onPasteFiles={paste}
         onImportFiles={importFiles && ((files) => void importFiles(files).then(attach, showFailure))}
@@ -177,7 +180,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             )}
             {candidates && (
               <Suspense>
-                {/* Each blank of the prompt would add one more agent. */}
+                {/* Return the focus to the prompt. Otherwise each space that the user types would press
+                    the button again and add an agent. */}
                 <div
                   role="presentation"
                   className="contents"
@@ -212,7 +216,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
           <ComposerInput
             ref={editor}
             {...slashList.inputProps}
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- writing is all that this view is for
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the view's only purpose is to write
             autoFocus={takesFocus}
             ariaLabel={t('Message')}
             placeholder={
@@ -259,7 +263,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
           <>
             {!isPhone && <div className={WORKTREE_CONTROLS}>{worktreeControls}</div>}
             <VoiceInputSlot
-              // Nobody is listened to by a window that they have put away.
+              // Stop listening when the user hides the window.
               show={showsVoiceInput && !props.isLeaving}
               isDisabled={isPending}
               heirKey={() => launch.startedThreadId() ?? composerKey}
@@ -269,7 +273,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
           </>
         }
       />
-      {/* A phone's bar has no room for them. */}
+      {/* The toolbar of a phone has no space for these controls. */}
       {isPhone && <div className={WORKTREE_CONTROLS}>{worktreeControls}</div>}
     </div>
   )

@@ -24,7 +24,7 @@ import { useProject } from '../../state/selectors/records.ts'
 
 type Props = MoveDraftOptions & { currentProjectId: string; variant: 'hero' | 'compact' }
 
-/** Names the draft's project, and takes the draft along to another. */
+/** Shows the draft's project, and moves the draft to another one. */
 export function DraftProjectSwitcher({ currentProjectId, variant, ...move }: Props) {
   const [isOpen, setOpen] = useState(false)
   const { mobile } = useResponsiveMenuMode()

@@ -50,7 +50,7 @@ export function DraftWorktreeControls({ project, worktree }: { project: Project;
 
 type MenuProps = {
   mode: WorktreeMode
-  /** A worktree that is there has been chosen in the branch picker. */
+  /** Whether the user has selected an existing worktree in the branch picker. */
   isInWorktree: boolean
   canBringChanges: boolean
   onChange: (mode: WorktreeMode) => void
@@ -98,7 +98,7 @@ function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: Men
         className="quorvane-composer-menu gap-1.5 px-2 font-normal"
         onPress={({ pointerType }) => {
           onChange(mode === 'none' ? 'new' : 'none')
-          // Who goes through the bar by keys goes on there.
+          // Keyboard users stay in the toolbar.
           if (pointerType === 'mouse') returnFocus()
         }}
       >

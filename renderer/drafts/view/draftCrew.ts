@@ -15,7 +15,9 @@ import { type CrewOwner, leadPickOptions } from '../../thread-pane/crews/useCrew
 import { agentInMode, pickDraftModel, type Selection, type SelectionContext } from './selection.ts'
 import type { DraftSelectionState } from './useDraftSelection.ts'
 
-/** A draft that starts with the crew of the last thread takes it as it is saved now. */
+/**
+ * If the draft starts with the last thread's crew, replaces it with the current version of the saved crew.
+ */
 export function followSavedCrew(
   selection: Selection | undefined,
   context: SelectionContext,
@@ -36,7 +38,10 @@ export function followSavedCrew(
   return step && step !== 'refused' ? step : { ...selection, crew }
 }
 
-/** What a draft does with the choices of the crew section and the roster. None until it has an agent. */
+/**
+ * Connects the draft with the crew section and the list of roles. Returns undefined until an agent is
+ * selected.
+ */
 export function draftCrewOwner(
   { agents, agent, selection, patch, pickModel }: DraftSelectionState,
   composerKey: string,
@@ -76,7 +81,7 @@ export function draftCrewOwner(
       const template = crewRoleTemplates().find(({ id }) => id === DEFAULT_CREW_ROLE_ID)
       if (!template || !current.model) return
       onChange(singleRoleCrewBinding(current, template))
-      // The control must be there before it can be asked to open, and the model menu must have given the focus back.
+      // Wait until the control is rendered, and the model menu has returned the focus.
       requestAnimationFrame(() => requestComposerControl(composerKey, 'crew'))
     },
   }

@@ -34,13 +34,13 @@ import {
 } from '../../agents/threadConfig/startSelection.ts'
 import { resolveContextSize } from '../../agents/threadConfig/threadConfigFields.ts'
 
-/* Which agent a draft will start, and how: where that begins, and what each pick makes of it. */
+/* Determines the agent and configuration of a draft: the initial selection, and the result of each change. */
 
 export type Selection = {
   agentKind: string
   presentationMode: PresentationMode
   config: ThreadConfig
-  /** Null once the user has taken the crew away. */
+  /** Null if the user has removed the crew. */
   crew?: CrewBinding | null | undefined
 }
 
@@ -55,7 +55,10 @@ export type SelectionContext = {
   chatOnly?: boolean | undefined
 }
 
-/** `refused`: the model's family has no such member. None: there is nothing to pick. */
+/**
+ * The result of a change. `refused` means that the model's family has no such variant; undefined means that
+ * there is nothing to select.
+ */
 export type SelectionStep = Selection | 'refused' | undefined
 
 export function agentInMode(
@@ -67,8 +70,8 @@ export function agentInMode(
 }
 
 /**
- * The mode that the configuration is for. An agent's own interface is set in itself: there, what was chosen for its chats
- * waits for the way back.
+ * Returns the mode to which the configuration applies. If an agent's own interface has its own settings, this
+ * is the chat mode, whose configuration is kept for when the user returns to it.
  */
 function configuredMode(
   agents: readonly AgentStatus[],
@@ -82,7 +85,7 @@ function configuredMode(
 const configuredAgent: typeof agentInMode = (agents, selection) =>
   agentInMode(agents, { ...selection, presentationMode: configuredMode(agents, selection) })
 
-/** The selection with what it comes to in its mode. */
+/** Returns the selection with the configuration that takes effect in its mode. */
 export function selectionInEffect(selection: Selection, { agents }: SelectionContext): Selection {
   const agent = agentInMode(agents, selection)
   return !agent || configuredMode(agents, selection) === selection.presentationMode
@@ -90,13 +93,17 @@ export function selectionInEffect(selection: Selection, { agents }: SelectionCon
     : { ...selection, config: normalizeThreadConfig(agent) }
 }
 
-/** `isExact`: the choice was made for this very draft, so neither defaults nor the end of plan mode apply. */
+/**
+ * Returns the initial selection. With `isExact`, `last` was chosen for this draft, so it isn't replaced by
+ * defaults, and plan mode stays on.
+ */
 export function startSelection(
   { agents, defaults, chatOnly }: SelectionContext,
   last: DraftSelection | undefined,
   isExact = false,
 ): Selection | undefined {
-  // To hide an agent's models is to say that one wants another, but never that one wants none.
+  // If the user has hidden all models of an agent, prefer another. If that applies to every agent, offer them
+  // all.
   const offered = agents.filter((agent) => isExact || hasShownModels(agent, defaults.hiddenModels))
   const status =
     (isExact && agents.find(({ kind }) => kind === last?.agentKind)) ||
@@ -130,7 +137,7 @@ export function startSelection(
   }
 }
 
-/** An agent that tells no models is not one whose models are hidden. */
+/** Whether the agent has visible models. True for an agent that reports no models at all. */
 function hasShownModels(
   { kind, capabilities }: AgentStatus,
   hidden: SharedSettings['hiddenModels'],
@@ -139,7 +146,7 @@ function hasShownModels(
   return models.length > 0 || capabilities.models.length === 0
 }
 
-/** Until the user touches it, the context size follows the agent's default. */
+/** Uses the agent's default context size until the user changes it. */
 export function followDefaultContextSize(
   selection: Selection,
   { agents, defaults }: SelectionContext,
@@ -183,10 +190,10 @@ export function pickDraftModel(
     ...(asked.fast !== undefined && { fast: asked.fast }),
     ...(asked.contextSize && { contextSize: asked.contextSize }),
   }
-  // A model picked by itself ends the crew.
+  // Selecting a single model ends the crew.
   const selection = { ...current, crew: crew ?? (current.crew ? null : current.crew) }
   const target = { ...selection, agentKind, presentationMode }
-  // Such an interface offers its agent, and no model of it.
+  // This interface has its own settings, so only the agent can be selected, not its model.
   if (configuredMode(context.agents, target) !== presentationMode) {
     const start = agentKind === current.agentKind ? target : startInMode(target, context)
     return start && { ...start, crew: selection.crew }
@@ -291,7 +298,7 @@ export function changeDraftPresentationMode(
   )
 }
 
-/** `target` still has the configuration of the agent before. */
+/** `target` still contains the previous agent's configuration. */
 function startInMode(target: Selection, { agents, defaults }: SelectionContext): Selection | undefined {
   const { agentKind, presentationMode } = target
   const lastPresentationModeByAgent = { [agentKind]: presentationMode }
@@ -306,10 +313,10 @@ function startInMode(target: Selection, { agents, defaults }: SelectionContext):
   return canPlan && wantsPlan(target) ? { ...start, config: { ...start.config, mode: 'plan' } } : start
 }
 
-/** Whoever wants a plan first wants it of any agent. */
+/** Plan mode is kept when the user selects another agent. */
 const wantsPlan = ({ config }: Selection): boolean => config.mode === 'plan'
 
-/** None when the model belongs to no family. */
+/** Returns undefined if the model belongs to no family. */
 function carryFamily(previous: Selection, target: Selection, { agents }: SelectionContext): SelectionStep {
   const source = configuredAgent(agents, previous)
   const agent = agentInMode(agents, target)

@@ -31,28 +31,28 @@ export type DraftLaunch = {
   project: Project
   request: DraftLaunchRequest
   content: DraftContent
-  /** A side chat keeps its own draft, and a launch by voice has none. */
+  /** Skips storing the submission. A side chat keeps its own draft, and a voice launch has none. */
   isOffRecord: boolean
   onStart: ThreadDraftViewProps['onStart']
   captureClientContext?: ClientContextCapture | undefined
 }
 
 /**
- * Hands a draft to `onStart`, on record, since the view is gone long before the host has the thread. Says itself what
- * failed; true when the launch was accepted.
+ * Sends a draft to `onStart`. The submission is stored, because the view closes long before the host has
+ * created the thread. Shows failures to the user, and returns whether the launch was accepted.
  */
 export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const { project, request, content, onStart } = launch
   if (launch.isOffRecord) return (await onStart(request).catch(reportCommandFailure)) === 'accepted'
 
-  // The launch needs the answer, and the draft takes a moment to go on record.
+  // Ask the host now. The launch needs the answer, and storing the draft takes a moment.
   const host = ports.owningHostAdapter(project)
   if (host) ignoreFailure(hostTakesFirstMessages(host))
   const clientContext = launch.captureClientContext?.()
   const viewAtSend = useAppStore.getState().view
-  ignoreFailure(clientContext) // Raised where it is awaited.
+  ignoreFailure(clientContext) // A failure is handled at the `await` below.
   const draft = takeDraftAlong(project.id, content)
-  // What was said of the last try isn't true of the next, whatever that says.
+  // After a successful launch, error reports about earlier attempts are withdrawn.
   const call = { name: 'launch', args: [project.id] }
   let submission: PreparedSubmission | undefined
   try {
@@ -73,14 +73,14 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   } catch (error) {
     noteFailedCall(error, call)
     reportCommandFailure(error)
-    // The thread may well have started: the record stays, and the next start finishes with it.
+    // The thread may have started, so keep the stored submission. The next start of the app completes it.
     if (isRetirementFailure(error)) return false
   }
   await draft.comeBack(submission)
   return false
 }
 
-/** A thread that is mentioned may be on another machine. */
+/** Segments that may have to be uploaded. A mentioned thread may be on another machine. */
 const NEEDS_UPLOAD: ReadonlySet<PromptSegment['kind']> = new Set(['attachment', 'thread'])
 
 async function dispatch(
@@ -112,14 +112,17 @@ async function dispatch(
   })
   if (sent.kind !== 'accepted') throw sent.error
   const outcome = await started
-  const record = await readClientSubmission(id).catch(() => undefined) // The next start retires what is left.
+  const record = await readClientSubmission(id).catch(() => undefined) // After a failure, the next start of the app cleans up.
   if (outcome !== 'accepted' && record?.state !== 'accepted') return false
   if (record)
     await retireClientSubmission(submission, () => useAppStore.getState().clearDraftContent(project.id))
   return true
 }
 
-/** Photos may take minutes, or wait for the connection. Whoever reads or writes in another thread by then stays there. */
+/**
+ * Whether the user has opened another view. Uploading photos can take minutes, and the new thread must not
+ * replace what the user is reading or writing by then.
+ */
 function hasGoneElsewhere({ id }: Project, before: WorkspaceView): boolean {
   const { view } = useAppStore.getState()
   if (view === before || view.kind === 'home') return false
@@ -130,7 +133,7 @@ function hasGoneElsewhere({ id }: Project, before: WorkspaceView): boolean {
   return !showsDraft && !isSameData(view, before)
 }
 
-/** A choice in the branch picker holds over the mode. */
+/** Returns the worktree settings of a launch. A selection in the branch picker has priority over the mode. */
 export function worktreeRequestFields(
   mode: WorktreeMode,
   chosen: DraftWorktreeSelection | undefined,

@@ -17,7 +17,7 @@ export type OwnedSelection = {
   agentKind: string
   agentInstanceId?: string | undefined
   config: ThreadConfig
-  /** Otherwise that of the last new thread. */
+  /** If omitted, the mode of the last new thread is used. */
   presentationMode?: PresentationMode | undefined
 }
 
@@ -41,35 +41,35 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     pickFiles?: (() => Promise<string[] | null>) | undefined
     lastDraftConfig?: DraftSelection | undefined
     onStart: (request: DraftLaunchRequest) => Promise<SubmissionOutcome>
-    /** Without it, the switcher shows the other project's draft itself. */
+    /** If omitted, the switcher shows the other project's draft itself. */
     onProjectChange?: (projectId: string) => void
     compact?: boolean
     chatOnly?: boolean
     hideHero?: boolean
-    /** What stands around the view rises above a phone's keyboard by itself. */
+    /** Whether the parent already moves the view above a phone's keyboard. */
     isLifted?: boolean
     submitOnEnter?: boolean
     autoFocusComposer?: boolean
     composerVariant?: 'active' | 'draft'
     composerPlaceholder?: string
     submitLabel?: string
-    /** The caller keeps agent and configuration; the project's are left alone. */
+    /** Set if the caller stores the agent and configuration. The project's own aren't changed then. */
     draftSelection?: { initial: OwnedSelection; onChange: (selection: OwnedSelection) => void }
-    /** The caller keeps the content, and the launch goes to `onStart` without a record of it. */
+    /** Set if the caller stores the content. The launch isn't stored as a submission then. */
     isolatedDraft?: {
       composerId: string
       initialContent?: DraftContent | undefined
       onChange: (content: DraftContent) => void
-      /** The thread that it has become, by its own id. */
+      /** Returns the local id of the thread that was started from this draft. */
       startedThreadId?: () => string | undefined
     }
     quickComposer?: boolean
     submissionPending?: boolean
-    /** It is being hidden, and stays as it is. */
+    /** Whether the view is being hidden. It must not change then. */
     isLeaving?: boolean
   }
 
-/** As much of a draft as choosing an agent needs. */
+/** The props that are needed to select an agent. */
 export type AgentChoiceProps = Pick<
   ThreadDraftViewProps,
   'project' | 'agentStatuses' | 'chatOnly' | 'draftSelection' | 'lastDraftConfig'

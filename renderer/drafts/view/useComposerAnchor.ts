@@ -4,8 +4,8 @@ import { clamp } from '../../frame/util/clamp.ts'
 const MIN_SPACER_PX = 8
 
 /**
- * Centres the composer's block by a spacer above it, and from then on holds the prompt at that height: a notice
- * that comes later grows upwards, and more lines grow downwards.
+ * Centers the composer with a spacer above it, then keeps the prompt at that height. Notices that appear
+ * later extend upwards, and more lines of text extend downwards.
  */
 export function useComposerAnchor(isEnabled: boolean) {
   const containerRef = useRef<HTMLDivElement>(null)
@@ -31,7 +31,8 @@ export function useComposerAnchor(isEnabled: boolean) {
       const wanted = space + Math.round((frozenRatio ?? ratio) * height) - current
       const next = Math.round(clamp(wanted, { min: MIN_SPACER_PX, max: Math.max(MIN_SPACER_PX, room) }))
       if (Math.abs(next - space) >= 1) spacer.style.height = `${next}px`
-      // Above a tablet's keyboard there may be too little room for all of it. Who writes needs its end, which has Send.
+      // Above a tablet's keyboard, there may not be enough space for everything. Scroll to the end, because
+      // the user needs the Send button there.
       const isWriting = document.activeElement?.closest('[contenteditable=true]')
       if (isWriting && block.contains(isWriting)) container.scrollTop = container.scrollHeight
     }

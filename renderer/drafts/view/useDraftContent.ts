@@ -9,7 +9,7 @@ import { catchUpProjectDraft } from '../../threads/submissions/draftChoices.ts'
 import type { ThreadDraftViewProps } from './types.ts'
 import type { DraftSlashCommands } from './useDraftControls.ts'
 
-/** What is written and attached: the project's one draft, or the caller's. */
+/** Returns the draft's text and attachments. They are stored for the project or by the caller. */
 export function useDraftContent(
   { project, isolatedDraft }: ThreadDraftViewProps,
   composerKey: string,
@@ -25,7 +25,7 @@ export function useDraftContent(
         listener(isolatedDraft.initialContent)
         return () => undefined
       }
-      // A discard has emptied the stored draft, which the composer follows.
+      // The user has discarded the draft, and its stored content is already empty. The composer follows that.
       useAppStore.getState().consumeDraftContentDiscard(projectId)
       return watchStoredDraft('project', projectId, listener, () => catchUpProjectDraft(projectId))
     },
@@ -48,17 +48,17 @@ export function useDraftContent(
     const first = pendingComposerSeeds[projectId]
     if (!first) return
     clearComposerSeed(projectId)
-    // Each is put before what is there.
+    // Each seed is inserted before the existing text, so start with the last one.
     for (const seed of [first, ...(first.queued ?? [])].toReversed()) {
       const segments = [{ kind: 'text', content: seed.text } as const]
-      // Another skill may go by the same name.
+      // Prefer the plugin's skill, because another one may have the same name.
       const ofPlugin = commands.filter(({ pluginId }) => pluginId && pluginId === seed.leadingSkillPluginId)
       const bound = seed.bindLeadingSkill && bindLeadingSkill(segments, [...ofPlugin, ...commands])
       draft.recover({ segments: bound || segments, attachments: [] })
       seed.enableMcpServerIds?.forEach(switchOn)
     }
   })
-  // A skill can be bound only once it is known.
+  // Wait for the list of skills, because the seed's skill must be in it.
   const canTake = seed !== undefined && (!seed.bindLeadingSkill || areSkillsKnown)
   useEffect(() => {
     if (canTake) takeSeed()

@@ -29,7 +29,10 @@ import { draftCrewOwner } from './draftCrew.ts'
 import type { AgentChoiceProps } from './types.ts'
 import type { DraftSelectionState } from './useDraftSelection.ts'
 
-/** The models of all agents, then effort, mode and the chosen agent's own controls. */
+/**
+ * Returns the composer's controls: the models of all agents, the effort, the mode, and those of the selected
+ * agent.
+ */
 export function useDraftControls(
   { project, chatOnly }: AgentChoiceProps,
   composerKey: string,
@@ -89,7 +92,9 @@ export function useDraftControls(
   return crewOwner ? withCrew(all, crewOwner) : all
 }
 
-/** The same for all that asks which skills there are, so that the host looks once. */
+/**
+ * Returns the request for the draft's skills. All callers use the same one, so that the host scans only once.
+ */
 export function draftSkillPlace(project: Project, selection: DraftSelectionState['selection']) {
   const { agentKind = '', presentationMode = 'gui' } = selection ?? {}
   const { location: projectLocation, pluginOverrides } = project

@@ -126,6 +126,7 @@ it('follows what another window chooses for the text, until it is sent there', a
   })
   other.remove('project', 'pier', true)
   await act(tell)
-  // The next one starts as the project's last, not as when this composer was opened.
+  // The next draft starts with the project's last selection, not with the one at the time when this composer
+  // opened.
   expect(result.current).toMatchObject({ worktreeMode: 'new', launchConfig: { mode: 'agent' } })
 })

@@ -48,8 +48,8 @@ export type DraftSelectionState = ReturnType<typeof useDraftSelection>
 export type WorktreeMode = 'none' | 'new' | 'new-with-changes'
 
 /**
- * The draft's agent and configuration. Until the user picks something they are derived, so they follow agents that
- * are found late and defaults that change; only picks are stored.
+ * Manages the draft's agent and configuration. Only the user's selections are stored. Until there is one, the
+ * values are derived, so that they follow agents that are detected late and changed defaults.
  */
 export function useDraftSelection(props: AgentChoiceProps) {
   const { project, agentStatuses, chatOnly, draftSelection } = props
@@ -72,7 +72,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
       : storedSelection(project.id),
   )
   const known = useRef(own)
-  /** What the project's next text starts with, once the one that was here has left from another window. */
+  /** The selection for the project's next text, after another window has sent the current one. */
   const [next, setNext] = useState<DraftSelection>()
   const last = own ?? next ?? props.lastDraftConfig
   const [standIn, setStandIn] = useState(() => (draftSelection ? undefined : storedStandIn(project.id)))
@@ -104,7 +104,8 @@ export function useDraftSelection(props: AgentChoiceProps) {
   function changeTools(change: (flags: ToolFlags) => ToolFlags): void {
     if (draftSelection) return setOwnTools(change)
     const next = change(draftChoices(project.id).tools ?? {})
-    // A choice of nothing would count as one: another tab's text would come without its worktree.
+    // Store undefined instead of an empty object, which would count as a selection. Another tab's text would
+    // lose its worktree then.
     setDraftChoices(project.id, { tools: Object.keys(next).length > 0 ? next : undefined })
   }
 
@@ -153,7 +154,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
     setWorktreeMode(worktreeModeOf(stored ?? start ?? props.lastDraftConfig))
   }
 
-  // The draft is everybody's: what another window has chosen for its text must not be lost here.
+  // All windows share the draft, so apply what the user has selected in another one.
   const followOthers = useEffectEvent(() => {
     if (draftSelection) return
     catchUpProjectDraft(project.id)
@@ -176,7 +177,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
     }
   }, [])
 
-  // A caller that keeps the selection and came without a model learns which one the draft starts with.
+  // If the caller's selection has no model, report the one with which the draft starts.
   const lackedModel =
     draftSelection && !draftSelection.initial.config.model ? selection?.config.model : undefined
   const tellStart = useEffectEvent(() => chosen && persist(chosen))
@@ -186,9 +187,9 @@ export function useDraftSelection(props: AgentChoiceProps) {
 
   return {
     agents,
-    /** As it is in the chosen presentation mode. */
+    /** The agent, with the capabilities of the selected presentation mode. */
     agent,
-    /** With what takes effect in that mode. */
+    /** The selection, with the configuration that takes effect in the presentation mode. */
     selection,
     tools,
     worktreeMode,
@@ -214,12 +215,14 @@ export function useDraftSelection(props: AgentChoiceProps) {
       const isBack = own && agentInMode(agents, own)
       const next = isBack ? own : changeDraftPresentationMode(chosen, context, mode)
       if (next && next !== 'refused' && next.agentKind !== chosen.agentKind) {
-        // Nobody has picked that agent: neither the project's next thread nor the way back may get it.
+        // The user hasn't selected this agent. It only replaces one that doesn't support the mode, so don't
+        // store it for the project's next thread, and restore the user's agent when they switch back.
         show(next, isBack ? undefined : { own: chosen, shown: next })
         if (draftSelection) persist(next)
         return
       }
-      // Kept at once: the draft's record has no place for it, and another thread is only a press away.
+      // Store the mode now, because the draft's record doesn't contain it, and the user may open another
+      // thread next.
       if (commit(next) && !draftSelection)
         useSharedSettingsStore.getState().setLastPresentationMode(chosen.agentKind, mode)
     },
@@ -227,7 +230,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
       setWorktreeMode(mode)
       if (chosen) persist(standIn?.own ?? chosen, mode)
     },
-    /** What the launch sends. */
+    /** The configuration with which the thread starts. */
     launchConfig: selection && {
       ...selection.config,
       ...tools,
@@ -244,7 +247,7 @@ const storedSelection = (projectId: string): DraftSelection | null =>
 const storedStandIn = (projectId: string) =>
   isUnwritten(projectId) ? undefined : draftChoices(projectId).standIn
 
-/** Plan mode is for one prompt only. */
+/** Returns the selection for the project's next thread. Plan mode applies to one prompt only. */
 function nextSelection(projectId: string): DraftSelection | undefined {
   const last = getProject(projectId)?.lastDraftConfig
   return last?.mode === 'plan' ? { ...last, mode: 'agent' } : last
@@ -256,7 +259,10 @@ const worktreeModeOf = (selection: DraftSelection | undefined): WorktreeMode =>
 export const isUnwritten = (projectId: string): boolean =>
   isEmptyDraft(useAppStore.getState().draftContents[projectId] ?? emptyDraft)
 
-/** An agent that is left keeps its configuration, and a model its effort and speed, for when they are picked again. */
+/**
+ * Stores the previous agent's configuration, and the effort and speed of a model, for when the user selects
+ * them again.
+ */
 function rememberForAgents(previous: Selection, { agentKind, config }: Selection): void {
   const settings = useSharedSettingsStore.getState()
   const { providerConfigs, providerModelPreferences: all } = settings

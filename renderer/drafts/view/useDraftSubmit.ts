@@ -38,17 +38,17 @@ type Draft = {
   worktree: DraftWorktree
   content: ComposerDraft
   commands: readonly SlashCommandEntry[]
-  /** Given in experiment mode. */
+  /** Set in experiment mode. */
   candidates: readonly DraftExperimentCandidate[] | undefined
 }
 
-/** What Enter means in a draft: a command of the composer's own, or the launch. */
+/** Handles sending a draft, which either runs a command of the composer or starts the thread. */
 export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const { project, onStart } = props
   const { choice, content, candidates } = draft
   const captureClientContext = useClientContextCapture()
   const [isSubmitting, setSubmitting] = useState(false)
-  /** A second Enter may come before the next render. */
+  /** A ref, because the user may press Enter again before the next render. */
   const isRunning = useRef(false)
   const startedId = useRef<string>(undefined)
   const choiceReason = useBlockedReason(props, choice)
@@ -57,7 +57,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const voice = useDraftVoiceStart(draft.composerKey)
   const { selection, launchConfig: config } = choice
 
-  /** Enter works also while Send is disabled. */
+  /** Shows why the draft can't be sent. Enter also works while the Send button is disabled. */
   function tellReason(): void {
     if (blockedReason) toast.info(blockedReason)
   }
@@ -135,7 +135,8 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       isOffRecord: props.isolatedDraft !== undefined || message.threadId !== undefined,
       onStart(request) {
         startedId.current = request.threadId
-        // What was chosen for a conversation isn't for the next thread. A draft's record takes it along.
+        // The selections for a voice conversation don't apply to the next thread. For a stored draft, they
+        // are removed together with it.
         if (message.threadId) forgetDraftChoices(project.id)
         return onStart(request)
       },
@@ -146,14 +147,14 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
     })
   }
 
-  // A conversation lives in the window that shows its thread.
+  // A voice conversation needs the window that shows its thread.
   const canTalk =
     selection?.presentationMode === 'gui' && !props.isolatedDraft && !props.quickComposer && !candidates
   const liveVoice =
     canTalk && (voice.isActive || !content.hasContent) ? choice.agent?.capabilities.liveVoice : undefined
   return {
     isSubmitting,
-    /** The thread that has taken the place of this view, unless that is in another window. */
+    /** Returns the id of the thread that has replaced this view, unless it is shown in another window. */
     startedThreadId(): string | undefined {
       if (props.isolatedDraft) return props.isolatedDraft.startedThreadId?.()
       return props.quickComposer ? undefined : getLaunchedThread(startedId.current ?? '')?.id
@@ -165,7 +166,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   }
 }
 
-/** For the one thread that starts with the command. */
+/** Changes the configuration only for the thread that is started with this command. */
 function changeConfig(config: ThreadConfig, change: ConfigChange): ThreadConfig {
   return change.kind === 'set-mode' ? { ...config, mode: change.mode } : { ...config, fast: true }
 }
@@ -207,9 +208,9 @@ function useBlockedReason(
   if (!agent)
     return isDetectingAgents ? t('Looking for agents…') : t('No agent is installed on this machine.')
   const { label } = agent
-  // The host installs the adapter and then brings the message.
+  // The host installs the missing adapter, then sends the message.
   if (agent.requiredRegistryAgentId) return undefined
-  // In a terminal, the agent asks for the sign-in itself.
+  // In a terminal, the agent itself asks the user to sign in.
   if (selection?.presentationMode === 'gui' && agentAuthMissing(agent))
     return t('Sign in to {label} first.', { label })
   return selection?.config.model ? undefined : t('{label} offers no model.', { label })

@@ -13,7 +13,10 @@ import type { DraftSelectionState } from './useDraftSelection.ts'
 
 export type DraftTools = ReturnType<typeof useDraftTools>
 
-/** The tools and MCP servers of a thread to be. An agent gets them when it starts, so this is where they are chosen. */
+/**
+ * Returns the tools and MCP servers for a new thread. Agents receive them only at the start, so they are
+ * selected here.
+ */
 export function useDraftTools(project: Project, { agent, tools, selection, patch }: DraftSelectionState) {
   const { location } = project
   const mode = selection?.presentationMode ?? 'gui'
@@ -55,9 +58,11 @@ export function useDraftTools(project: Project, { agent, tools, selection, patch
     builtIn,
     computerUse,
     servers,
-    /** The agent has its servers from its own settings. */
+    /** Whether the agent uses the MCP servers from its own settings. */
     isFixed,
-    /** What a mention, a plugin or a seed needs. Nothing happens for what this agent can't have. */
+    /**
+     * Turns on a tool that a mention, a plugin or a seed needs. Does nothing if the agent doesn't support it.
+     */
     switchOn(toolId: string): void {
       const offered = [
         ...builtIn.map((tool) => ({ ...tool, id: tool.descriptor.id })),

@@ -5,11 +5,11 @@ import {
   type VoiceStartRequest,
 } from '../../composer/voice/threadVoiceSession.ts'
 
-/** A spoken conversation with a thread that isn't there yet: the microphone first, then the launch. */
+/** Starts a voice conversation with a new thread. Requests the microphone first, then launches the thread. */
 export function useDraftVoiceStart(scopeId: string) {
   const isActive = useThreadVoiceStore((voice) => voice.scopeId === scopeId)
   const isLaunched = useRef(false)
-  // The launch itself takes the view away, and the conversation must go on.
+  // Don't stop the conversation if this view closes because of the launch.
   useEffect(() => () => (isLaunched.current ? undefined : threadVoiceSession.stopScope(scopeId)), [scopeId])
 
   function start(

@@ -104,11 +104,11 @@ it('takes the worktree over with a text that another tab has written since, and 
     useDraftWorktree({ project } as never, choice as never, false),
   )
   expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
-  // It may be chosen only once the text is there.
+  // The other tab may select the worktree after it has written the text.
   await act(chooseThere)
   await act(() => catchUpProjectDraft('p4'))
   expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
-  // What is changed or taken back over there counts here as well, also after a choice of one's own.
+  // Changes in the other tab apply here, too, even after a selection in this one.
   for (const worktree of [{ isWorktree: true, worktreePath: '/pie' }, undefined]) {
     await act(() => result.current.choose({ isWorktree: true, worktreePath: '/tart' }))
     localStorage.setItem('quorvane-draft-choices:p4', JSON.stringify({ worktree }))
@@ -121,7 +121,7 @@ it('takes the worktree over with a text that another tab has written since, and 
   catchUpProjectDraft('p4')
   expect(draftChoices('p4')).toEqual({})
 
-  // The next text may be there before this tab hears of anything.
+  // The user may write the next text before this tab is notified.
   write('Bake')
   chooseThere()
   catchUpProjectDraft('p4')

@@ -18,11 +18,11 @@ import { type DraftSelectionState, isUnwritten, type WorktreeMode } from './useD
 
 export type DraftWorktree = ReturnType<typeof useDraftWorktree>
 
-/** Where the thread will work: in the project's folder, in a worktree that is there, or in a new one. */
+/** Determines where the thread works: in the project's folder, in an existing worktree or in a new one. */
 export function useDraftWorktree(
   { project, isolatedDraft }: ThreadDraftViewProps,
   choice: DraftSelectionState,
-  /** Every candidate gets a new worktree, so only their base is left to choose. */
+  /** In an experiment, each candidate gets a new worktree, so only the base branch can be selected. */
   isExperiment: boolean,
 ) {
   const { id: projectId } = project
@@ -34,7 +34,7 @@ export function useDraftWorktree(
   const hasChanges = useGitStatusStore(({ statuses: { [projectId]: status } }) =>
     Boolean(status && hasUncommitted(status)),
   )
-  // The branch that new worktrees start from may have been deleted since it was chosen.
+  // The default branch for new worktrees may have been deleted.
   const usualBase = useGitStatusStore(({ branches: { [projectId]: list } }) =>
     !list || list.branches.some(({ name }) => name === project.worktreeBaseBranch)
       ? project.worktreeBaseBranch
@@ -49,11 +49,12 @@ export function useDraftWorktree(
     const { isOfLaunch } = chosen ?? {}
     setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
   }
-  // What was chosen belongs to what was written: an empty draft must neither land in the last one's worktree, nor take the
-  // user's changes there days later, nor lack a tool, nor go to an agent whose own interface was only looked at.
+  // Selections belong to the draft's text, so reset them if it is empty. Otherwise a new thread could start
+  // in the last one's worktree, move the user's changes there days later, lack a tool, or use an agent that
+  // only replaced another one.
   useLayoutEffect(() => {
     if (isolatedDraft) return
-    // The text may have been written in another tab since.
+    // Another tab may have changed the text.
     catchUpProjectDraft(projectId)
     const unchosen = { worktree: undefined, movesChanges: undefined, tools: undefined, standIn: undefined }
     if (isUnwritten(projectId)) setDraftChoices(projectId, unchosen)
@@ -74,7 +75,7 @@ export function useDraftWorktree(
   const ownMode: WorktreeMode = choice.worktreeMode === 'none' && !chosen?.isOfLaunch ? 'none' : newMode
   const wanted = isAvailable && !existing ? (isExperiment ? 'new' : ownMode) : 'none'
   const mode = wanted === 'new-with-changes' && !hasChanges ? 'new' : wanted
-  // Uncommitted changes fit the branch that they were made on.
+  // Uncommitted changes must be applied to the branch on which they were made.
   const defaultBase = (mode !== 'new-with-changes' && usualBase) || currentBranch
   const base = mode !== 'none' && chosen?.isWorktree ? chosen : undefined
   return {

@@ -4,8 +4,8 @@ import { useIsWorkspaceCovered } from '../../shell/overlays/useOverlayStack.ts'
 import { useAppStore } from '../../state/app/store.ts'
 
 /**
- * Who asks for a new thread wants to write, also where its view stands already, or comes up under a page that is about to
- * close. A pane's draft is asked for only once.
+ * Focuses the composer when the user opens a new thread. This also works if the view is already visible, or
+ * hidden below a page that is about to close. The draft in a pane is focused only once.
  */
 export function useFocusOnVisit(editor: RefObject<ComposerInputHandle | null>, takesFocus: boolean): void {
   const visit = useAppStore(({ view, draftVisit }) => (view.kind === 'draft' ? draftVisit : 0))

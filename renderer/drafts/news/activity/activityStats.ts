@@ -9,7 +9,7 @@ import { mergeProfileCoreStats } from '../../../usage/statistics/mergeProfileCor
 import { mergeProfileTokenStats } from '../../../usage/statistics/mergeProfileTokenStats.ts'
 import type { CoreStats, EnvironmentSummary, TokenStats } from '../../../usage/statistics/records.ts'
 
-/** What the user did, on this machine and on the paired ones that are online. */
+/** The user's activity on this machine, and on the paired ones that are online. */
 export type ActivityStats = {
   core: CoreStats | undefined
   tokens: TokenStats | undefined
@@ -22,7 +22,7 @@ export const NO_ACTIVITY: ActivityStats = { core: undefined, tokens: undefined, 
 
 const KEPT_MS = 600_000
 
-/** Those besides this window's own host. */
+/** Returns the paired hosts that can provide statistics, without this window's own host. */
 export function listStatsHosts(state: RemoteServersState): StatsHost[] {
   const bound = isRemoteHttpWebsocketTransport() ? selectBrowserBridgeClientServer(state) : undefined
   return state.servers
@@ -49,7 +49,10 @@ const loading = new Map<string, Promise<ActivityStats>>()
 export const readCachedActivity = (key?: string): ActivityStats | undefined =>
   key === undefined || cached?.key === key ? cached?.value : undefined
 
-/** Asks all hosts at once. `onPartial` hears of this machine's figures while others are still awaited. */
+/**
+ * Loads the activity from all hosts in parallel. `onPartial` receives this machine's figures while others are
+ * still loading.
+ */
 export function loadActivityStats(
   hosts: readonly StatsHost[],
   onPartial?: (stats: ActivityStats) => void,
@@ -80,7 +83,7 @@ async function askAll(
   return mergeActivityStats(answer, await Promise.all(paired))
 }
 
-/** A host that can't tell adds nothing. */
+/** Loads the statistics of one host. Those that fail are left out. */
 async function ask(source: StatsSource): Promise<HostAnswer> {
   const request = {
     scope: 'device',
@@ -94,7 +97,7 @@ async function ask(source: StatsSource): Promise<HostAnswer> {
   }
 }
 
-/** Adds up what the hosts told. A machine that is paired twice counts once. */
+/** Merges the answers of all hosts. A machine that is paired twice counts once. */
 export function mergeActivityStats(
   own: HostAnswer,
   paired: readonly (HostAnswer & { host: StatsHost })[],

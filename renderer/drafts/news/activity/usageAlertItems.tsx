@@ -13,7 +13,7 @@ const URGENT = 80
 
 export type UsageAlert = { providerId: string; label: string; window: UsageWindow }
 
-/** The limit that is used most, once half of it is gone. */
+/** Returns the limit with the highest usage, if that is at least half. */
 export function pickUsageAlert(
   snapshots: readonly ProviderUsageSnapshot[],
   disabledProviders: readonly string[],

@@ -10,7 +10,7 @@ import {
   readCachedActivity,
 } from './activityStats.ts'
 
-/** Follows the paired machines that are online. */
+/** Returns the user's activity. Reloads it when the list of online machines changes. */
 export function useActivityStats(): ActivityStats {
   const key = remoteServers((state) => hostSetKey(listStatsHosts(state)))
   const hosts = useMemo(() => (key === undefined ? [] : listStatsHosts(remoteServers.getState())), [key])

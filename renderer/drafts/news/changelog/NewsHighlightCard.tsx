@@ -15,7 +15,7 @@ type Props = {
   onClose: () => void
 }
 
-/** A whole change, and the way on from it. */
+/** Shows the details of a change in a release, with a link to the feature and to the next change. */
 export function NewsHighlightCard({ highlight, highlights, onNavigate, onClose }: Props) {
   const { version, change, position, total } = highlight
   const { Icon, label, tone } = CHANGE_KIND_STYLES[change.kind]

@@ -28,7 +28,7 @@ export function buildChangelogItems(
         highlight,
         icon: <Icon className={tone} />,
         content: <HighlightLine highlight={highlight} />,
-        // The line opens its card.
+        // The news line handles this action itself and opens the card.
         action: { label: t('Details'), onPress: () => undefined },
         onShown: () => markHighlightShown(highlight.id, currentIds),
         onDismiss() {

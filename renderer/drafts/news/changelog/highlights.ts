@@ -1,12 +1,12 @@
 import { CHANGE_KIND_ORDER, type ChangelogRelease, compareVersions } from '../../../shell/news/changelog.ts'
 import type { HighlightHistory } from '../useNewsLineStore.ts'
 
-/** One change of a recent release. */
+/** A change in a recent release. */
 export type ChangelogHighlight = {
   id: string
   version: string
   change: ChangelogRelease['changes'][number]
-  /** Its place in the release, from 1. */
+  /** The position in the release, starting at 1. */
   position: number
   total: number
 }
@@ -14,7 +14,7 @@ export type ChangelogHighlight = {
 const NEWEST_RELEASES = 3
 const MOST_SHOWINGS = 2
 
-/** Every change of the newest releases that this build has. */
+/** Returns the changes of the latest releases, up to the version of this build. */
 export function buildChangelogHighlights(
   releases: readonly ChangelogRelease[],
   appVersion: string,
@@ -34,7 +34,10 @@ export function buildChangelogHighlights(
     )
 }
 
-/** Those still worth showing: the least shown first, then what is newest, then what was added. */
+/**
+ * Returns the changes to show: the least shown first, then those of the newest release, then by kind of
+ * change.
+ */
 export function selectHighlights(
   highlights: readonly ChangelogHighlight[],
   { shown, retired }: HighlightHistory,
@@ -56,7 +59,7 @@ export function selectHighlights(
 
 const kindRank = ({ change }: ChangelogHighlight) => CHANGE_KIND_ORDER.indexOf(change.kind)
 
-/** FNV-1a. A change that is worded anew counts as a new one. */
+/** Returns the FNV-1a hash of a text. A change whose text was edited counts as a new one. */
 function hashText(text: string): string {
   let hash = 2166136261
   for (let index = 0; index < text.length; index++) {

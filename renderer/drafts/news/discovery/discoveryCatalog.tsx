@@ -30,10 +30,10 @@ export type DiscoveryHint = {
   icon: LucideIcon
   pitch: Message
   action: Message
-  /** Leads to where the feature lives. */
+  /** Opens the place where the user finds the feature. */
   open: () => void
   isUsed: (context: DiscoveryContext) => boolean
-  /** Always, unless told. */
+  /** If omitted, the hint is always relevant. */
   isRelevant?: (context: DiscoveryContext) => boolean
 }
 
@@ -172,7 +172,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
 }
 
-/** Features worth pointing to, until they are used. */
+/** The features to recommend until the user has used them. */
 export const DISCOVERY_CATALOG: readonly DiscoveryHint[] = FEATURE_USAGE_KEYS.map((id) => ({
   id,
   ...hints[id],

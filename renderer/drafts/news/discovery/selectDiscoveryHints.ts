@@ -13,7 +13,7 @@ const MOST_SHOWINGS = 3
 export type FeatureChange = { version: string; change: ChangelogRelease['changes'][number] }
 export type SelectedHint = { hint: DiscoveryHint; recentChange?: FeatureChange | undefined }
 
-/** What the last month's releases brought to each feature, the newest change of each. */
+/** Returns the latest change of each feature from the releases of the last month. */
 export function recentFeatureChanges(
   releases: readonly ChangelogRelease[],
   appVersion: string,
@@ -37,7 +37,10 @@ export function recentFeatureChanges(
   return changes
 }
 
-/** Features that the user has not tried, those with news first. Each is shown three times at most, a week apart. */
+/**
+ * Selects features that the user hasn't tried, with recently changed ones first. Each is shown at most three
+ * times, a week apart.
+ */
 export function selectDiscoveryHints(options: {
   catalog: readonly DiscoveryHint[]
   context: DiscoveryContext

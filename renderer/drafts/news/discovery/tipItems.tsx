@@ -11,7 +11,7 @@ import { useNewsLineStore } from '../useNewsLineStore.ts'
 
 const SEED = 0x85ebca6b
 
-/** `isForPanes`: does nothing while a new thread has the window to itself. */
+/** `isForPanes` marks commands that do nothing while a new thread fills the window. */
 const NEWS_TIPS: readonly { command: string; text: Message; isForPanes?: boolean }[] = [
   { command: 'palette.open', text: msg('Find any thread, file or command') },
   { command: 'files.open', text: msg("Show the project's files") },
@@ -21,10 +21,16 @@ const NEWS_TIPS: readonly { command: string; text: Message; isForPanes?: boolean
   { command: 'browser.toggle', text: msg('Open the browser') },
 ]
 
-/** The tips stand over a new thread's composer, where Ctrl+P means its permissions and not the files. */
+/**
+ * The context in which the user reads a tip: above a new thread's composer. There, Ctrl+P opens the
+ * permissions instead of the files.
+ */
 const WHILE_WRITING = { hasProject: true, draftView: true, composerFocus: true, inputFocus: true }
 
-/** Shortcuts to learn. A command without one has no tip, and one that works elsewhere only is offered without its keys. */
+/**
+ * Returns tips for keyboard shortcuts. A command without a shortcut has no tip. If the shortcut doesn't work
+ * here, the tip is shown without it.
+ */
 export function buildTipItems(
   seed: number,
   hidden: ReadonlySet<string>,

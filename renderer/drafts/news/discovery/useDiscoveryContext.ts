@@ -13,10 +13,10 @@ import { useAppStore } from '../../../state/app/store.ts'
 import type { CoreStats } from '../../../usage/statistics/records.ts'
 import { matchesMcpName } from './matchesMcpName.ts'
 
-/** What tells whether a feature was used, and whether it is worth showing. */
+/** The facts that show whether the user has used a feature, and whether it is relevant. */
 export type DiscoveryContext = ReturnType<typeof useDiscoveryContext>
 
-/** Asked once a window. None until it arrives, or when the host won't say. */
+/** Loaded once per window. Undefined until then, or if the request fails. */
 const useScheduleCount = create<{ count?: number }>()(() => ({}))
 let askingForSchedules: Promise<void> | undefined
 
@@ -65,7 +65,7 @@ export function useDiscoveryContext(stats: CoreStats | undefined) {
       remoteServers: pairedHosts,
       readyAgents: agents.filter(({ installed, authState }) => installed && authState === 'authenticated')
         .length,
-      /** Whether any agent here is given this tool of ours. */
+      /** Whether the host gives this built-in MCP server to any of its agents. */
       givesAgents: (id: BuiltInMcpServerId) =>
         agents.some(({ capabilities }) => capabilities.builtInMcpServers?.includes(id)),
       desktopHost: !isRemoteHttpWebsocketTransport(),

@@ -7,10 +7,13 @@ import { makerServices } from '../../../shell/makerServices.ts'
 
 const MAX_ITEMS = 50
 
-/** By lower-case locale code. There is always an English text. */
+/** The texts by locale code in lower case. Always includes English. */
 export type LocalizedText = Readonly<Record<string, string>>
 
-/** Drops what is too long or empty; without English nothing is left that everybody could read. */
+/**
+ * Drops texts that are empty or too long. Rejects the result without an English text, which is the fallback
+ * for all other languages.
+ */
 const localizedText = (maxLength: number) =>
   z.record(text, text).transform((texts, context): LocalizedText => {
     const kept = Object.entries(texts)
@@ -73,7 +76,7 @@ const EnvelopeSchema = z.object({
 
 export type NewsFeed = { paused: boolean; items: readonly NewsFeedItem[] }
 
-/** Nothing for a document that we don't know how to read. A faulty item is left out by itself. */
+/** Parses the news feed. Returns undefined if its format isn't supported. Invalid items are skipped. */
 export function parseNewsFeed(document: unknown): NewsFeed | undefined {
   const envelope = EnvelopeSchema.safeParse(document).data
   if (!envelope) return undefined
@@ -85,7 +88,10 @@ export function parseNewsFeed(document: unknown): NewsFeed | undefined {
   return { paused: envelope.paused === true, items: [...items.values()] }
 }
 
-/** News may lead only to our own pages: the website, our profile, and our folder on the code forge. */
+/**
+ * Whether a link in the news is allowed: only to the product's website, its profile, and its account on the
+ * code forge.
+ */
 export function isNewsLinkAllowed(link: string): boolean {
   const url = parseUrl(link)
   if (url?.protocol !== 'https:' || url.username || url.password) return false
@@ -112,11 +118,11 @@ export type FeedContext = {
   now: number
   appVersion: string
   platform: string
-  /** Undefined where nobody can tell. */
+  /** Returns undefined if the usage is unknown. */
   isUsed: (feature: string) => boolean | undefined
 }
 
-/** What is meant for this client now, the weightiest first. */
+/** Returns the news for this client at this time, the most important first. */
 export function selectFeedItems(feed: NewsFeed | undefined, context: FeedContext): NewsFeedItem[] {
   if (!feed || feed.paused) return []
   const { now, appVersion, platform, isUsed } = context

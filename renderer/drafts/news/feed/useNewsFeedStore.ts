@@ -12,9 +12,9 @@ const RETRY_MS = HOUR_MS
 interface NewsFeedStore {
   feed: NewsFeed | undefined
   fetchedAt: number
-  /** 0: never in this window. */
+  /** The time of the last failure, or 0 if there was none in this window. */
   failedAt: number
-  /** Fetches the feed when it is due. It never fails: what is known stays. */
+  /** Loads the feed if it is outdated. Never rejects; after a failure, the known feed stays. */
   refresh: (options?: { force?: boolean }) => Promise<void>
 }
 
@@ -31,7 +31,7 @@ export const useNewsFeedStore = create<NewsFeedStore>()((set, get) => {
       writeStoredJson(CACHE_KEY, { fetchedAt, feed: document })
       set({ feed, fetchedAt })
     } catch {
-      // News can wait: nobody is told.
+      // News aren't urgent, so don't report the failure.
       set({ failedAt: Date.now() })
     } finally {
       fetching = undefined
@@ -54,7 +54,7 @@ function readCache(): Pick<NewsFeedStore, 'feed' | 'fetchedAt'> {
   const stored = readStoredJson(CACHE_KEY)
   if (!isRecord(stored)) return { feed: undefined, fetchedAt: 0 }
   const { feed, fetchedAt } = stored
-  // A clock that was set back must not keep old news for ever.
+  // Limit the time, because a clock that was set back would otherwise keep old news forever.
   return {
     feed: parseNewsFeed(feed),
     fetchedAt: typeof fetchedAt === 'number' ? Math.min(fetchedAt, Date.now()) : 0,

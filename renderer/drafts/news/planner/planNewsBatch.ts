@@ -6,7 +6,7 @@ import { nextRandom } from './random.ts'
 type Batch = {
   pool: readonly NewsItem[]
   promotions: readonly NewsItem[]
-  /** Planned before. */
+  /** The slots that are already planned. */
   prior: readonly NewsSlot[]
   size: number
   batchIndex: number
@@ -14,7 +14,7 @@ type Batch = {
   rngState: number
 }
 
-/** The next few slots: varied, and with a promotion now and then. */
+/** Plans the next slots, with varied items and an occasional promotion. */
 export function planNewsBatch(batch: Batch): { slots: NewsSlot[]; nextSeq: number; rngState: number } {
   const { pool, promotions, prior, size, batchIndex } = batch
   let { nextSeq, rngState } = batch
@@ -64,7 +64,7 @@ function promotionPosition(
   return earliest + Math.floor(random() * (latest - earliest + 1))
 }
 
-/** Never the same twice in a row; then the one shown least, and longest ago. */
+/** Selects a promotion: never the last one again, then the one that was shown least often and longest ago. */
 function pickPromotion(
   promotions: readonly NewsItem[],
   slots: readonly NewsSlot[],
@@ -93,7 +93,7 @@ function pickNewsItem(
   if (urgent) return urgent
   const recent = prior.slice(-RECENT_OF_PRIOR)
   const lastKind = all.at(-1)?.kind
-  /** Slots of this batch count double. */
+  /** Counts how often the value occurred recently. Slots of this batch count twice. */
   const weigh = (about: 'category' | 'subject', value: string | undefined) =>
     value === undefined
       ? 0
@@ -120,7 +120,10 @@ function pickNewsItem(
   })
 }
 
-/** Compares the ranks member by member. Each item is ranked once, in order, since ranks draw random numbers. */
+/**
+ * Returns the item with the lowest rank, compared member by member. Ranks use random numbers, so each item
+ * must be ranked exactly once and in order.
+ */
 function smallest(items: readonly NewsItem[], rankOf: (item: NewsItem) => number[]): NewsItem {
   const ranked = items.map((item) => ({ item, rank: rankOf(item) }))
   return ranked.reduce((best, next) => (isLess(next.rank, best.rank) ? next : best)).item

@@ -2,7 +2,7 @@ import { isSameList } from '../../../contracts/helpers/isSameList.ts'
 import type { NewsItem, NewsKind, NewsSources } from '../newsItem.ts'
 import { planNewsBatch } from './planNewsBatch.ts'
 
-/** A planned place in the line. The same item may have several. */
+/** A planned position in the line. An item can have several. */
 export type NewsSlot = {
   slotKey: string
   itemId: string
@@ -12,7 +12,7 @@ export type NewsSlot = {
   batchIndex: number
 }
 
-/** What comes in which order. It grows ahead of the viewer. */
+/** The planned order of the items. It is extended before the viewer reaches the end. */
 export type NewsStream = {
   slots: readonly NewsSlot[]
   nextSeq: number
@@ -54,12 +54,18 @@ export function newsSourceKinds(sources: NewsSources): NewsKind[] {
   return (Object.keys(kinds) as NewsKind[]).filter((kind) => kinds[kind].length > 0)
 }
 
-/** How long the plan must be for someone at this place: always two slots ahead, in whole batches. */
+/**
+ * Returns the required length of the plan at this position. It is always at least two slots ahead, in whole
+ * batches.
+ */
 export function newsStreamTarget(viewedIndex: number): number {
   return (Math.floor((Math.max(0, viewedIndex) + 2) / BATCH_SIZE) + 1) * BATCH_SIZE
 }
 
-/** Brings the plan up to date with what there is, and to that length. What was viewed keeps its place. */
+/**
+ * Updates the plan for the available items, and extends it to the given length. Items that were already shown
+ * keep their positions.
+ */
 export function planNewsStream(
   stream: NewsStream,
   sources: NewsSources,
@@ -76,7 +82,7 @@ export function planNewsStream(
   const knownKinds = newsSourceKinds(sources)
   let slots = stream.slots.filter(({ itemId }) => items.has(itemId))
   const hasNewKind = stream.slots.length > 0 && knownKinds.some((kind) => !stream.knownKinds.includes(kind))
-  // What just came up should not wait for the end of an old plan.
+  // Plan the rest again, so that a new kind of item doesn't have to wait until the end.
   if (hasNewKind) slots = slots.slice(0, Math.max(1, viewedThrough + 1))
 
   let { nextSeq, rngState } = stream

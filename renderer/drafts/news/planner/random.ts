@@ -1,4 +1,7 @@
-/** A small generator (mulberry32) whose state is one number, so that a plan can be continued later. */
+/**
+ * Returns the next random number (mulberry32). The state is a single number, so that a plan can be continued
+ * later.
+ */
 export function nextRandom(state: number): { state: number; value: number } {
   const next = (state + 0x6d2b79f5) >>> 0
   let mixed = Math.imul(next ^ (next >>> 15), next | 1)
