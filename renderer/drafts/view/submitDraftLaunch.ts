@@ -112,7 +112,7 @@ async function dispatch(
   })
   if (sent.kind !== 'accepted') throw sent.error
   const outcome = await started
-  const record = await readClientSubmission(id).catch(() => undefined) // After a failure, the next start of the app cleans up.
+  const record = await readClientSubmission(id).catch(() => undefined) // The next app start cleans up.
   if (outcome !== 'accepted' && record?.state !== 'accepted') return false
   if (record)
     await retireClientSubmission(submission, () => useAppStore.getState().clearDraftContent(project.id))
