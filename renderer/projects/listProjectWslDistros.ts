@@ -1,6 +1,6 @@
 import { useAppStore } from '../state/app/store.ts'
 
-/** The WSL distributions of this machine in which enabled projects lie, sorted. */
+/** Returns the WSL distributions of this machine that contain enabled projects, sorted by name. */
 export function listProjectWslDistros(): string[] {
   const distros = useAppStore
     .getState()

@@ -2,11 +2,14 @@ import { parseWslUncPath, wslUncPath } from '../contracts/helpers/wslPath.ts'
 import type { AgentEnvironment } from '../contracts/records/agents/agentEnvironment.ts'
 import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 
-/** Where on this machine a project is created. */
+/** The environment on this machine in which to create a project. */
 export type RuntimeChoice = AgentEnvironment
 type LocationKind = ProjectLocation['kind']
 
-/** The path is taken as it is: only its machine knows which spellings mean the same folder. */
+/**
+ * Creates a location. The path isn't normalized, because only its own machine can decide which paths are
+ * equal.
+ */
 export function projectLocationFromPath(path: string, platform: string | undefined): ProjectLocation {
   const wsl = parseWslUncPath(path)
   if (wsl) return { kind: 'wsl', ...wsl, uncPath: path }
@@ -48,7 +51,9 @@ export function parentFolderOf(path: string, kind: LocationKind): string {
   return /^[a-z]:$/i.test(parent) ? `${parent}\\` : parent
 }
 
-/** Where room is short the head is cut off, and the tail always shows. */
+/**
+ * Splits a path for display. If there isn't enough space, the head is truncated and the tail stays visible.
+ */
 export function splitPathForDisplay(path: string): { head: string; tail: string } {
   const cut = Math.max(0, path.lastIndexOf('/'), path.lastIndexOf('\\'))
   return { head: path.slice(0, cut), tail: path.slice(cut) }

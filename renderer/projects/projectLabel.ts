@@ -3,6 +3,6 @@ import { msg, t } from '../frame/text/t.ts'
 
 export const HOME_LABEL = msg('Home', 'the home folder, as a project')
 
-/** A project as lists name it. The home folder has no name of the user's. */
+/** Returns the name of a project for lists. The home folder has a translated name. */
 export const projectLabel = (project: Project): string =>
   isHomeProject(project) ? t(HOME_LABEL) : project.name

@@ -28,9 +28,9 @@ import { runtimeHomeLocation } from './homeLocations.ts'
 import { pickFolder } from './pickFolder.ts'
 import { chooseRemoteFolder } from './remoteProjects.ts'
 
-/** Lets the user pick a folder and makes a project of it. Failures become toasts. */
+/** Lets the user select a folder, and adds it as a project. Failures are shown as toasts. */
 export async function addExistingProjectFolder(choice: RuntimeChoice = { kind: 'native' }): Promise<void> {
-  // The system's dialog would show folders that this window's host can't open.
+  // Without a local host, the system's dialog would show folders that the host can't open.
   if (!hasClientCapability('localBackend')) return chooseRemoteFolder()
   try {
     const dir = await pickFolder(await startFolder(choice))
@@ -43,7 +43,7 @@ export async function addExistingProjectFolder(choice: RuntimeChoice = { kind: '
 export type CreateLocalProjectRequest = {
   mode: 'scratch' | 'existing'
   choice: RuntimeChoice
-  /** The new folder's parent, or the existing folder itself. */
+  /** The parent of a new folder, or the existing folder itself. */
   dir: string
   name: string
 }
@@ -74,7 +74,8 @@ export async function cloneLocalProject({ parentDir, source, ...request }: Clone
     return registerLocalProject(locationOf(path), name, parentDir, 'clone')
   }
   rememberFolder(parentLocation, parentDir)
-  // At once with the project: this window may be gone when the clone is done.
+  // The host clones and adds the project in a single command, because this window may close before the clone
+  // has finished.
   await addManagedProject(
     { kind: 'clone', parentPath: locationHostPath(parentLocation), name, source },
     parentLocation.kind,
@@ -82,7 +83,7 @@ export async function cloneLocalProject({ parentDir, source, ...request }: Clone
   )
 }
 
-/** A window without a back end of its own that lists the projects. */
+/** Whether this window stores the list of projects itself, because it has no host that does. */
 const keepsOwnCatalog = () => !isManagedRootHost() || isHostOriginatedApplication()
 
 const rememberFolder = (location: ProjectLocation, folder: string) =>
@@ -141,7 +142,7 @@ function showAdded(
 async function startFolder(choice: RuntimeChoice): Promise<string | undefined> {
   const remembered =
     useSharedSettingsStore.getState().lastUsedProjectDirs[choice.kind === 'wsl' ? choice.distro : 'native']
-  // Without a home folder the dialog opens where the system likes.
+  // Without a home folder, the system chooses where the dialog opens.
   return remembered || runtimeHomeLocation(choice).then(locationHostPath, () => undefined)
 }
 

@@ -4,17 +4,17 @@ import { callHost } from '../../runtime/bridge.ts'
 
 type AskedFolder = { start: string; answer: (path: string | undefined) => void }
 
-/** Shown by `AskedFolderPicker`. */
+/** The request that `AskedFolderPicker` shows. */
 export const useAskedFolder = create<{ asked: AskedFolder | null }>(() => ({ asked: null }))
 
-/** Asks for a folder of this computer. Quorvane's own dialog opens where the system has none. */
+/** Lets the user select a folder on this computer. Opens the app's own dialog if the system has none. */
 export async function pickFolder(start?: string): Promise<string | undefined> {
   try {
     return (await callHost('pickFolder', start)) ?? undefined
   } catch (error) {
     if (!isRecord(error) || error.code !== 'no_folder_dialog') throw error
   }
-  // What was remembered may be gone by now.
+  // The remembered folder may no longer exist.
   const exists = start && (await callHost('browseHostDirectory', { path: start }).catch(() => undefined))
   useAskedFolder.getState().asked?.answer(undefined)
   return new Promise((resolve) => {

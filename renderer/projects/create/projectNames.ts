@@ -4,7 +4,10 @@ import { type RuntimeChoice, withoutTrailingSeparators } from '../locations.ts'
 
 const MAX_NAME_LENGTH = 255
 
-/** Why the name can't be a folder's, on any system that a project may move to. */
+/**
+ * Returns the reason why a name isn't valid for a folder. Checks the rules of all systems, because a project
+ * may move to another one.
+ */
 export function validateProjectName(typed: string): string | undefined {
   const name = typed.trim()
   if (name === '') return t('Enter a project name.')

@@ -14,7 +14,7 @@ import type { CloneRequest } from './localProjects.ts'
 
 const PROJECT_APPEAR_TIMEOUT_MS = 5000
 
-/** Opens the folder picker of the machine that this client works with. */
+/** Opens the folder picker for the user's current machine. */
 export function chooseRemoteFolder(): void {
   const { servers, runtime, chosenDesktopId } = remoteServers.getState()
   const allowed = servers.filter(canManageProjects).map(remoteServerConnectionKey)
@@ -31,7 +31,7 @@ export function chooseRemoteFolder(): void {
     )
 }
 
-/** Failures become toasts. */
+/** Adds a folder on a paired host as a project. Failures are shown as toasts. */
 export async function addExistingRemoteProject(connectionKey: string, path: string): Promise<void> {
   try {
     await addRemoteProject(connectionKey, { kind: 'add-existing', path })
@@ -56,7 +56,7 @@ export function cloneRemoteProject({
 async function addRemoteProject(connectionKey: string, command: ProjectCommand): Promise<void> {
   const { project, created } = await runProjectCommand(connectionKey, command)
   if (!project) return
-  // It may be one that the user had hidden on this client.
+  // The user may have hidden this project on this client before.
   setRemoteProjectSynced(connectionKey, project.id, true)
   if (created === false) toast.info(t('project.locationConflict'))
   openDraftWhenProjectListed(remoteProjectId(connectionKey, project.id))

@@ -61,7 +61,8 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
 
   const { isBusy } = submission
   const focusedBefore = useRef<Element>(null)
-  // The form is hidden meanwhile and loses the focus; without it not even Escape would reach the dialog.
+  // The form is hidden during the operation and loses the focus. Restore it, because even Escape wouldn't
+  // reach the dialog without it.
   useEffect(() => {
     if (!isBusy && focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus()
   }, [isBusy])
@@ -137,7 +138,7 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
             value={address}
             onEnter={clone}
             onChange={(typed) => {
-              // Another runtime's accounts must not take the typed address out of sight.
+              // Keep the typed address visible, even if another runtime has accounts to choose from.
               setChosenMode('url')
               setAddress(typed)
               propose(projectNameFromCloneSource(typed))

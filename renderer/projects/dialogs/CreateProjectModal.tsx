@@ -58,7 +58,7 @@ function CreateDialog({ onClose }: { onClose: () => void }) {
   return (
     <Modal
       isOpen
-      // Nobody would hear of a failure after it.
+      // Don't let the user close the dialog, because nothing would report a later failure.
       isLocked={submission.isBusy}
       onOpenChange={onClose}
       title={t('New project')}

@@ -12,16 +12,16 @@ import type { ProjectDestination } from './useProjectDestination.ts'
 
 type Props = {
   destination: ProjectDestination
-  /** What the folder field shows in place of the parent folder. */
+  /** Shown in the folder field instead of the parent folder. */
   preview?: string | undefined
-  /** As typed. That it is still empty is no error to tell. */
+  /** The name as typed. An empty one doesn't show an error. */
   name: string
   submitError: string | undefined
-  /** The name field. */
+  /** The field for the name. */
   children: ReactNode
 }
 
-/** Runtime, name and folder of a new project, and what is wrong with them. */
+/** The runtime, name and folder of a new project, with their errors. */
 export function DestinationFields({ destination, preview, name, submitError, children }: Props) {
   const { runtimeKey, machineKey, distros, folder, folderError, setFolder } = destination
   const machines = useManageableMachines()

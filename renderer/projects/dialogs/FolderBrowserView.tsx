@@ -10,7 +10,7 @@ import type { FolderBrowser } from './useFolderBrowser.ts'
 
 const ROW = 'flex h-row w-full items-center gap-2 rounded-md px-2 text-start text-sm'
 
-/** The inside of a folder picker, in a dialog or in a sheet. */
+/** The content of a folder picker, for a dialog or a sheet. */
 export function FolderBrowserView({ browser, className }: { browser: FolderBrowser; className: string }) {
   const { listing, choosablePath, open } = browser
   const entries = useRef<HTMLDivElement>(null)
@@ -18,7 +18,7 @@ export function FolderBrowserView({ browser, className }: { browser: FolderBrows
     entries.current?.scrollTo({ top: 0 })
   }, [listing])
   function openEntry(path: string) {
-    // The pressed row goes away, and the focus must not go with it.
+    // The pressed row disappears, so move the focus to the list.
     entries.current?.focus()
     open(path)
   }

@@ -8,7 +8,7 @@ import { useFolderBrowser } from './useFolderBrowser.ts'
 export type FolderPickerProps = {
   initialPath?: string | undefined
   onClose: () => void
-  /** `onClose` follows. */
+  /** Called before `onClose`. */
   onSelect: (path: string) => void
 }
 
@@ -20,7 +20,7 @@ export function MachineFolderPicker({
   return <RemoteHostFolderPicker key={connectionKey} {...picker} desktopId={connectionKey} title={title} />
 }
 
-/** Without a `desktopId` it shows this computer's folders. */
+/** Without `desktopId`, the picker shows the folders of this computer. */
 export function RemoteHostFolderPicker(props: FolderPickerProps & { desktopId?: string; title: string }) {
   const { desktopId, title, initialPath, onClose, onSelect } = props
   const browser = useFolderBrowser(desktopId, initialPath)

@@ -1,6 +1,6 @@
 import { splitPathForDisplay } from '../locations.ts'
 
-/** A folder's path whose last name shows however little room there is. Stands in a flex row. */
+/** Shows a path whose last part always stays visible. Must be inside a flex row. */
 export function PathText({ path }: { path: string }) {
   const { head, tail } = splitPathForDisplay(path)
   return (

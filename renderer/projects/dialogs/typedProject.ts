@@ -9,7 +9,7 @@ export const typedClone = createTypedForm(
   lazy(() => z.object({ address: text, name: text.optional() })),
 )
 
-/** Where the new project goes, by dialog. */
+/** Unsaved input for the location of a new project, by dialog. */
 export const typedDestination = createTypedForm(
   'project-destination',
   lazy(() => z.object({ runtimeKey: text, picked: text })),
@@ -17,7 +17,7 @@ export const typedDestination = createTypedForm(
 
 const MODES = ['folder', 'create', 'clone'] as const
 
-/** A project that a phone adds to a host, by host. */
+/** Unsaved input for a project that the user adds to a host on a phone, by host. */
 export const typedHostProject = createTypedForm(
   'host-project',
   lazy(() =>
@@ -28,7 +28,7 @@ export const typedHostProject = createTypedForm(
   ),
 )
 
-/** The same on the page of a host. */
+/** Unsaved input for a project on the settings page of a host, by host. */
 export const typedHostProjectFields = createTypedForm(
   'host-project-fields',
   lazy(() =>
@@ -45,6 +45,6 @@ export const typedHostProjectFields = createTypedForm(
   ),
 )
 
-/** Addresses for programs hold a token where the name of a user stands. */
+/** Removes credentials from an address. Clone addresses may contain a token in place of the user name. */
 export const withoutCredentials = (address: string): string =>
   address.replace(/^(\s*https?:\/\/)[^/]*@/i, '$1')

@@ -8,18 +8,20 @@ import { browseHostDirectory } from '../../remote/servers/serverActions.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
 export type FolderBrowser = {
-  /** The last that arrived: it stays while the next is on its way, and when that fails. */
+  /** The last loaded folder. It stays while the next one is loading, and if that fails. */
   listing: HostDirectoryListing | undefined
   isLoading: boolean
   error: string | undefined
-  /** The one that was opened last, though its entries may still be on their way. None at the top level, which is no folder. */
+  /**
+   * The last opened folder, even if it is still loading. Undefined at the top level, which isn't a folder.
+   */
   choosablePath: string | undefined
-  /** An empty path is the home folder. */
+  /** Opens a folder. An empty path opens the home folder. */
   open: (path: string) => void
   retry: () => void
 }
 
-/** Walks through the folders of a paired machine, or of this one. */
+/** Browses the folders of a paired machine or of this one. */
 export function useFolderBrowser(connectionKey: string | undefined, initialPath = ''): FolderBrowser {
   const [path, setPath] = useState(initialPath)
   const list = (folder: string) =>
@@ -44,7 +46,10 @@ export function useFolderBrowser(connectionKey: string | undefined, initialPath 
   }
 }
 
-/** Who moved a project's folder looks for its new place, which is mostly near the old one. */
+/**
+ * Lists a folder, or its nearest existing parent. After moving a project's folder, the user finds it most
+ * likely near its old location.
+ */
 async function listNearest(
   path: string,
   list: (folder: string) => Promise<HostDirectoryListing>,

@@ -13,13 +13,16 @@ export type ForgeRepositories = ReturnType<typeof useForgeRepositories>
 
 export const forgeAccountKey = ({ host, login }: ForgeAccount) => `${host}\n${login}`
 
-/** The forge accounts that are signed in on a runtime, the repositories of the chosen one, and the choice among those. */
+/**
+ * Returns the code forge accounts on a runtime and the repositories of the selected account, with the user's
+ * selection.
+ */
 export function useForgeRepositories({ runtimeKey, readHome: readRuntime }: Runtime) {
   const accounts = useLoaded(
     runtimeKey,
     async () => (await callHost('ghListAccounts', { runtime: await readRuntime() })).accounts,
   )
-  // Choices are kept as the listed records themselves, so a new list forgets them.
+  // The selections are compared by identity, so reloading the list resets them.
   const [pickedAccount, selectAccount] = useState<ForgeAccount>()
   const [pickedRepo, selectRepo] = useState<ForgeRepoSummary>()
   const listed = accounts.value ?? []

@@ -11,7 +11,7 @@ import { connectionKeyOfRuntimeKey, type RuntimeKey, runtimeChoiceOfKey } from '
 
 export type ProjectDestination = ReturnType<typeof useProjectDestination>
 
-/** Where a dialog's new project goes: the runtime, and the parent folder there. */
+/** Manages the location of a dialog's new project: the runtime, and the parent folder there. */
 export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => void) {
   const [{ runtimeKey, picked }, setChosen] = typedDestination.useTyped(dialog, {
     runtimeKey: 'native',
@@ -29,7 +29,7 @@ export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => 
     machineKey,
     choice,
     distros: useListedWslDistros(),
-    /** The location that stands for the runtime in host calls. */
+    /** Returns the runtime's home folder, which identifies the runtime in requests to the host. */
     readHome,
     folder,
     folderError: machineKey ? machineFolderError : validateParentFolder(folder, choice),
@@ -45,7 +45,7 @@ export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => 
   }
 }
 
-/** Asks once, and again only after a failure. */
+/** Returns a function that loads the home folder once. Only a failure is retried. */
 function homeReader(runtimeKey: RuntimeKey) {
   const machineKey = connectionKeyOfRuntimeKey(runtimeKey)
   let reading: ReturnType<typeof runtimeHomeLocation> | undefined

@@ -3,8 +3,9 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { toast } from '../../frame/toast/toast.ts'
 
 /**
- * A dialog's one long action. When it fails the dialog stays, with everything that was entered. Where the dialog can be
- * left meanwhile, a failure is told beside it, and `onDone` isn't called: it would close what was opened since.
+ * Runs the long operation of a dialog. If it fails, the dialog stays open with the user's input. If the user
+ * has closed the dialog meanwhile, a failure is shown as a toast, and `onDone` isn't called, because it would
+ * close whatever was opened since.
  */
 export function useSubmission(unknownFailure: string, onDone: () => void) {
   const [isBusy, setBusy] = useState(false)

@@ -15,12 +15,12 @@ import { useProjectGroup } from './useProjectGroups.ts'
 
 export type ProjectEnvironmentMenuProps = MoveDraftOptions & {
   currentProjectId: string
-  /** In place of moving the draft. */
+  /** Called instead of moving the draft. */
   onSelect?: (projectId: string) => void
   filterProject?: (projectId: string) => boolean
 }
 
-/** Says on which machine a draft will run, and moves it to the same project on another. */
+/** Shows on which machine a draft will run, and lets the user move it to the same project on another one. */
 export function ProjectEnvironmentMenu({
   currentProjectId,
   onSelect,

@@ -1,32 +1,35 @@
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import { isLocalProject, projectEnvironmentKey } from '../machines/machine.ts'
 
-/** One project across machines: at most one member on each. */
+/** The same project on several machines, with at most one member on each. */
 export type ProjectGroup = {
-  /** That of the first member, the anchor. */
+  /** The id of the first member, the anchor. */
   id: string
   anchor: Project
   members: Project[]
-  /** Members with the same key are the same repository and share their settings. */
+  /** Members with the same key belong to the same repository, and share their settings. */
   syncKeys: Record<string, string | null>
 }
 
 export type ProjectGrouping = { groups: ProjectGroup[]; groupByProjectId: ReadonlyMap<string, ProjectGroup> }
 
-/** What the user grouped by hand: by project id, `group:` and a random id, or `solo:` and the project's own. */
+/**
+ * The user's manual grouping. Maps a project's id to `group:` with a random id, or to `solo:` with its own
+ * id.
+ */
 export type ProjectGroupOverrides = { manualGroups: Readonly<Record<string, string>> }
 
 type GroupRecord = Pick<ProjectGroup, 'anchor' | 'members' | 'syncKeys'> & {
   environments: Set<string>
   names: Set<string>
   repoKey: string | null
-  /** Nothing joins it by itself. */
+  /** Whether the group was created manually, so that no project joins it automatically. */
   manual: boolean
 }
 
 const HOME_GROUP = 'home'
 
-/** Groups come in the order of their earliest project. */
+/** Groups projects across machines. The groups are in the order of their first project. */
 export function buildProjectGroups(
   projects: readonly Project[],
   repoKeyOf: (project: Project) => string | null,
@@ -39,7 +42,10 @@ export function buildProjectGroups(
     records.push(record)
     return record
   }
-  /** A second project of the same environment stands alone. */
+  /**
+   * Returns the manual group with this id. If it already has a project in the same environment, starts a
+   * separate group.
+   */
   const closedGroup = (id: string, project: Project) => {
     const known = closedGroups.get(id)
     if (known && !known.environments.has(projectEnvironmentKey(project))) return known
@@ -76,7 +82,10 @@ export function buildProjectGroups(
 
 export type ProjectGroupBucket = { id: string; group: ProjectGroup | undefined; members: Project[] }
 
-/** For lists with one row for each project, wherever it lives. A bucket is named after its first listed member. */
+/**
+ * Combines the copies of each project, for lists with one row per project. A bucket is named after its first
+ * project in the list.
+ */
 export function groupProjectsByGroup(
   projects: readonly Project[],
   grouping: ProjectGrouping,
@@ -127,7 +136,7 @@ function canJoinProjectGroup(group: GroupRecord, project: Project, repoKey: stri
 
 const projectGroupNameKey = ({ name }: Project) => name.trim().toLocaleLowerCase()
 
-/** This machine first, then its WSL, paired machines, and their WSL. */
+/** Sorts this machine first, then its WSL distributions, paired machines, and their WSL distributions. */
 function projectEnvironmentRank(project: Project): number {
   return (isLocalProject(project) ? 0 : 2) + (project.location.kind === 'wsl' ? 1 : 0)
 }

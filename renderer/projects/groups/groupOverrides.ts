@@ -2,7 +2,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import { projectEnvironmentKey } from '../machines/machine.ts'
 import type { ProjectGroup, ProjectGroupOverrides } from './buildProjectGroups.ts'
 
-/* What the user does with groups. Hand each result to `setOverrides` of `useProjectGroupStore`. */
+/* The user's changes to the groups. Pass each result to `setOverrides` of `useProjectGroupStore`. */
 
 export function detachProjectFromGroup(
   overrides: ProjectGroupOverrides,
@@ -11,7 +11,7 @@ export function detachProjectFromGroup(
   return { manualGroups: { ...overrides.manualGroups, [projectId]: `solo:${projectId}` } }
 }
 
-/** Keeps the group as it is, whatever becomes of names and remotes, and lets all its members share settings. */
+/** Makes a group permanent, even if names or remotes change. All its members share their settings then. */
 export function pinProjectGroup(
   overrides: ProjectGroupOverrides,
   group: ProjectGroup,
@@ -19,7 +19,7 @@ export function pinProjectGroup(
   return createManualProjectGroup(overrides, group.members)
 }
 
-/** Nothing where both have a member in the same environment. */
+/** Returns undefined if both groups have a member in the same environment. */
 export function mergeProjectGroups(
   overrides: ProjectGroupOverrides,
   first: ProjectGroup,
@@ -43,7 +43,7 @@ export function createManualProjectGroup(
   }
 }
 
-/** The members that share the project's settings, itself among them. */
+/** Returns the members that share the project's settings, including the project itself. */
 export function syncedProjectGroupMembers({ members, syncKeys }: ProjectGroup, projectId: string): Project[] {
   const key = syncKeys[projectId]
   return members.filter(({ id }) => id === projectId || (key && syncKeys[id] === key))

@@ -17,13 +17,13 @@ import { projectsById } from '../../state/selectors/records.ts'
 import { useProjectGroupStore } from './useProjectGroupStore.ts'
 
 export type MoveDraftOptions = {
-  /** The pane that shows the draft, where it is one of several. */
+  /** The pane that contains the draft. Undefined if the draft fills the window. */
   paneId?: string | undefined
-  /** Takes over the navigation. */
+  /** Called instead of opening the target's draft. */
   onSelectProject?: ((projectId: string) => void) | undefined
 }
 
-/** Takes what was written for one project along to another, and shows that one's draft. */
+/** Moves a draft to another project, and opens it there. */
 export function moveDraftToGroupMember(
   sourceId: string,
   targetId: string,
@@ -39,7 +39,8 @@ export function moveDraftToGroupMember(
   const { candidates } = draftChoices(sourceId)
   useProjectGroupStore.getState().markProjectUsed(targetId)
   if (isMoving) carryOver(content, source, target)
-  // Whoever has no text yet has begun with the candidates. A text that waits there was written for something else.
+  // Without a text, move the candidates only if the target's draft is empty, because its text was written for
+  // something else.
   const isTheirs = isMoving || isEmptyDraft(app.draftContents[targetId] ?? emptyDraft)
   if (candidates && isTheirs && canExperiment(target)) setDraftChoices(targetId, { candidates })
   app.discardDraftContent(sourceId)
@@ -66,21 +67,22 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
   const isAlone = isEmptyDraft(held ?? emptyDraft)
   const isPlanned = ({ id }: Project) => drafts?.selection('project', id)?.mode === 'plan'
   const asksForPlan = isPlanned(source) || (!isAlone && isPlanned(target))
-  // What was once chosen there for a text that nobody wrote isn't for this one.
+  // Drop earlier selections in the target's empty draft, because they don't belong to this text.
   if (isAlone) forgetDraftChoices(target.id)
   drafts?.transferIdentity('project', source.id, target.id)
   app.saveDraftContent(target.id, held ? mergeDraftContent(moved, held) : moved)
 
   if (!source.lastDraftConfig) return
   const selection = withAgentOf(source.lastDraftConfig, target.lastDraftConfig)
-  // A text that asks for a plan first must not set an agent to work.
+  // If either text should be planned first, keep plan mode, so that the agent doesn't start to work
+  // immediately.
   if (asksForPlan) selection.mode = 'plan'
   else if (selection.mode === 'plan') selection.mode = 'agent'
   app.updateProjectDraftConfig(target.id, selection)
   drafts?.saveSelection('project', target.id, selection)
 }
 
-/** Permissions and the like stay the target's own. */
+/** Combines the source's agent and model with the target's other settings, such as permissions. */
 function withAgentOf(source: DraftSelection, target: DraftSelection | undefined): DraftSelection {
   const selection: DraftSelection = { ...target, agentKind: source.agentKind, model: source.model }
   for (const key of ['effort', 'contextSize', 'fast', 'thinking', 'selectionBinding'] as const) {

@@ -10,7 +10,9 @@ import { detachProjectFromGroup, mergeProjectGroups, syncedProjectGroupMembers }
 import { moveDraftToGroupMember } from './moveDraftToGroupMember.ts'
 import { getProjectGroups } from './useProjectGroups.ts'
 
-/** `name@machine#repository`; the text is also its id. All lie at the same path. */
+/**
+ * Creates a project from `name@machine#repository`, which is also its id. All projects have the same path.
+ */
 function project(id: string): Project {
   const [, name = '', machine] = /^([^@#]*)(?:@(\w+))?/.exec(id)!
   const place = machine ? { remoteServerId: machine } : {}

@@ -19,7 +19,7 @@ type ProjectGroupState = Stored & {
   markProjectUsed: (projectId: string) => void
 }
 
-/** How the user grouped projects, and which of a group's members they last worked on. All windows share it. */
+/** The user's grouping of projects, and the projects they last used. Shared by all windows. */
 export const useProjectGroupStore = create<ProjectGroupState>()((set, get) => {
   const save = (change: Partial<Stored>) => {
     set(change)
@@ -38,7 +38,10 @@ export const useProjectGroupStore = create<ProjectGroupState>()((set, get) => {
   }
 })
 
-/** The member to switch to: the one used last among those within reach. */
+/**
+ * Returns the project to use when the user switches to a group: the last used one whose machine can be
+ * reached.
+ */
 export function preferredGroupMember(
   group: { members: readonly Project[] },
   isAllowed: (project: Project) => boolean = () => true,

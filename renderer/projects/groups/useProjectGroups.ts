@@ -17,7 +17,10 @@ export function useProjectGroup(projectId: string | undefined): ProjectGroup | u
 
 let last: { sources: unknown[]; inputs: unknown[]; grouping: ProjectGrouping } | undefined
 
-/** The same object until a project, a repository's remote or the user's grouping changes. */
+/**
+ * Returns the project groups. The result is the same object until a project, a repository's remote or the
+ * user's grouping changes.
+ */
 export function getProjectGroups(): ProjectGrouping {
   const { projects } = useAppStore.getState()
   const { statuses } = useGitStatusStore.getState()
@@ -25,7 +28,7 @@ export function getProjectGroups(): ProjectGrouping {
   const sources = [projects, manualGroups, statuses]
   if (last?.sources.every((source, index) => source === sources[index])) return last.grouping
 
-  // Statuses change with every saved file, their remotes hardly ever.
+  // The git status changes whenever a file is saved, but the remotes rarely do.
   const repoKeys = new Map(projects.map(({ id }) => [id, remoteKeyOf(statuses[id]?.remoteInfo)]))
   const inputs = [projects, manualGroups, ...repoKeys.values()]
   const grouping =

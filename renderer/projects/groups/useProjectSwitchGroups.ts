@@ -7,7 +7,10 @@ import { useProjectGroups } from './useProjectGroups.ts'
 
 export type ProjectSwitchGroup = ProjectGroupBucket & { environments: Project[] }
 
-/** The projects that one can switch to, each once: home first, then those of this machine, then paired machines'. */
+/**
+ * Returns the projects to which the user can switch, each only once: Home first, then those on this machine,
+ * then those on paired ones.
+ */
 export function useProjectSwitchGroups(): ProjectSwitchGroup[] {
   const projects = useAppStore((state) => state.projects)
   const hasHomeScope = useSharedSettingsStore((settings) => settings.homeScopeEnabled)

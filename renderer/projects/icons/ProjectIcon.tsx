@@ -8,10 +8,10 @@ import { useProjectIconElement } from './useProjectIconElement.tsx'
 
 export type ProjectIconProps = {
   project: Project
-  /** From `useProjectRemoteInfo`. */
+  /** The result of `useProjectRemoteInfo`. */
   remote: ProjectRemoteInfo
   className?: string
-  /** Off where something beside the icon says on which machine the project lives. */
+  /** Set to false if a label beside the icon already shows the machine. */
   showEnvironment?: boolean
 }
 
@@ -67,6 +67,6 @@ export function RemoteServerChip({
   )
 }
 
-/** Of a machine that this client isn't paired with, nothing is known. */
+/** The status of a machine that isn't paired with this client is unknown. */
 const shownStatus = ({ serverName, status }: ProjectRemoteInfo) =>
   serverName ? (status ?? 'offline') : undefined

@@ -206,7 +206,7 @@ import {
 } from 'lucide-react'
 import { type Message, msg } from '../../frame/text/t.ts'
 
-/* Heavy: rows load it with the first project that has such an icon. */
+/* The catalog is large, so it is loaded only when a project uses one of its icons. */
 
 export type ProjectIconEntry = { id: string; Icon: LucideIcon; keywords?: string }
 export type ProjectIconCategory = { id: string; label: Message; icons: readonly ProjectIconEntry[] }

@@ -11,7 +11,9 @@ export const PROJECT_ICON_COLORS = [
   { id: 'pink', label: msg('Pink') },
 ].map((color) => ({ ...color, css: `var(--project-icon-${color.id})` }))
 
-/** A stored colour is a palette id, or six lower-case hexadecimal digits. */
+/**
+ * Returns the CSS color of a stored one, which is an id in the palette or six lower-case hexadecimal digits.
+ */
 export function projectIconColorCss(value: string | undefined): string | undefined {
   return PROJECT_ICON_COLORS.find(({ id }) => id === value)?.css ?? customIconColorCss(value)
 }

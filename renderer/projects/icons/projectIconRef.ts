@@ -1,10 +1,10 @@
-/** What a project's `icon` says. */
+/** The parsed value of a project's `icon`. */
 export type ProjectIconRef =
   | { kind: 'auto' }
   | { kind: 'lucide'; name: string; color?: string }
   | { kind: 'file'; path: string }
 
-/** The text may come from another machine: a file is only ever one inside the project. */
+/** Parses a project's icon. The text may come from another machine, so a file must be inside the project. */
 export function parseProjectIconRef(text: string | null | undefined): ProjectIconRef | undefined {
   if (text === 'auto') return { kind: 'auto' }
   const [, name, color] = /^lucide:([a-z0-9-]+)(?::([a-z0-9-]+))?$/.exec(text ?? '') ?? []

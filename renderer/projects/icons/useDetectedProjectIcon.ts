@@ -9,7 +9,10 @@ import { isLocalProject } from '../machines/machine.ts'
 const useDetectedPaths = create<Record<string, string | undefined>>(() => ({}))
 const asked = new Set<string>()
 
-/** The icon file that the host finds in a project of this machine. It is asked once in the life of the window. */
+/**
+ * Returns the icon file that the host has detected in a project on this machine. The host is asked once per
+ * window.
+ */
 export function useDetectedProjectIcon(project: Project | undefined): string | undefined {
   const isDetectable = project && isLocalProject(project) && !isRemoteHttpWebsocketTransport()
   const location = isDetectable ? project.location : undefined

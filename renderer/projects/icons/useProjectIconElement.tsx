@@ -11,7 +11,9 @@ import { projectIconColorCss } from './projectIconColors.ts'
 import { parseProjectIconRef, staysInsideProject } from './projectIconRef.ts'
 import { useDetectedProjectIcon } from './useDetectedProjectIcon.ts'
 
-/** The icon that the user chose for a project; none where there is none, or it can't be shown. */
+/**
+ * Returns the icon that the user has selected for a project. Undefined if there is none or it can't be shown.
+ */
 export function useProjectIconElement(project: Project, className = 'size-4'): ReactElement | undefined {
   const ref = parseProjectIconRef(project.icon)
   const entry = useCatalogIcon(ref?.kind === 'lucide' ? ref.name : undefined)

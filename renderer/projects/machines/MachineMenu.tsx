@@ -16,7 +16,7 @@ type Props = Pick<
   trigger: (open: () => void) => ReactNode
 }
 
-/** One choice among machines: a list beside its trigger, or a sheet. */
+/** A menu to select a machine, shown as a list or as a sheet. */
 export function MachineMenu({
   options,
   value,

@@ -9,7 +9,10 @@ import { RemoteServerIcon } from './RemoteServerIcon.tsx'
 
 type Props = { members: readonly Project[]; machineFor: (project: Project) => MachineEntry }
 
-/** The machines that a project lives on. Nothing while that goes without saying: here, or on the window's only host. */
+/**
+ * Shows the machines on which a project exists. Renders nothing if that is obvious: only on this machine, or
+ * on the window's only host.
+ */
 export function ProjectConnectionIndicator({ members, machineFor }: Props) {
   const entries = members.map(machineFor)
   const [first] = entries
@@ -24,7 +27,8 @@ function Indicator({ entries, first }: { entries: MachineEntry[]; first: Machine
   const [isOpen, setOpen] = useState(false)
   const slots = (use(TextContext) as { slots?: object } | null)?.slots ?? {}
 
-  // The icon is no tab stop: keyboard users get the list when they reach the row around it.
+  // The icon can't be reached with the Tab key, so show the list when the surrounding row gets the keyboard
+  // focus.
   useEffect(() => {
     const row = icon.current?.closest('[data-slot="menu-item"], [role^="menuitem"], [role="option"], button')
     if (!row) return

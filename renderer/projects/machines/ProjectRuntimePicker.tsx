@@ -20,7 +20,7 @@ export function ProjectRuntimePicker({ runtimeKey, onChange, distros, machines }
   const machineKey = connectionKeyOfRuntimeKey(runtimeKey)
   const machineLabel = useMachineLabel(machineKey)
   const statuses = useRemoteServerStatuses()
-  // A chosen machine still shows when it is no longer on offer.
+  // Keep showing the selected machine, even if it is no longer available.
   const chosen = machineKey
     ? { label: machineLabel, icon: <RemoteServerIcon status={statuses[machineKey] ?? 'offline'} /> }
     : localOption(runtimeKey)

@@ -4,7 +4,7 @@ import type { RemoteServerStatus } from '../../remote/servers/types.ts'
 import { remoteServerStatusLabel } from './machineLabels.ts'
 
 type IconProps = {
-  /** Without one there is no dot. */
+  /** Without a status, no dot is shown. */
   status?: RemoteServerStatus | undefined
   className?: string | undefined
   dotClassName?: string | undefined
@@ -32,7 +32,7 @@ export function WithStatusDot({ status, dotClassName, children }: IconProps & { 
   )
 }
 
-/** Offline is a ring, so that colour alone doesn't tell it. */
+/** The status "offline" is shown as a ring, so that it doesn't depend on color alone. */
 const DOT_CLASS: Record<RemoteServerStatus, string> = {
   online: 'bg-success',
   connecting: 'bg-warning',

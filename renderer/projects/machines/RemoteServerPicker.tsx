@@ -12,10 +12,10 @@ import { RemoteServerIcon } from './RemoteServerIcon.tsx'
 import { useRemoteServerStatuses } from './useProjectMachines.ts'
 
 export type RemoteServerPickerProps = {
-  /** Without one the picker shows this machine, or else the first paired one; `onChange` doesn't hear of that. */
+  /** Without a value, the picker shows this machine or the first paired one, without calling `onChange`. */
   value?: string | null | undefined
   includeLocal?: boolean
-  /** Null stands for this machine. */
+  /** Called with null for this machine. */
   onChange: (connectionKey: string | null) => void
   trigger?: ReactElement<{ onPress?: () => void }>
   triggerClassName?: string

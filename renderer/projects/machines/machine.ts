@@ -8,12 +8,12 @@ import { machineRefLabel, stripDesktopLabelPrefix } from './machineLabels.ts'
 
 export type PlacedProject = Pick<Project, 'location' | 'remoteServerId' | 'remoteId'>
 
-/** Whether a project lives on a paired machine, and how that stands. */
+/** Whether a project is on a paired machine, and the status of that machine. */
 export type ProjectRemoteInfo = {
   isRemote: boolean
   serverName?: string | undefined
   status?: RemoteServerStatus | undefined
-  /** All that this window shows lives there. */
+  /** Whether this is the only host that the window shows. */
   isOnlyHost?: boolean
 }
 
@@ -40,7 +40,7 @@ export function isLocalProject(project: PlacedProject): boolean {
   return projectConnectionKey(project) === undefined
 }
 
-/** Equal for projects of the same machine and environment, whatever their folders. */
+/** Returns a key that is the same for all projects in the same environment of a machine. */
 export function projectEnvironmentKey(project: PlacedProject): string {
   return formatMachineKey(machineRefOf(project))
 }
@@ -67,11 +67,16 @@ export function projectRemoteInfo(
   }
 }
 
-/** The same name on every row would tell nothing, unless the host is out of reach. */
+/**
+ * Whether to show the host's name. If there is only one host, the name is shown only when it can't be
+ * reached.
+ */
 export const isHostWorthNaming = ({ isRemote, isOnlyHost, status }: ProjectRemoteInfo): boolean =>
   isRemote && (!isOnlyHost || status === 'offline' || status === 'error')
 
-/** A host in `error` has answered, so its machine is not off. */
+/**
+ * Returns the status of the machine. A host with the status `error` has answered, so its machine is online.
+ */
 export function machineStatusOf({ isRemote, status }: ProjectRemoteInfo): MachineStatus {
   if (!isRemote || status === 'online' || status === 'error') return 'online'
   return status ?? 'offline'

@@ -3,7 +3,7 @@ import type { AgentEnvironment } from '../../contracts/records/agents/agentEnvir
 import { t } from '../../frame/text/t.ts'
 import type { RemoteServerStatus } from '../../remote/servers/types.ts'
 
-/** Hosts call themselves "Quorvane on …"; among machines only the rest says something. */
+/** Removes the prefix "Quorvane on …", which is the same for all hosts. */
 export function stripDesktopLabelPrefix(label: string): string {
   return label.replace(/^(?:Quorvane|Embervale)\s+on\s+/i, '') || label
 }

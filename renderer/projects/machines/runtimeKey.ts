@@ -1,6 +1,9 @@
 import type { RuntimeChoice } from '../locations.ts'
 
-/** Where a new project goes: `native`, a WSL distribution's name, or `machine:` and a connection key. */
+/**
+ * Identifies the place of a new project: `native`, the name of a WSL distribution, or `machine:` with a
+ * connection key.
+ */
 export type RuntimeKey = string
 
 const MACHINE = 'machine:'
@@ -11,7 +14,7 @@ export function connectionKeyOfRuntimeKey(key: RuntimeKey): string | undefined {
   return key.startsWith(MACHINE) ? key.slice(MACHINE.length) : undefined
 }
 
-/** For keys of this machine. */
+/** Only for keys of this machine. */
 export function runtimeChoiceOfKey(key: RuntimeKey): RuntimeChoice {
   return key === 'native' ? { kind: 'native' } : { kind: 'wsl', distro: key }
 }

@@ -5,7 +5,10 @@ import type { RemoteServersState } from '../../remote/servers/types.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { findServer } from './machine.ts'
 
-/** Whether a paired host lets this device do that. A window's own host, which none names, lets it do everything. */
+/**
+ * Whether this device has a permission on a paired host. Always true for the window's own host, which has no
+ * key.
+ */
 export function useHostRight(connectionKey: string | null | undefined, scope: Scope): boolean {
   return useRemoteServersStore((state) => hasRight(state, connectionKey, scope))
 }
@@ -22,7 +25,10 @@ export const mayOnlyWatch = (connectionKey: string | undefined): boolean =>
 export const useThreadRight = (threadId: string, scope: Scope): boolean =>
   useHostRight(useThread(threadId)?.remoteServerId, scope)
 
-/** Why this device may change nothing there. Controls that would are then left out, or disabled with it. */
+/**
+ * Returns the reason why this device can't change anything on the host. Undefined if it can. The affected
+ * controls are hidden or disabled then.
+ */
 export function useWatchingReason(connectionKey: string | null | undefined): string | undefined {
   return useHostRight(connectionKey, 'session:operate') ? undefined : t('This device may only watch.')
 }

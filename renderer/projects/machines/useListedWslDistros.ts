@@ -5,7 +5,10 @@ import { callHost, isWindowsPlatform } from '../../runtime/bridge.ts'
 const shared = createSharedAnswers<readonly string[]>({ freshMs: 60_000 })
 const NONE: readonly string[] = []
 
-/** All distributions of this computer. Without the list, those of projects and agents are still offered. */
+/**
+ * Returns all WSL distributions of this computer. If the request fails, the list is empty, and callers add
+ * the distributions of projects and agents.
+ */
 export function useListedWslDistros(isAsked = true): readonly string[] {
   const subject = isAsked && isWindowsPlatform() && 'distros'
   return useLoaded(subject, () => callHost('listWslDistros'), { shared }).value ?? NONE

@@ -11,7 +11,7 @@ export type ManageableMachine = { connectionKey: string; label: string; status: 
 
 export const canManageProjects = (server: RemoteServer) => server.scopes.includes('projects:manage')
 
-/** The paired machines on which this client may add projects right now. */
+/** Returns the paired machines to which this client can currently add projects. */
 export function useManageableMachines(): ManageableMachine[] {
   const servers = remoteServers((state) => state.servers)
   const statuses = useRemoteServerStatuses()

@@ -18,7 +18,10 @@ import {
 } from './machine.ts'
 import { stripDesktopLabelPrefix } from './machineLabels.ts'
 
-/** By connection key. Stays the same while only the hosts' rows change. */
+/**
+ * Returns the statuses by connection key. The result stays the same object while only the hosts' other data
+ * changes.
+ */
 export function useRemoteServerStatuses(): Readonly<Record<string, RemoteServerStatus>> {
   return remoteServers(
     useShallow(({ runtime }) =>
@@ -49,7 +52,7 @@ export function useProjectMachineResolver(): (project: Project) => MachineEntry 
   )
 }
 
-/** Empty unless the project lives on several machines. */
+/** Returns the machines of a project. Empty unless there are several. */
 export function useProjectGroupMachineEntries(projectId: string): MachineEntry[] {
   const members = useProjectGroup(projectId)?.members
   const machineFor = useProjectMachineResolver()
@@ -59,7 +62,7 @@ export function useProjectGroupMachineEntries(projectId: string): MachineEntry[]
   )
 }
 
-/** Whether the project's machine is out of reach. `isProjectHostOffline` answers the same outside components. */
+/** Whether the project's machine can't be reached. Outside of components, use `isProjectHostOffline`. */
 export function useIsProjectUnreachable(project: Pick<Project, 'remoteServerId'> | undefined): boolean {
   return remoteServers(
     ({ runtime }) =>

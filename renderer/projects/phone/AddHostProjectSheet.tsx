@@ -24,7 +24,7 @@ const MODES = [
 ] as const
 type Mode = (typeof MODES)[number]
 
-/** The folder, and the name or address where the mode has one. */
+/** The entered folder, and the name or address if the mode needs one. */
 type Entries = { folder: string; text: string }
 const NO_ENTRIES: Entries = { folder: '', text: '' }
 
@@ -49,7 +49,8 @@ function AddSteps({ desktopId, onDone }: { desktopId: string; onDone: () => void
   typedHostProject.useKept(desktopId, mode && entries[mode.id] ? { mode: mode.id, entries: kept } : undefined)
   useAskedBeforeLeaving(Object.values(entries).some(({ text }) => text.trim() !== ''))
   const chooseAgain = () => setMode(undefined)
-  // Behind the sheet's own way back, also where the mode was known at once.
+  // Register after the sheet itself, so that the back button returns to the modes first. Also needed if the
+  // mode was set from the start.
   const [isOpen, setOpen] = useState(false)
   useEffect(() => {
     const frame = requestAnimationFrame(() => setOpen(true))
@@ -141,7 +142,7 @@ function AddForm({ desktopId, mode, entries, onChange, onDone }: FormProps) {
   )
 }
 
-/** None while something is missing. */
+/** Returns undefined while a field is missing. */
 function projectCommandOf(mode: Mode['id'], { folder, text }: Entries): ProjectCommand | undefined {
   const name = mode === 'clone' ? projectNameFromCloneSource(text) : text.trim()
   if (!folder) return undefined

@@ -12,7 +12,7 @@ import { runProjectCommand, setRemoteProjectSynced } from '../../remote/servers/
 
 type Props = {
   connectionKey: string
-  /** With the host's own id. */
+  /** With the id that the host uses. */
   project: Project
   isSynced: boolean
   canManage: boolean

@@ -20,14 +20,14 @@ import { ProjectActionSheet } from './ProjectActionSheet.tsx'
 
 export type ProjectsManagerSheetProps = {
   server: RemoteServer
-  /** The machine's own rows. */
+  /** The projects as the machine lists them. */
   projects: readonly Project[]
   isOnline: boolean
   onClose: () => void
   presentation: 'page' | 'sheet'
 }
 
-/** The projects of one paired machine, on a phone. */
+/** Manages the projects of one paired machine on a phone. */
 export function ProjectsManagerSheet({
   server,
   projects,
