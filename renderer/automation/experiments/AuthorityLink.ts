@@ -21,12 +21,18 @@ import {
 const MAX_READS = 3
 const MAX_SENDS = 3
 
-/** One connection's view of the host's experiments. Once the connection is replaced, it touches the store no more. */
+/**
+ * A connection's access to the host's experiments. Once another connection has replaced it, it no longer
+ * changes the store.
+ */
 export class AuthorityLink {
   readonly host: ManagedLoopbackHost
-  /** Of what the store shows. */
+  /** The revision of the state in the store. */
   revision: ExperimentState['revision'] | undefined
-  /** On their way, or of unknown outcome: a read that lacks them must not hide them. */
+  /**
+   * New experiments whose creation is pending or has an unknown outcome. A read that doesn't contain them
+   * must not remove them from the store.
+   */
   readonly pendingCreates = new Set<string>()
 
   constructor(host: ManagedLoopbackHost) {
@@ -37,7 +43,10 @@ export class AuthorityLink {
     return getManagedLoopbackHost() === this.host
   }
 
-  /** Reads the host's state into the store. A read that a command has overtaken would undo it, and is made again. */
+  /**
+   * Loads the host's state into the store. If a command finishes meanwhile, reads again, because the stale
+   * state would revert it.
+   */
   async refresh(): Promise<ExperimentState> {
     for (let attempt = 1; attempt <= MAX_READS; attempt += 1) {
       this.requireCurrent()
@@ -49,12 +58,12 @@ export class AuthorityLink {
     throw new ManagedExperimentConflictError()
   }
 
-  /** Sends a command and brings the store in line with it. Answers the record as it now is; none after a removal. */
+  /** Sends a command and updates the store. Returns the current record, or undefined after a removal. */
   async commit(command: ExperimentCommand): Promise<Experiment | undefined> {
     const { experimentId } = command
     const noted = this.revision
     const { revision } = await this.send(command)
-    // The host has the experiment now, or has said that it is gone.
+    // The host's answer has settled whether the experiment exists.
     this.pendingCreates.delete(experimentId)
     if (this.revision !== noted && this.revision !== revision) return this.settleByRead(command)
     this.revision = revision
@@ -76,7 +85,10 @@ export class AuthorityLink {
     return state
   }
 
-  /** After a lost answer the command goes again under the same id, which the host answers from its receipt. */
+  /**
+   * Sends a command. If the answer is lost, sends it again with the same id, so that the host returns the
+   * stored result.
+   */
   private async send(command: ExperimentCommand) {
     this.requireCurrent()
     const commandId = crypto.randomUUID()
@@ -97,7 +109,7 @@ export class AuthorityLink {
     throw new ManagedExperimentOutcomeUncertainError()
   }
 
-  /** Another command settled meanwhile, so only the host knows how things stand. */
+  /** Another command has finished meanwhile, so read the actual state from the host. */
   private async settleByRead({ kind, experimentId }: ExperimentCommand): Promise<Experiment | undefined> {
     const { experiments } = await this.refresh().catch((error: unknown) => {
       throw new ManagedExperimentOutcomeUncertainError(error)

@@ -13,7 +13,10 @@ const useDiscarding = create<Readonly<Record<string, true>>>(() => ({}))
 export const useIsDiscardingExperiment = (experimentId: string): boolean =>
   useDiscarding((discarding) => experimentId in discarding)
 
-/** For the sidebar and the experiment's own view. Never rejects. */
+/**
+ * Asks the user whether to discard an experiment, and does so. Used by the sidebar and the experiment's view.
+ * Never rejects.
+ */
 export async function askToDiscardExperiment(experimentId: string): Promise<void> {
   if (experimentId in useDiscarding.getState()) return
   const isConfirmed = await askToConfirm({

@@ -5,7 +5,10 @@ import { sanitizeWorktreeName } from '../../threads/actions/worktrees/sanitizeWo
 
 type Named = Pick<ExperimentCandidate, 'agentKind' | 'agentLabel' | 'model' | 'effort' | 'fast'>
 
-/** What tells candidates apart comes first: model and effort, with the agent as the details. */
+/**
+ * The name of a candidate. It starts with the model and effort, which distinguish the candidates, and has the
+ * agent as details.
+ */
 export type CandidateName = { name: string; details: string }
 
 export function candidateName(candidate: Named, agents: readonly AgentStatus[]): CandidateName {
@@ -25,7 +28,7 @@ export function candidateBranch(
 ): string {
   const title = sanitizeWorktreeName(experiment.title).slice(0, 24)
   const agent = sanitizeWorktreeName(label).slice(0, 16)
-  // Git takes no branch with two dots in a row.
+  // Git refuses branch names with two consecutive dots.
   return `quorvane/experiment-${title}-${agent}-${experiment.id.slice(0, 6)}-${number}`.replace(
     /\.{2,}/g,
     '.',

@@ -6,11 +6,17 @@ import { useAppStore } from '../../state/app/store.ts'
 import { asleep } from '../../state/threads/threadStatus.ts'
 import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiveWorkflowStore.ts'
 
-/* The candidates' rows in this window. The host's follow from the commands that change the experiment. */
+/*
+ * Functions for the candidates' threads in this window. The host updates its own copies when it receives the
+ * experiment's commands.
+ */
 
 export const candidateIds = ({ candidates }: Experiment) => candidates.map(({ threadId }) => threadId)
 
-/** May be another agent in a candidate's worktree, such as a fork's: what it has half done would be taken for the candidate's. */
+/**
+ * Returns a thread that is currently working in a candidate's worktree. It may belong to another agent, such
+ * as a fork, whose unfinished changes would count as the candidate's.
+ */
 export function findThreadAtWork({ projectId, candidates }: Experiment): Thread | undefined {
   const { liveThreadIds } = useThreadLiveWorkflowStore.getState()
   const isConcerned = (thread: Thread) =>
@@ -29,7 +35,7 @@ export function findThreadAtWork({ projectId, candidates }: Experiment): Thread 
     )
 }
 
-/** A field that is undefined is taken off. */
+/** Changes fields of these threads. Undefined removes a field. */
 export function patchThreads(threadIds: readonly string[], fields: Partial<Thread>): void {
   useAppStore.setState(({ threads }) => ({
     threads: threads.map((thread) => (threadIds.includes(thread.id) ? withFields(thread, fields) : thread)),
@@ -43,7 +49,7 @@ export function failThreads(threadIds: readonly string[]): void {
 }
 
 export function retireThreads(threadIds: readonly string[]): void {
-  // Their files were those of the worktree.
+  // The checkpoints contain files of the deleted worktree.
   useAppStore.setState(({ fileCheckpointsByThread: known }) => ({
     fileCheckpointsByThread: Object.fromEntries(
       Object.entries(known).filter(([id]) => !threadIds.includes(id)),

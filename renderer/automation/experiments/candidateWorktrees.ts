@@ -15,10 +15,13 @@ import { threadsInWorktree } from '../../threads/actions/removal/worktreeGroups.
 import { runWorktreeCleanup } from '../../threads/actions/worktrees/removeProjectWorktree.ts'
 import { normalizeWorktreePathKey } from '../../threads/actions/worktrees/worktreeOperations.ts'
 
-/** Whose worktrees are gone, and why another is not. */
+/** The threads whose worktrees were removed, and the reason if one is left. */
 export type Removal = { removedIds: string[]; isComplete: boolean; reason?: string | undefined }
 
-/** Where a candidate works. Fails when that is gone, or no longer the candidate's. */
+/**
+ * Returns the location of a candidate's worktree. Rejects if it no longer exists or belongs to something
+ * else.
+ */
 export async function candidateWorktreeLocation(
   project: Project,
   candidate: ExperimentCandidate,
@@ -47,7 +50,7 @@ async function findOwnedCandidateWorktree(
   return found.path
 }
 
-/** The worktree's status. Fails when another branch is checked out there. */
+/** Returns the status of a candidate's worktree. Rejects if another branch is checked out there. */
 export async function requireCandidateBranch(
   projectLocation: ProjectLocation,
   candidate: ExperimentCandidate,
@@ -57,7 +60,7 @@ export async function requireCandidateBranch(
   return status
 }
 
-/** Says what the work is about, for whoever reads the history later. */
+/** Returns the commit message, which describes the task for later readers of the history. */
 export const candidateMessage = ({ title }: Experiment): string =>
   title.trim().split('\n')[0] || 'chore: apply experiment winner'
 
@@ -68,7 +71,7 @@ export async function commitCandidateChanges(
 ): Promise<void> {
   if (!hasUncommitted(await requireCandidateBranch(projectLocation, candidate))) return
   await callHost('gitCommit', { projectLocation, message, addAll: true }).catch((error: unknown) => {
-    // What was staged and thrown away again is listed, too.
+    // The status may list a file that was staged and deleted again. There is nothing to commit then.
     if (!isRecord(error) || error.code !== 'nothing_to_commit') throw error
   })
 }
@@ -94,7 +97,9 @@ export function hostEntry({
   }
 }
 
-/** Never rejects. What could not be verified or removed stays as it is. */
+/**
+ * Removes the candidates' worktrees. Never rejects. A worktree stays if it couldn't be verified or removed.
+ */
 export async function removeCandidateWorktrees(
   project: Project,
   candidates: readonly ExperimentCandidate[],
@@ -110,11 +115,12 @@ export async function removeCandidateWorktrees(
     const prepare = async (candidate: ExperimentCandidate) => {
       const worktreePath = await findOwnedCandidateWorktree(project, candidate, worktrees)
       if (worktreePath) {
-        // The project's own script would take away what another thread there needs. The host looks again.
+        // The project's cleanup script could delete what another thread needs in this worktree. The host
+        // checks this again before the removal.
         refuseWhileShared(project, candidate, worktreePath)
         await runWorktreeCleanup(project, worktreePath)
       }
-      // Also without a worktree: its branch may be left.
+      // Include candidates without a worktree, because their branch may still exist.
       return hostEntry(withFields(candidate, { worktreePath }))
     }
     const prepared = await Promise.all(left.map((candidate) => prepare(candidate).catch(noteFailure)))
@@ -130,7 +136,9 @@ export async function removeCandidateWorktrees(
   return { removedIds, isComplete: removedIds.length === candidates.length, reason }
 }
 
-/** Threads are forked into the same worktree, and handed to other agents there. */
+/**
+ * Throws if another thread uses the worktree, such as a fork or a thread that was handed to another agent.
+ */
 function refuseWhileShared({ id }: Project, { threadId }: ExperimentCandidate, worktreePath: string): void {
   const other = threadsInWorktree(useAppStore.getState().threads, id, worktreePath).find(
     (thread) => thread.id !== threadId && thread.parentThreadId !== threadId,
@@ -144,7 +152,10 @@ function refuseWhileShared({ id }: Project, { threadId }: ExperimentCandidate, w
   )
 }
 
-/** Never rejects. The worktree of an agent that could not be stopped stays: it would go on writing there. */
+/**
+ * Stops the candidates' agents, then removes their worktrees. Never rejects. If an agent can't be stopped,
+ * its worktree stays, because the agent would continue to write there.
+ */
 export async function closeAndRemoveCandidates(
   project: Project | undefined,
   candidates: readonly ExperimentCandidate[],
@@ -163,7 +174,7 @@ export async function closeAndRemoveCandidates(
 }
 
 async function closeCandidate({ threadId }: ExperimentCandidate): Promise<void> {
-  // A thread that was deleted elsewhere has no agent any more.
+  // If the thread was deleted elsewhere, it has no agent any more.
   await callHost('closeThread', { threadId }).catch((error: unknown) => {
     if (getThread(threadId)) throw error
   })

@@ -20,7 +20,7 @@ import { settleNotices } from './experimentNotices.ts'
 import { commitManagedExperimentChange, commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
 import { inTurn, isAuthorityAvailable, withExperimentOperation } from './withExperimentOperation.ts'
 
-/** Removes the worktrees that a decided experiment still has. True when none is left. */
+/** Removes the remaining worktrees of a decided experiment. Resolves to true if none is left. */
 export function retryExperimentCleanup(experimentId: string): Promise<boolean> {
   return withExperimentOperation(
     experimentId,
@@ -31,7 +31,7 @@ export function retryExperimentCleanup(experimentId: string): Promise<boolean> {
   )
 }
 
-/** The user may have gone on in a worktree that was to be removed with the merge. */
+/** Asks for confirmation if the user has continued to work in a remaining worktree since the decision. */
 async function mayDeleteLaterWork({ candidates, crown }: Experiment): Promise<boolean> {
   const hasGoneOn = candidates.some(
     (candidate) =>
@@ -48,7 +48,10 @@ async function mayDeleteLaterWork({ candidates, crown }: Experiment): Promise<bo
   })
 }
 
-/** Never rejects: trouble is a warning, and what is left stays in the record. */
+/**
+ * Removes the experiment's worktrees. Never rejects: problems are shown as a warning, and the record keeps
+ * the remaining worktrees.
+ */
 export async function cleanUpExperiment(experiment: Experiment, project: Project): Promise<boolean> {
   const left = experiment.candidates.filter((candidate) => !isRemoved(candidate))
   const isComplete = await recordRemoval(experiment.id, await closeAndRemoveCandidates(project, left))
@@ -56,12 +59,15 @@ export async function cleanUpExperiment(experiment: Experiment, project: Project
   return isComplete
 }
 
-/** Deletes the experiment with its threads and worktrees. While a worktree is left, so is the record that names it. */
+/**
+ * Deletes the experiment with its threads and worktrees. If a worktree can't be removed, keeps the record,
+ * which is needed to find it.
+ */
 export async function discardExperiment(experimentId: string): Promise<boolean> {
   settleNotices(experimentId)
   if (!getExperimentById(experimentId) || !(await isAuthorityAvailable())) return false
   return inTurn(experimentId, async () => {
-    // What was waited for may have ended the experiment, and released its threads.
+    // A previous operation may have ended the experiment meanwhile, and released its threads.
     const experiment = getExperimentById(experimentId)
     if (!experiment) return false
     const project = getProject(experiment.projectId)

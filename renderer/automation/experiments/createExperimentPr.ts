@@ -22,14 +22,14 @@ import {
 import { commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
 import { withExperimentOperation } from './withExperimentOperation.ts'
 
-/** Opens a candidate's pull request and ends the experiment. Its threads stay, with their worktrees. */
+/** Opens a pull request for a candidate, and ends the experiment. Its threads and worktrees stay. */
 export function createExperimentPr(experimentId: string, threadId: string): Promise<boolean> {
   async function create(experiment: Experiment, project: Project): Promise<boolean> {
     const candidate = experiment.candidates.find((one) => one.threadId === threadId)
     if (!candidate) return false
     const { number, source } = await openPullRequest(experiment, project, candidate)
 
-    // The pull request exists: whatever goes wrong from here on is told apart.
+    // The pull request exists now, so report later failures separately.
     toast.success(t('Pull request #{number} was opened.', { number: String(number) }))
     const { worktreeBranch: headBranch, worktreePath } = candidate
     await enablePrWatchFromDefault({ project, prNumber: number, source, headBranch, worktreePath })
@@ -65,16 +65,18 @@ async function openPullRequest(experiment: Experiment, project: Project, candida
   const summary = await callHost('generatePrSummary', { ...branches, ...writer })
     .catch(writeAny)
     .catch(() => undefined)
-  // Not the prompt: it may quote logs and name people, and nobody looks at this before the whole team can.
+  // Don't use the prompt, which may contain logs and names. The user can't check this text before the whole
+  // team sees it.
   const { title, body } = summary?.title.trim()
     ? { title: summary.title.trim(), body: summary.description.trim() }
     : { title: experiment.title || branch, body: '' }
   const create = () => callHost('ghCreatePr', { ...branches, title, body, isDraft: false })
-  // The first may have lost only its answer. The host then finds the pull request, and opens no second one.
+  // Try again, because only the answer may have been lost. The host then returns the existing pull request
+  // instead of opening a second one.
   return create().catch(create)
 }
 
-/** The candidate describes its own work. */
+/** Returns the agent that writes the description, which is the candidate itself. */
 function writerOf(candidate: ExperimentCandidate) {
   const config = getThread(candidate.threadId)?.config
   const { model = '', effort, fast } = config ?? candidate

@@ -6,7 +6,7 @@ import { candidateIds } from './candidateThreads.ts'
 import { settleNotices } from './experimentNotices.ts'
 import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
 
-/** The user's own choice. It shows at once. */
+/** Stores the winner that the user has selected. The change shows immediately. */
 export async function crownExperimentCandidate(experimentId: string, threadId: string): Promise<void> {
   const experiment = getExperimentById(experimentId)
   if (!experiment || experiment.status === 'decided' || !candidateIds(experiment).includes(threadId)) return
@@ -20,7 +20,7 @@ export async function crownExperimentCandidate(experimentId: string, threadId: s
   }))
 }
 
-/** Null when another window has merged a winner meanwhile. */
+/** Stores the winner. Resolves to null if another window has already merged one. */
 export function storeCrown(experimentId: string, crown: ExperimentCrown): Promise<Experiment | null> {
   return commitManagedExperimentChange(experimentId, (experiment) =>
     experiment.status === 'decided' ? null : { record: withCrown(experiment, crown) },

@@ -31,7 +31,7 @@ export class ManagedExperimentOutcomeUncertainError extends Error {
   }
 }
 
-/** The host may have applied the command: nothing is rolled back then. */
+/** Whether the host may have applied a command although it failed here. Don't roll back the change then. */
 export function isManagedExperimentOutcomeUncertain(error: unknown): boolean {
   return error instanceof ManagedExperimentOutcomeUncertainError || isOutcomeUncertainError(error)
 }

@@ -6,20 +6,20 @@ import { wasDeclined } from '../../runtime/failureReports.ts'
 
 const open = new Map<string, string[]>()
 
-/** Remembers a toast that is about the state of an experiment. */
+/** Remembers a toast about the state of an experiment, so that `settleNotices` can close it. */
 export const noteNotice = (experimentId: string, key: string): void =>
   void open.set(experimentId, [...(open.get(experimentId) ?? []), key])
 
-/** Closes what was said of earlier tries. Call it when the user tries again, or decides otherwise. */
+/** Closes the toasts about earlier attempts. Call this when the user tries again or decides differently. */
 export function settleNotices(experimentId: string): void {
   for (const key of open.get(experimentId) ?? []) toast.close(key)
   open.delete(experimentId)
 }
 
-/** `title` says what didn't happen, where the reason alone doesn't. */
+/** Shows a failure. `title` says what failed, for errors whose reason alone doesn't. */
 export function tellOfFailure(experimentId: string, error: unknown, title: string | undefined): void {
   if (wasDeclined(error)) return
-  // It goes by itself once the host can be reached.
+  // This message disappears automatically when the host can be reached again.
   if (isHostConnectionError(error)) return showFailure(error, { ...(title && { title }) })
   const reason = translateErrorMessage(error)
   noteNotice(

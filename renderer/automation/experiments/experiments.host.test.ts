@@ -43,7 +43,7 @@ import { storeExperimentTitle } from './renameExperiment.ts'
 import { hydrateManagedExperimentState } from './rootExperimentAuthority.ts'
 import { runAppExperiment } from './runAppExperiment.ts'
 
-/* The actions on a real host with real git, over a line that loses and refuses what a test tells it to. */
+/* Runs the actions on a real host with real git. Tests can make the connection lose or refuse requests. */
 
 vi.mock('../../threads/actions/launch/launchThread.ts')
 vi.mock('../../threads/actions/titles/generateThreadTitle.ts')
@@ -63,7 +63,7 @@ const pass: Fault = (send) => send()
 const loseRequest: Fault = () => Promise.reject(lost())
 const loseAnswer: Fault = (send) => send().then(loseRequest as () => Promise<never>)
 const thrice = (fault: Fault) => [fault, fault, fault]
-/** Another window's command comes first. */
+/** Another window's command reaches the host first. */
 const overtake: Fault = async (send) => {
   const { revision } = await onHost()
   const command = { kind: 'remove', experimentId: 'other', revision, candidateDisposition: 'delete' }
@@ -75,7 +75,7 @@ let host: TestHost
 let repository: TestFolder
 let scratch: TestFolder
 let project: Project
-/** By procedure or kind of command, for its next calls. */
+/** The faults for the next calls, by the name of the procedure or command. */
 let faults: Record<string, Fault[]>
 
 const overLine = (name: string, send: () => Promise<unknown>) => (faults[name]?.shift() ?? pass)(send)
@@ -148,7 +148,7 @@ const request = (count = 3): ExperimentLaunchRequest => ({
   })),
 })
 
-/** Each candidate has written a file of its own. */
+/** Creates an experiment in which each candidate has written its own file. */
 async function finishedExperiment() {
   const id = (await launchExperiment(request()))!
   const { candidates } = getExperimentById(id)!
@@ -157,7 +157,7 @@ async function finishedExperiment() {
   return { id, worktrees, threadIds: candidates.map(({ threadId }) => threadId) }
 }
 
-/** Git then leaves half a worktree behind. */
+/** Makes git fail during the checkout, which leaves an incomplete worktree. */
 function failCheckoutOf(number: number): void {
   const fail = 'rm "$(git rev-parse --git-dir)/index"; exit 1'
   repository.write({ '.git/hooks/post-checkout': `#!/bin/sh\ncase "$PWD" in *-${number}) ${fail} ;; esac\n` })
@@ -194,7 +194,7 @@ describe('a launch', () => {
     expect(rows.every(({ worktreePath }) => existsSync(join(worktreePath!, 'a.txt')))).toBe(true)
     const removal = host.client.post('/api/projects/command', { kind: 'remove', projectId: project.id })
     await expect(removal).rejects.toMatchObject({ code: 'experiment_owned' })
-    // As a phone asks, which knows of no experiment.
+    // The same commands from a phone, which doesn't support experiments.
     const sendToThread = (command: { threadId: string; [field: string]: unknown }) =>
       host.client.post(`/api/threads/${command.threadId}/command`, command)
     const threadId = rows[0]!.id
@@ -210,7 +210,7 @@ describe('a launch', () => {
     ])
       await expect(sendToThread({ threadId, ...command })).rejects.toMatchObject({ code: 'experiment_owned' })
 
-    // One that was put among them there can leave again.
+    // A thread that was added to the experiment's group there can be removed again.
     const guest = {
       threadId: 'guest',
       projectId: project.id,
@@ -272,7 +272,7 @@ describe('a launch', () => {
       const start = { threadId: asked, agentKind, config, prompt: 'Fix', projectLocation: project.location }
       await host.client.post('/api/threads/start', start)
       if (place === 'without') {
-        // As the record is until all worktrees are there.
+        // The record looks like this until all worktrees exist.
         const { revision, experiments } = await onHost()
         const pending = candidates.map(({ worktreePath: _path, ...one }) => ({
           ...one,
@@ -289,7 +289,7 @@ describe('a launch', () => {
       expect(vi.mocked(launchThread).mock.calls.map(([{ thread }]) => thread.id)).toEqual(waiting)
       expect((await onHost()).experiments[id]!.candidates).toEqual(candidates)
 
-      // The window may have gone between a candidate's prompt and its script.
+      // The window may have closed after sending a candidate's prompt, but before running its script.
       const pathsSetUp = () => vi.mocked(runWorktreeSetupScript).mock.calls.map(([, path]) => path)
       const paths = candidates.map(({ worktreePath }) => worktreePath!)
       expect(pathsSetUp().toSorted()).toEqual(paths.toSorted())
@@ -426,9 +426,9 @@ describe('a merge', () => {
   it('says when the winner has changed nothing', async () => {
     const { id, worktrees } = await crowned()
     for (const worktree of worktrees) worktree.git('clean', '--force', '--quiet')
-    // Cloned to be read.
+    // A repository that the candidate has only cloned to read it.
     worktrees[1]!.git('clone', '--quiet', '.', 'library')
-    // Tried, and thrown away again.
+    // A file that the candidate has staged and deleted again.
     worktrees[1]!.write({ 'tried.txt': 'work\n' })
     worktrees[1]!.git('add', 'tried.txt')
     rmSync(join(worktrees[1]!.path, 'tried.txt'))
@@ -575,7 +575,7 @@ it.skipIf(!hasGh)(
     repository.git('config', `url.${scratch.path}/remote.git.insteadOf`, 'https://github.com/team/shop.git')
     repository.git('push', '--quiet', 'origin', 'main')
     const { id, threadIds } = await finishedExperiment()
-    // Nobody is there to write about the change.
+    // No agent is available to write the description.
     useAgentDiscoveryStore.setState({ agentStatuses: [] })
     faults.ghCreatePr = [loseAnswer]
     expect(await Promise.all([createExperimentPr(id, threadIds[0]!), discardExperiment(id)])).toEqual([
@@ -603,7 +603,7 @@ it('discards no worktree that is on another branch or has another owner, and kee
     'removed',
   ])
 
-  // The host checks by itself, too.
+  // The host checks the owner itself, too.
   const candidates = [{ threadId: 'any', branch: worktreeBranch, ownerToken: worktreeOwnerToken }]
   await host.callAsWindow('removeExperimentWorktrees', { projectLocation: project.location, candidates })
   expect(worktrees[1]!.read('from-2.txt')).toBe('work\n')
@@ -622,7 +622,7 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
   const mine = useAppStore
     .getState()
     .createThread({ ...thread, title: 'Mine', worktreePath: worktrees[1]!.path })
-  // What it has half done is no part of the winner.
+  // The unfinished changes of this thread must not become part of the winner.
   patchThreads([mine.id], { status: 'working' })
   await crownExperimentCandidate(id, threadIds[1]!)
   expect([await mergeExperimentWinner(id), said('warning')]).toEqual([
@@ -633,10 +633,10 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
   expect(await discardExperiment(id)).toBe(false)
   expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, true, false])
   expect(said('warning')).toMatch(/“Mine” works in/)
-  // A revert would act in the project's own folder from now on.
+  // The thread now works in the project's own folder, so reverting to a checkpoint would change files there.
   expect(await host.callAsWindow('listFileCheckpoints', { threadId })).toMatchObject({ checkpoints: [] })
 
-  // Earlier versions have kept them until the host's next start.
+  // Earlier versions kept the checkpoints until the host's next start.
   const keep = (checkpointItemId: string) =>
     host.callAsWindow('createFileCheckpoint', {
       threadId,

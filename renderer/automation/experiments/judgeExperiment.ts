@@ -45,10 +45,12 @@ export type ExperimentJudgeProgress =
 type Report = (progress: ExperimentJudgeProgress) => void
 type Judge = ExperimentJudgeSelection & { agent: AgentStatus; mode: JudgeMode }
 
-/** The host can't cancel what it was not asked yet. */
+/**
+ * The experiments whose judgement was cancelled. The host can't cancel a request that it hasn't received yet.
+ */
 const cancelledIds = new Set<string>()
 
-/** Has an agent crown the best candidate. True when its verdict was stored. */
+/** Lets an agent select the best candidate. Resolves to true if its verdict was stored. */
 export function judgeExperiment(
   experimentId: string,
   selection?: ExperimentJudgeSelection,
@@ -76,7 +78,7 @@ export function judgeExperiment(
 
 export function cancelExperimentJudge(experimentId: string): void {
   cancelledIds.add(experimentId)
-  ignoreFailure(callHost('cancelJudgeExperiment', { experimentId })) // Its verdict is dropped all the same.
+  ignoreFailure(callHost('cancelJudgeExperiment', { experimentId })) // The verdict is ignored in any case.
 }
 
 export function isJudgeEligibleAgent(agent: AgentStatus, disabledAgents: readonly string[]): boolean {

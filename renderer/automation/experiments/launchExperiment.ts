@@ -52,15 +52,18 @@ export type ExperimentLaunchRequest = {
   prompt: string
   segments?: PromptSegment[] | undefined
   candidates: readonly ExperimentCandidateSpec[]
-  /** Called once the request has passed its checks, before anything is made. */
+  /** Called after the request was validated, before anything is created. */
   prepareSegments?: () => Promise<PromptSegment[]>
-  /** Called only when every candidate's agent was started. */
+  /** Called only if the agents of all candidates were started. */
   onAccepted?: (experimentId: string) => Promise<void>
 }
 
 const MAX_PROMPT_LENGTH = 100_000
 
-/** Answers the experiment's id, or null when nothing was started. Only what the caller's own functions throw is thrown. */
+/**
+ * Starts an experiment. Returns its id, or null if nothing was started. Rejects only if a function of the
+ * caller throws.
+ */
 export async function launchExperiment(request: ExperimentLaunchRequest): Promise<string | null> {
   const project = getProject(request.projectId)
   const baseCommit = project && (await checkRequest(project, request).catch(showFailure))
@@ -68,11 +71,11 @@ export async function launchExperiment(request: ExperimentLaunchRequest): Promis
   const segments = (await request.prepareSegments?.()) ?? request.segments
   const experiment = describeExperiment(project, { ...request, segments }, baseCommit)
 
-  // A discard that comes now waits, or it would miss the worktrees that are still being made.
+  // Make a discard wait until the worktrees exist, or it would miss them.
   const startedCount = await inTurn(experiment.id, async () => {
     if (!(await register(experiment, project, request.candidates))) return undefined
     useAppStore.getState().openExperiment(experiment.id, project.id)
-    ignoreFailure(generateTitle(experiment, project)) // The title made from the prompt stays.
+    ignoreFailure(generateTitle(experiment, project)) // Fallback: the title made from the prompt.
     const placed = await provideWorktrees(experiment, project)
     const count = placed && (await startCandidates(experiment, project, placed))
     refreshProject(project)
@@ -84,8 +87,8 @@ export async function launchExperiment(request: ExperimentLaunchRequest): Promis
 }
 
 /**
- * Goes on with a launch whose window went away once the host had the experiment. True when every candidate's agent has
- * been started, by either window.
+ * Continues a launch whose window closed after the host had stored the experiment. Resolves to true if the
+ * agents of all candidates were started, by either window.
  */
 export function resumeExperimentLaunch(experimentId: string): Promise<boolean> {
   return inTurn(experimentId, async () => {
@@ -110,7 +113,10 @@ export function resumeExperimentLaunch(experimentId: string): Promise<boolean> {
   })
 }
 
-/** Only the host knows: this window's row may be older. A terminal has no history, and rests while its program runs. */
+/**
+ * Whether the candidate has received its prompt. Asks the host, because this window's copy may be stale. A
+ * thread in a terminal has no history, so check whether its program has started.
+ */
 async function hasPrompt(threadId: string): Promise<boolean> {
   const host = getManagedLoopbackHost()
   if (!host) throw notConnectedError()
@@ -118,7 +124,7 @@ async function hasPrompt(threadId: string): Promise<boolean> {
   return runtimeItems.length > 0 || (thread.presentationMode === 'terminal' && thread.status !== 'inactive')
 }
 
-/** Answers the commit that the candidates will start from. */
+/** Validates a request. Returns the commit from which the candidates start. */
 async function checkRequest(project: Project, { prompt, candidates, baseBranch }: ExperimentLaunchRequest) {
   const { length } = prompt.trim()
   if (project.remoteServerId) throw new Error(t('Experiments need a project on this desktop.'))
@@ -179,11 +185,11 @@ function describeExperiment(
   }
 }
 
-/** Shows the experiment and its threads at once, then has the host keep them. */
+/** Shows the experiment and its threads immediately, then stores them on the host. */
 async function register(experiment: Experiment, project: Project, specs: readonly ExperimentCandidateSpec[]) {
   const { id: groupId, title: groupName, projectId, prompt } = experiment
   const { addExperiment, removeExperiment } = useExperimentsStore.getState()
-  // The host is yet to hear of these threads: a list that is read meanwhile would take them away.
+  // Keep these threads when the list is reloaded, because the host doesn't have them yet.
   const unpin = candidateIds(experiment).map(pinThread)
   const entries = experiment.candidates.map((candidate, index) => {
     const { threadId, agentKind, worktreeBranch } = candidate
@@ -225,7 +231,10 @@ async function generateTitle({ id, title, prompt, candidates }: Experiment, proj
   if (generated && generated !== title) await storeExperimentTitle(id, generated, title)
 }
 
-/** Answers how many agents were started, with those that had their prompt from a window that went away. */
+/**
+ * Starts the candidates. Returns how many agents are running, including those that had already received their
+ * prompt from another window.
+ */
 async function startCandidates(
   experiment: Experiment,
   project: Project,
@@ -238,7 +247,7 @@ async function startCandidates(
   const started = await Promise.all(
     [...paths].map(async ([id, path]) => {
       if (!askedIds.has(id)) return startCandidate(experiment, project, id, path)
-      // That window may have gone before it came to the script.
+      // The other window may have closed before it ran the setup script.
       if (!withTerminal?.has(path)) setUp(project, path)
       return true
     }),
@@ -250,7 +259,10 @@ async function startCandidates(
   return started.filter(Boolean).length
 }
 
-/** A script that was started has a tab, here after a reload, and in the list of left ones after a closed window. */
+/**
+ * Returns the folders in which a setup script was started. Its tab is in this window after a reload, or in
+ * the list of closed windows' tabs.
+ */
 async function foldersWithTerminal(): Promise<ReadonlySet<string | undefined>> {
   const left = await readLeftTabs()
   return new Set([...left, ...useShellTabStore.getState().tabs].map(({ worktreePath }) => worktreePath))

@@ -23,7 +23,10 @@ import { noteNotice } from './experimentNotices.ts'
 import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
 import { withExperimentOperation } from './withExperimentOperation.ts'
 
-/** Merges the crowned candidate into the base branch, then removes all worktrees. True when the decision is on record. */
+/**
+ * Merges the winner into the base branch, then removes all worktrees. Resolves to true if the decision was
+ * stored.
+ */
 export function mergeExperimentWinner(experimentId: string): Promise<boolean> {
   return withExperimentOperation(experimentId, mergeWinner, t("The winner couldn't be merged."))
 }
@@ -35,7 +38,7 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
   const merged = await mergeCandidate(experiment, project, winner)
   if (!merged) return false
 
-  // Git has merged: whatever goes wrong from here on is no failed merge.
+  // The merge is done, so report later failures separately.
   if (merged.headCommit === experiment.baseCommit)
     toast.info(t('The winner has changed nothing, so there was nothing to merge.'))
   else {
@@ -51,7 +54,7 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
       updatedAt: new Date().toISOString(),
     },
   })).catch((error: unknown) => {
-    // The worktrees stay, so that merging again can finish it.
+    // The worktrees stay, so that the user can merge again to finish.
     const reason = translateErrorMessage(error)
     toast.warning(
       t("The experiment couldn't be marked as done. Merge again to finish it. {reason}", { reason }),
@@ -83,7 +86,7 @@ async function mergeCandidate(
     return warnOfChanges(experiment, winner)
 
   await commitCandidateChanges(worktreeLocation, winner, candidateMessage(experiment))
-  // A hook of the commit may have changed files.
+  // A commit hook may have changed files, so take the snapshot after the commit.
   const snapshot = await captureCandidateSnapshot(experiment, project)
   if (judgedHash && snapshot.hash !== judgedHash) return warnOfChanges(experiment, winner)
   const expectedWorktreeCommit = snapshot.candidates.find(
@@ -107,14 +110,16 @@ async function mergeCandidate(
       sourceBranch,
       expectedWorktreeCommit,
     })
-  // The first may have lost only its answer. Merging the same commit again changes nothing, and says how things stand.
+  // Try again, because only the answer may have been lost. Merging the same commit again is a no-op and
+  // returns the current state.
   const result = await merge().catch((error: unknown) => {
     if (isRefusedByHook(error)) throw error
     return merge()
   })
   if (result.merged) return { headCommit: expectedWorktreeCommit }
   if (result.conflictFiles?.length) {
-    // Git review pulls nothing into a candidate's worktree, which is what the host would advise.
+    // Replaces the host's message, whose advice doesn't work here: the git panel can't pull into a
+    // candidate's worktree.
     const error = t(
       'The winner conflicts with {baseBranch}, so nothing was merged. Tell its agent to merge {baseBranch} into its own branch, then merge again.',
       { baseBranch },
@@ -124,7 +129,10 @@ async function mergeCandidate(
   return false
 }
 
-/** The crowned candidate has no button to crown it with, so the message brings one. */
+/**
+ * Warns that the candidates have changed since the judgement. Includes a button to confirm the winner,
+ * because the list has none for it.
+ */
 function warnOfChanges({ id, candidates }: Experiment, winner: ExperimentCandidate): false {
   const text = t('The candidates have changed since they were judged. Judge again, or crown one yourself.')
   const actionProps = {

@@ -18,14 +18,15 @@ import {
 type Paths = ReadonlyMap<string, string>
 
 /**
- * Makes the worktrees of a new experiment and puts them on record. Answers their paths by thread; none when the
- * experiment can't run, and nothing at all when it was removed again. Says itself what went wrong.
+ * Creates the worktrees of a new experiment and stores them in its record. Returns their paths by thread id.
+ * The result is empty if the experiment can't run, and undefined if it was removed again. Failures are shown
+ * to the user.
  */
 export async function provideWorktrees(experiment: Experiment, project: Project): Promise<Paths | undefined> {
   const paths = await createWorktrees(experiment, project)
   for (const [threadId, worktreePath] of paths) patchThreads([threadId], { worktreePath })
   const failed = experiment.candidates.filter(({ threadId }) => !paths.has(threadId))
-  // A worktree whose answer was lost may be there all the same.
+  // A worktree may exist although the host's answer was lost.
   const removal = await removeCandidateWorktrees(project, failed)
   try {
     if (paths.size < 2 || !removal.isComplete) {
@@ -41,7 +42,7 @@ export async function provideWorktrees(experiment: Experiment, project: Project)
     await recordWorktrees(experiment.id, paths, removal.removedIds)
     return paths
   } catch (error) {
-    // The record names their branches, by which a discard finds the worktrees.
+    // The record contains the names of the branches, so a later discard can find the worktrees.
     failThreads(candidateIds(experiment))
     showFailure(error)
     return new Map()

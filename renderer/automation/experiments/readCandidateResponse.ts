@@ -16,7 +16,7 @@ export class ExperimentResponseTooLargeError extends Error {
   }
 }
 
-/** All that was said in a candidate's thread. */
+/** Returns all messages in a candidate's thread. */
 export async function readCandidateResponse(threadId: string): Promise<string> {
   const items: RuntimeItem[] = []
   let beforePosition: number | undefined

@@ -10,7 +10,10 @@ export function renameExperiment(experimentId: string, title: string): void {
     storeExperimentTitle(experimentId, trimmed).catch(showFailure)
 }
 
-/** With `replacedTitle` only while that is still the title: the user's own name outranks a generated one. */
+/**
+ * Stores the experiment's title. With `replacedTitle`, only if that is still the current one, so that a
+ * generated title never replaces the user's.
+ */
 export async function storeExperimentTitle(
   experimentId: string,
   title: string,

@@ -25,8 +25,8 @@ import {
 } from './errors.ts'
 
 /*
- * The host keeps the experiments under one revision. This window mirrors them, and changes them only from here.
- * A desktop window loads this module first thing: it must import no action and no view.
+ * The host stores all experiments under one revision. This module keeps a copy in this window, and is the
+ * only one that changes them. It is loaded first in the desktop app, so it must not import actions or views.
  */
 
 type CommandOf<Kind> = Extract<ExperimentCommand, { kind: Kind }>
@@ -48,7 +48,10 @@ export function installManagedExperimentAuthorityRuntime(): void {
   void hydrateManagedExperimentState()
 }
 
-/** Reads the host's experiments into the store; true when that worked. Never rejects: the status says what went wrong. */
+/**
+ * Loads the host's experiments into the store. Resolves to true if that succeeded. Never rejects, because the
+ * status contains the failure.
+ */
 export async function hydrateManagedExperimentState(): Promise<boolean> {
   const host = getManagedLoopbackHost()
   const outcome = host ? await readThrough(host) : ({ status: 'offline' } as const)
@@ -93,8 +96,8 @@ export async function commitManagedExperimentCreate(
 }
 
 /**
- * Answers the stored record, or null when `change` found nothing to do. After a conflict it runs again on the host's
- * record, so it must make the whole change by itself.
+ * Changes an experiment and returns the stored record, or null if `change` returned null. After a conflict,
+ * `change` is called again with the host's latest record, so it must not depend on earlier calls.
  */
 export function commitManagedExperimentChange(
   experimentId: string,
@@ -120,7 +123,7 @@ export async function commitManagedExperimentRemoval(
   )
 }
 
-/** `commit` gets a link that has a revision. */
+/** Repeats a commit while there are conflicts. `commit` receives a link with a known revision. */
 async function untilNoConflict<Result>(commit: (link: AuthorityLink) => Promise<Result>): Promise<Result> {
   const link = await openLink()
   for (let attempt = 1; ; attempt += 1) {

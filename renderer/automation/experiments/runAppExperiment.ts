@@ -18,8 +18,8 @@ type Action = { experimentId: string; revision: ExperimentState['revision'] } & 
 export type AppExperimentActionInput = Launch | Action
 
 /**
- * For a caller outside the screens, which names the revision that it has seen. `admit` is its own last check, such as
- * asking the user, and may take long.
+ * Runs an action for callers outside the user interface, such as agents. The caller passes the revision that
+ * it has seen. `admit` is its final check, which may take long, for example to ask the user.
  */
 export async function runAppExperiment(
   { input, experimentId }: { input: AppExperimentActionInput; experimentId: string },

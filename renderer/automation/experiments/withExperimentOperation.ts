@@ -13,8 +13,8 @@ import { requireManagedExperimentAuthority } from './rootExperimentAuthority.ts'
 const running = new Map<string, Promise<unknown>>()
 
 /**
- * Runs what needs the candidates at rest, one thing at a time for each experiment. Says itself why it can't run or
- * has failed, and answers false then.
+ * Runs an operation that requires the candidates to be idle. Only one runs per experiment at a time. If it
+ * can't run or fails, shows the reason and returns false.
  */
 export async function withExperimentOperation(
   experimentId: string,
@@ -41,7 +41,7 @@ export async function withExperimentOperation(
       return false
     }
     return operation(experiment, project).catch((error: unknown) => {
-      // What the hook printed says what to mend.
+      // The hook's output explains what to fix.
       if (isRefusedByHook(error)) showGitError(error)
       else tellOfFailure(experimentId, error, failure)
       return false
@@ -49,7 +49,7 @@ export async function withExperimentOperation(
   })
 }
 
-/** Waits for whatever runs on the experiment, and keeps others out meanwhile. */
+/** Waits for running operations on the experiment, and blocks others until this one has finished. */
 export async function inTurn<Result>(experimentId: string, work: () => Promise<Result>): Promise<Result> {
   const run = running.get(experimentId)?.then(work, work) ?? work()
   running.set(experimentId, run)
@@ -60,7 +60,7 @@ export async function inTurn<Result>(experimentId: string, work: () => Promise<R
   }
 }
 
-/** Says why not. */
+/** Whether experiments can be changed now. Shows the reason if not. */
 export function isAuthorityAvailable(): Promise<boolean> {
   return requireManagedExperimentAuthority().then(
     () => true,

@@ -27,7 +27,7 @@ import { startAgentScheduleDraft } from './startAgentScheduleDraft.ts'
 import { useAutomationsSnapshot } from './useAutomationsSnapshot.ts'
 import { useUsableAgents } from './useUsableAgents.ts'
 
-/** What stays as it is when another host is chosen. */
+/** The settings of the page that stay when the user selects another host. */
 export type PageChoices = {
   tab: 'schedules' | 'results'
   filter: ScheduleFilter
@@ -44,7 +44,7 @@ type Props = {
   onDesktopChange: ((desktopId: string) => void) | undefined
 }
 
-/** The schedules of one host and what came of their runs. */
+/** Shows the schedules of one host and the results of their runs. */
 export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopChange }: Props) {
   const { tab, filter, search, inboxFilter, inboxSearch } = choices
   const isCompact = useCompactLayout()

@@ -44,7 +44,7 @@ type Props = {
   onCreate: (task: ScheduleTask) => Promise<unknown>
 }
 
-/** Schedules that one press makes. Each is offered until a schedule has its name. */
+/** Offers ready-made schedules. Each is hidden while a schedule has the same name. */
 export function SchedulePresets({ schedules, agent, onCreate }: Props) {
   const [isBusy, setBusy] = useState(false)
   const offered = PRESETS.filter(({ title }) => !schedules.some(({ name }) => name === t(title)))

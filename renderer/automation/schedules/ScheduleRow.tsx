@@ -23,7 +23,7 @@ export function ScheduleRow({ schedule, isWatching, ...actions }: Props) {
   const isCompact = useCompactLayout()
   const isLive = isScheduleLive(schedule)
   const [pending, setPending] = useState<keyof ScheduleRowActions>()
-  /** The host may be far away, and a second press would ask it again. */
+  /** Shows a pending state, because a distant host may answer slowly and the user would press again. */
   const send = (action: keyof ScheduleRowActions) => () => {
     setPending(action)
     void Promise.resolve(actions[action](schedule)).finally(() => setPending(undefined))

@@ -12,7 +12,7 @@ import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { HostSchedules, type PageChoices } from './HostSchedules.tsx'
 
 type Props = {
-  /** On a phone: the host that the page is bound to. */
+  /** The host to which the page is bound. Set on a phone. */
   desktopId?: string
   onDesktopChange?: (desktopId: string) => void
 }
@@ -26,14 +26,17 @@ const AT_FIRST: PageChoices = {
   inboxSearch: '',
 }
 
-/** Chooses whose schedules are shown. Each host gets a page of its own, so no late answer reaches another's. */
+/**
+ * Selects the host whose schedules are shown. Each host has its own page, so that a late answer never shows
+ * for another one.
+ */
 export function SchedulesView({ desktopId, onDesktopChange }: Props) {
   const [choices, setChoices] = useState(AT_FIRST)
   const [chosenKey, setChosenKey] = useState<string>()
   const servers = remoteServers((state) => state.servers)
   const bound = useSettingsHostServer()
 
-  // A browser has no host of its own: all that it shows belongs to a paired one.
+  // In a browser there is no local host, so the page always shows a paired one.
   const isRemote = isRemoteHttpWebsocketTransport()
   const ownKey = desktopId ?? (isRemote && bound ? remoteServerConnectionKey(bound) : LOCAL)
   const hosts = [

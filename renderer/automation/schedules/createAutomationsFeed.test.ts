@@ -14,7 +14,7 @@ const runOf = (id: number): ScheduleRun => ({
   startedAt: '',
 })
 
-/** A host that takes 100 ms for each answer. Its archive is empty. */
+/** Creates a host that takes 100 ms for each answer. Its archive is empty. */
 async function setUp(lastStatus: Schedule['lastStatus']) {
   const host = {
     schedules: [{ id: 'one', lastStatus } as Schedule],

@@ -14,7 +14,7 @@ import { isScheduleLive, LIVE_POLL_MS } from './liveness.ts'
 export type InboxQuery = Pick<ScheduleRunQuery, 'filter' | 'search'>
 
 export type AutomationsState = AutomationsSnapshot & {
-  /** Until the pages that were asked for have come, or have failed. */
+  /** True until the requested pages have been loaded or have failed. */
   loading: boolean
   loadError: string
   hasMore: boolean
@@ -31,11 +31,14 @@ export type AutomationsFeed = ReturnType<typeof createAutomationsFeed>
 
 const SCHEDULE_RUN_PAGE_SIZE = 50
 const IDLE_POLL_MS = 15_000
-/** One change comes as several. */
+/** A single change may cause several events. */
 const NEWS_PAUSE_MS = 100
 const EMPTY_AUTOMATIONS_SNAPSHOT: AutomationsSnapshot = { schedules: [], runs: [], unreadCount: 0 }
 
-/** Keeps one host's schedules and the open pages of its inbox current. Of two loads, the later one holds. */
+/**
+ * Keeps one host's schedules and the loaded pages of its inbox up to date. If two loads overlap, only the
+ * later result is used.
+ */
 export function createAutomationsFeed(loaders: AutomationsLoaders) {
   const store = createStore<AutomationsState>(() => ({
     ...EMPTY_AUTOMATIONS_SNAPSHOT,
@@ -47,14 +50,14 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
   let pages = 1
   let generation = 0
   let running = 0
-  /** The first page as it was when all pages were last read. */
+  /** The first page at the time when all pages were last loaded. */
   let readWith: AutomationsSnapshot | undefined
 
   let newest: Promise<boolean> | undefined
 
   const load = () => (newest = read())
 
-  /** Answers whether it held, or was overtaken. */
+  /** Loads the data. Returns false if a later load has replaced this one. */
   async function read(): Promise<boolean> {
     const mine = ++generation
     const asked = { ...query, limit: SCHEDULE_RUN_PAGE_SIZE }
@@ -62,7 +65,7 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
     try {
       const first = await loaders.snapshot(asked)
       if (mine !== generation) return false
-      // Runs come and end at the top, so while that stays the same the pages below it do.
+      // Runs start and end on the first page. If that is unchanged, the other pages are, too.
       if (isSameData(first, readWith)) return true
       const runs = [...first.runs]
       for (let held = 1; held < pages && runs.length === held * SCHEDULE_RUN_PAGE_SIZE; held += 1) {
@@ -85,7 +88,9 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
     }
   }
 
-  /** Ends when the store has what the host has now: whoever saves compares with that. */
+  /**
+   * Resolves when the store contains the host's current state, with which the editor compares before saving.
+   */
   async function refresh(): Promise<void> {
     readWith = undefined
     let reading = load()
@@ -95,7 +100,7 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
   return {
     store,
     refresh,
-    /** Shows the first page of a query. */
+    /** Shows the first page for a query. */
     show(next: InboxQuery): void {
       query = next
       pages = 1
@@ -107,16 +112,19 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
       store.setState({ loading: true })
       ignoreFailure(refresh())
     },
-    /** Takes in what a command has answered. A load on its way may be older than that. */
+    /** Stores the result of a command. Replaces a running load, which may be older. */
     setTasks(change: (schedules: Schedule[]) => Schedule[]): void {
       generation += 1
       readWith = undefined
       store.setState(({ schedules }) => ({ schedules: change(schedules) }))
       if (store.getState().loading) ignoreFailure(load())
     },
-    /** Looks at every change that the host tells of, and now and then besides, until the answer is called. */
+    /**
+     * Reloads whenever the host reports a change, and regularly in between. Returns a function that stops
+     * this.
+     */
     poll(): () => void {
-      // A host that was away is back sooner than the next look at a quiet one.
+      // Poll faster after an error, because the host is often back soon.
       const paceOf = ({ schedules, loadError }: AutomationsState) =>
         loadError || schedules.some(isScheduleLive) ? LIVE_POLL_MS : IDLE_POLL_MS
       const tick = () => running === 0 && ignoreFailure(load())

@@ -17,7 +17,7 @@ import { callScheduleProcedure, type ScheduleHostKey } from './scheduleHost.ts'
 
 export type ScheduleCommands = ReturnType<typeof createScheduleCommands>
 
-/** One opening of the editor for a new schedule. */
+/** Identifies one use of the editor for a new schedule. */
 export type Creation = { commandId: string; wasTried: boolean }
 
 type Options = {
@@ -27,7 +27,10 @@ type Options = {
   showError: (text: string) => void
 }
 
-/** What the page asks of its host. None fails: each shows its error and answers nothing instead. */
+/**
+ * Returns the commands for the host. They never reject: after a failure, they show the error and resolve to
+ * undefined.
+ */
 export function createScheduleCommands({ hostKey, feed, agents, showError }: Options) {
   async function attempt<Result>(work: () => Promise<Result>): Promise<Result | undefined> {
     showError('')
@@ -39,7 +42,7 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
     }
   }
 
-  /** A poll may have brought a new schedule before its own answer did. */
+  /** Adds or replaces the schedule, because a poll may have loaded it before its own answer arrived. */
   function list(schedule: Schedule): Schedule {
     feed.setTasks((all) =>
       all.some(({ id }) => id === schedule.id)
@@ -57,7 +60,7 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
   const update = async (id: string, task: ScheduleTask) =>
     list(await callScheduleProcedure(hostKey, 'updateSchedule', { id, task }))
 
-  /** What is listed may be older than what another window has saved. */
+  /** Reloads a schedule, because another window may have changed it. */
   async function readSchedule(id: string): Promise<Schedule | undefined> {
     await feed.refresh()
     return feed.store.getState().schedules.find((one) => one.id === id)
@@ -70,12 +73,13 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
           ...task,
           commandId: creation?.commandId,
         })
-        // The host may have answered with what an earlier try made, and the draft may have changed since.
+        // After a retry, the host may return the schedule created by an earlier attempt, so update it with
+        // the latest input.
         const schedule = creation?.wasTried ? await update(created.id, task) : list(created)
         track('schedule.created', task, source)
         return schedule
       }),
-    /** Takes the change to the schedule as it is by now. */
+    /** Applies the change to the latest version of the schedule. */
     update: (id: string, change: (stored: Schedule) => ScheduleTask, onGone: () => void) =>
       attempt(async () => {
         const stored = await readSchedule(id)
@@ -85,7 +89,7 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
         }
         return update(id, change(stored))
       }),
-    /** With the stored fields: the way through the editor's state could drop some of them. */
+    /** Sends the stored fields, because converting them through the editor's form could lose some. */
     toggleEnabled: ({ id, enabled }: Schedule) =>
       attempt(async () => {
         const schedule = await readSchedule(id)
@@ -110,7 +114,7 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
       attempt(async (): Promise<ScheduleRun> => {
         const run = await callScheduleProcedure(hostKey, 'updateScheduleRunState', change)
         if (!run) throw new Error(t("The result couldn't be updated."))
-        await feed.refresh().catch(() => undefined) // The page shows a failed load in a place of its own.
+        await feed.refresh().catch(() => undefined) // The page shows this error separately.
         return run
       }),
     cancelRun: (id: string) =>

@@ -6,7 +6,10 @@ import { DEVICE_LOCAL, draftToRecurrence, type ScheduleDraft } from './scheduleD
 export type NextRunPreview = {
   recurrenceIsValid: boolean
   nextRunAt: string | null
-  /** A run will come, but only the host knows its own local time. */
+  /**
+   * Whether the schedule will run, but only the host can calculate when, because it uses the host's local
+   * time.
+   */
   nextRunIsDesktopCalculated: boolean
 }
 
@@ -19,7 +22,7 @@ const INVALID: NextRunPreview = {
 }
 const valid = (nextRunAt: string | null) => ({ ...INVALID, recurrenceIsValid: true, nextRunAt })
 
-/** When the host would run the draft next, were it saved now. */
+/** Returns when the host would run the draft next if the user saved it now. */
 export function previewNextRun(draft: ScheduleDraft, now: number = Date.now()): NextRunPreview {
   const { originalRecurrence: stored, currentNextRunAt } = draft
   if (draft.repeatMode === 'cron' && draft.cronExpression.length > CRON_MAX_LENGTH) return INVALID

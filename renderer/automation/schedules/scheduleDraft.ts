@@ -24,9 +24,11 @@ export type ScheduleRepeatMode =
 
 export type SchedulePermissions = Pick<ThreadConfig, 'approvalPolicy' | 'sandboxMode' | 'approvalsReviewer'>
 
-/** What the editor works on. Numbers are the texts of their fields, so that nothing is repaired while it is typed. */
+/**
+ * The state of the editor. Numbers are stored as text, so that they aren't corrected while the user types.
+ */
 export type ScheduleDraft = ReturnType<typeof automationToForm> & {
-  /** Only a stored schedule has one. */
+  /** Set only for a stored schedule. */
   id?: string
   name: string
   prompt: string
@@ -36,7 +38,7 @@ export type ScheduleDraft = ReturnType<typeof automationToForm> & {
   model: string
   effort: string
   fast: boolean
-  /** What was chosen. Without it, the agent does what it may do unasked by itself. */
+  /** The selected permissions. Without any, the agent may do only what needs no approval. */
   permissions: SchedulePermissions
   repeatMode: ScheduleRepeatMode
   days: number[]
@@ -60,7 +62,7 @@ export type AutomationErrorKey =
   | 'retry'
   | 'completion'
 
-/** In place of a zone: whatever time the host's own clock shows. */
+/** Used instead of a time zone: the host's local time. */
 export const DEVICE_LOCAL = 'device-local'
 
 const WEEKDAYS = [1, 2, 3, 4, 5]
@@ -186,10 +188,10 @@ function automationToForm({
   }
 }
 
-/** Fails on a date that is none. */
+/** Throws if a date is invalid. */
 export function draftToSchedulePayload(draft: ScheduleDraft): ScheduleTask {
   const { agentKind, projectId, enabled, model, effort, fast, originalConfig: stored } = draft
-  // The other members of a configuration were chosen for that very model.
+  // The other members of the stored configuration apply only to the same model.
   const isSameChoice =
     agentKind === draft.originalAgentKind &&
     stored?.model === model &&
@@ -213,7 +215,7 @@ export function draftToSchedulePayload(draft: ScheduleDraft): ScheduleTask {
   }
 }
 
-/** Fails on a date that is none. */
+/** Throws if a date is invalid. */
 export function draftToRecurrence(draft: ScheduleDraft): ScheduleRecurrence {
   const { time } = draft
   const timeZone = draft.timeZone === DEVICE_LOCAL ? undefined : draft.timeZone
@@ -231,7 +233,10 @@ export function draftToRecurrence(draft: ScheduleDraft): ScheduleRecurrence {
   }
 }
 
-/** The field cannot tell the two passes of a repeated hour apart, so an untouched one keeps its instant. */
+/**
+ * Returns the time of a single run. If the user hasn't changed it, returns the stored time: when clocks are
+ * set back, the field can't distinguish the two passes of the repeated hour.
+ */
 function instantOf({ runAt, originalRecurrence: stored }: ScheduleDraft): string {
   const isUntouched = stored?.kind === 'once' && toDateTimeLocalValue(Date.parse(stored.runAt)) === runAt
   return isUntouched ? stored.runAt : new Date(runAt).toISOString()
@@ -271,7 +276,7 @@ function draftToRetryPolicy({ retryKind: kind, ...draft }: ScheduleDraft): Sched
   return { kind, maxAttempts, initialDelaySeconds, maxDelaySeconds: numberIn(draft.retryMaxDelaySeconds) }
 }
 
-/** The first thing that is wrong with the policy, if any. */
+/** Returns the first error in the schedule's limits, if any. */
 export function automationErrorKey(draft: ScheduleDraft): AutomationErrorKey | null {
   const [issue] = ScheduleAutomationSchema.safeParse(draftToAutomation(draft)).error?.issues ?? []
   if (!issue) return null
@@ -298,6 +303,6 @@ export function canSaveScheduleDraft(draft: ScheduleDraft, recurrenceIsValid: bo
 
 const isAutomationValid = (draft: ScheduleDraft) => automationErrorKey(draft) === null
 
-/** An empty field is no zero. */
+/** Returns NaN for an empty field, because `Number('')` is 0. */
 const numberIn = (text: string) => (text.trim() === '' ? NaN : Number(text))
 const rounded = (value: number, places: number) => Number(value.toFixed(places))

@@ -30,7 +30,7 @@ const draftOf = (stored: Partial<Schedule>, edits: Partial<ScheduleDraft> = {}) 
 })
 
 it.each<[string, ScheduleRecurrence]>([
-  ['once', { kind: 'once', runAt: '2026-10-25T01:30:00.000Z' }], // The second 02:30 of that night.
+  ['once', { kind: 'once', runAt: '2026-10-25T01:30:00.000Z' }], // The second 02:30 that night.
   ['hourly', { kind: 'hourly', minute: 7 }],
   ['interval', { kind: 'interval', every: 36, unit: 'hours' }],
   ['cron', { kind: 'cron', expression: '*/5 9 * * 1', timeZone: 'Asia/Tokyo' }],

@@ -6,7 +6,7 @@ import { adaptRemoteProcedure } from '../../runtime/routing/adapters.ts'
 import type { scheduleProcedures } from '../../contracts/procedures/groups/schedules.ts'
 import type { AdapterProcedureName } from '../../contracts/procedures/routes.ts'
 
-/** The connection key of the paired host whose schedules are shown. None for the window's own host. */
+/** The connection key of the paired host whose schedules are shown. Undefined for this window's own host. */
 export type ScheduleHostKey = string | undefined
 
 type Name = keyof typeof scheduleProcedures & AdapterProcedureName
@@ -28,5 +28,5 @@ export function rowsOfHost<Listed extends Row>(rows: readonly Listed[], hostKey:
   return rows.filter(({ remoteServerId }) => (remoteServerId || undefined) === hostKey)
 }
 
-/** Schedules and runs name projects and threads as their host does. */
+/** Returns the id of a project or thread on its host, as used in schedules and runs. */
 export const idOnHost = ({ id, remoteId, remoteServerId }: Row): string => (remoteServerId && remoteId) || id

@@ -54,7 +54,7 @@ export function formatWeekly(days: readonly number[], timeOfDay: string): string
 export function formatNextRun({ lastStatus, enabled, nextRunAt, retryAt }: Schedule): string {
   if (lastStatus === 'running') return t('Running now')
   if (lastStatus === 'waiting-for-approval') return t('Waiting for approval')
-  // Whatever is due before the retry waits for it.
+  // Any run that is due before the retry waits for it.
   const next = retryAt ?? nextRunAt
   return enabled && next ? t('Next: {time}', { time: formatDateTime(next) }) : t('Paused')
 }

@@ -8,7 +8,10 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { selectActiveProjectId } from '../../state/selectors/panes.ts'
 import { rowsOfHost, type ScheduleHostKey } from './scheduleHost.ts'
 
-/** Opens a new thread whose prompt asks an agent to work a schedule out. False when there is no project for it. */
+/**
+ * Opens a new thread in which an agent helps to set up a schedule. Returns false if there is no project for
+ * it.
+ */
 export function startAgentScheduleDraft(hostKey: ScheduleHostKey): boolean {
   const app = useAppStore.getState()
   const projects = rowsOfHost(app.projects, hostKey)
@@ -24,7 +27,7 @@ export function startAgentScheduleDraft(hostKey: ScheduleHostKey): boolean {
   const isThere = app.draftContents[project.id]?.segments.some(
     (segment) => segment.kind === 'text' && segment.content.includes(seed),
   )
-  // Whoever is in the middle of another task there mustn't send both in one.
+  // Store an existing draft first, so that its text isn't sent together with this one.
   const makingRoom = isThere ? Promise.resolve() : setDraftAside(project.id).catch(ignoreFailure)
   void makingRoom.then(() => {
     if (!isThere) app.setComposerSeed(project.id, seed)

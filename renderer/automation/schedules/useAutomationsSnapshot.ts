@@ -5,7 +5,10 @@ import { callScheduleProcedure, type ScheduleHostKey } from './scheduleHost.ts'
 
 const SEARCH_DELAY_MS = 250
 
-/** For a component that serves one host all its life. The search is sent once the typing rests. */
+/**
+ * Returns a host's schedules and runs. The host must not change during the component's lifetime. The search
+ * is sent after a pause in typing.
+ */
 export function useAutomationsSnapshot(
   hostKey: ScheduleHostKey,
   filter: InboxQuery['filter'],

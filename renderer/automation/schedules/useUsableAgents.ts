@@ -5,7 +5,7 @@ import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ScheduleHostKey } from './scheduleHost.ts'
 
-/** The agents of a host that can work in a chat right now. The first is that of new schedules. */
+/** Returns the host's agents that can currently work in a chat. New schedules use the first one. */
 export function useUsableAgents(hostKey: ScheduleHostKey): AgentStatus[] {
   const statuses = useHostAgentStatusLists(hostKey).windows
   return useMemo(

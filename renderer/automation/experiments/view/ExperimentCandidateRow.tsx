@@ -35,7 +35,7 @@ type Props = {
   number: number
   name: CandidateName
   operation: ExperimentOperation | undefined
-  /** Any candidate of the experiment is still at work. */
+  /** Whether any candidate of the experiment is still working. */
   isActive: boolean
   onCrown: () => void
   onCreatePr: () => void
@@ -55,7 +55,7 @@ export function ExperimentCandidateRow(props: Props) {
   const isCrowned = experiment.crown?.threadId === threadId
   const isDecided = experiment.status === 'decided'
   return (
-    // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- the list around it is a surface
+    // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- the surrounding list is a surface
     <div role="listitem" className={`flex items-center gap-3 px-3 py-2 ${isWinner ? 'bg-success/5' : ''}`}>
       <span className="w-3 shrink-0 text-xs text-muted tabular-nums">{number}</span>
       {thread ? <ThreadProviderIcon thread={thread} /> : <span className="size-4 shrink-0" />}
@@ -156,7 +156,7 @@ function CandidateStats({ experiment, project, candidate, thread, worktreePath }
     )
   }
   if (stats === 'loading') return null
-  // What it has just written may not be counted yet.
+  // The candidate's latest changes may not be counted yet.
   if (stats !== 'unavailable' && stats.files === 0 && (isActive || isRefreshing)) return null
   if (stats === 'unavailable' || stats.files === 0) {
     const without = isRemoved(candidate) ? t('Worktree removed') : t('Changes unavailable')

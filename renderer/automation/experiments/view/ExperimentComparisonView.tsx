@@ -33,7 +33,10 @@ import { ExperimentWinnerCrewCard } from './ExperimentWinnerCrewCard.tsx'
 import { useExperimentJudge } from './useExperimentJudge.ts'
 import { useOperation } from './useOperation.ts'
 
-/** One prompt and what each candidate made of it. An experiment that is gone shows home. */
+/**
+ * Compares the results of all candidates for a prompt. If the experiment no longer exists, shows the home
+ * view.
+ */
 export function ExperimentComparisonView({ experimentId }: { experimentId: string }) {
   const experiment = useExperimentsStore(({ experiments }) => experiments[experimentId])
   const project = useProject(experiment?.projectId)
@@ -53,12 +56,13 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
   const isActive = useHasActiveCandidate(experiment)
   const winnerThread = useThread(experiment.winnerThreadId)
   const section = useRef<HTMLElement>(null)
-  // The composer that started it is gone, and a row of the sidebar that was pressed long ago would get the focus.
+  // The composer that started the experiment has disappeared. Take the focus, or it would return to a row of
+  // the sidebar.
   useEffect(() => {
     if (document.activeElement === document.body) section.current?.focus()
   }, [id])
   const isDecided = experiment.status === 'decided'
-  // The merge itself cleans up after it has stored the decision.
+  // During a merge, the cleanup follows after the decision is stored, so don't offer it then.
   const isCleanupIncomplete = isDecided && operation !== 'merge' && !candidates.every(isRemoved)
   const crowned = candidates.find(({ threadId }) => threadId === crown?.threadId)
   const crownedThread = useThread(crown?.threadId)
@@ -182,12 +186,14 @@ function useHasActiveCandidate(experiment: Experiment): boolean {
   const isAtWork = useAppStore(({ threads }) =>
     ids.some((id) => isActiveThreadStatus(threadsById(threads).get(id)?.status ?? 'inactive')),
   )
-  // While their worktrees are being made, the host knows nothing of agents yet.
+  // While the worktrees are being created, the host reports no running agents.
   const isStarting = experiment.candidates.every(({ worktreeState }) => worktreeState === 'pending')
   return isAtWork || hasWorkflow || isStarting
 }
 
-/** In a narrow list, titles that begin with the agent would all read the same. */
+/**
+ * Moves the agent to the end of a thread's title. In a narrow list, the titles would otherwise look the same.
+ */
 function putConfigurationFirst(threadId: string, name: CandidateName): void {
   if (name.details && getThread(threadId)?.title === `${name.details} · ${name.name}`)
     patchThreads([threadId], { title: fullName(name) })

@@ -14,12 +14,12 @@ import type { ExperimentOperation } from './useOperation.ts'
 type Props = {
   experiment: Experiment
   operation: ExperimentOperation | undefined
-  /** A candidate is still at work. */
+  /** Whether a candidate is still working. */
   isActive: boolean
   hasJudge: boolean
   onJudge: () => void
   onShowResults: () => void
-  /** Given while worktrees are left of a decided experiment. */
+  /** Set if a decided experiment still has worktrees. */
   onRetryCleanup: (() => void) | undefined
 }
 
@@ -110,7 +110,8 @@ function JudgeButton({ experiment, operation, isActive, hasJudge, onJudge }: Pro
       {operation === 'crown' ? t('Judging…') : t('Judge')}
     </Button>
   )
-  // A disabled button takes neither pointer nor focus, and that is when the hint matters most.
+  // Wrap a disabled button, because it can't receive the pointer or focus, and its hint explains why it is
+  // disabled.
   return (
     <Tooltip content={hint} placement="bottom" delay={300}>
       {isDisabled ? (

@@ -21,10 +21,10 @@ import { crewScopeFor, useCrewsForScope } from '../../../thread-pane/crews/useCr
 
 const MAX_NAME_LENGTH = 40
 
-/** Offers the crew that has won for the project's next threads. */
+/** Offers to use the winning crew for new threads in the project. */
 export function ExperimentWinnerCrewCard({ project, winner }: { project: Project; winner: Thread }) {
   const { crews, upsertCrew } = useCrewsForScope(crewScopeFor(project.location, undefined))
-  /** Of the crew to save, while the field shows. */
+  /** The name of the crew to save. Set while its field is shown. */
   const [name, setName] = useState<string>()
   const [savedId, setSavedId] = useState<string>()
   const own = crewBindingFromConfig(winner.config)
@@ -42,7 +42,7 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
       crew,
     }
     useAppStore.getState().updateProjectDraftConfig(project.id, chosen)
-    // The host's next list of projects would hold over it, as does what the project's draft has chosen.
+    // Also store it on the host and in the project's draft. Otherwise these would override it.
     setProjectDraftConfigOnHost(project.id, chosen)
     const drafts = getComposerDraftStore()
     const picked = drafts?.selection('project', project.id)

@@ -1,4 +1,7 @@
-/** Paragraphs, `code` and **bold**. A judge has read what others wrote, so nothing else of its text is interpreted. */
+/**
+ * Renders paragraphs, `code` and **bold** text. All other formatting is ignored, because the judge has read
+ * untrusted text.
+ */
 export function JudgeRichText({ text }: { text: string }) {
   return (
     <div className="space-y-2 wrap-anywhere whitespace-pre-line">
@@ -9,7 +12,7 @@ export function JudgeRichText({ text }: { text: string }) {
   )
 }
 
-/** Splitting puts what matched at the odd places. */
+/** `split` puts the matches at odd indexes. */
 function renderSpan(span: string, index: number) {
   if (index % 2 === 0) return span
   return span.startsWith('`') ? (

@@ -62,7 +62,10 @@ export function wonRun(
 export const labelWithSolution = (candidate: NamedCandidate) =>
   `${fullName(candidate)} (${candidate.solutionLabel})`
 
-/** The judge knows numbers only. Code that it quotes stays as it is. */
+/**
+ * Replaces the candidates' numbers with their names, because the judge knows only the numbers. Quoted code
+ * isn't changed.
+ */
 export function nameSolutions(text: string, labels: readonly string[]): string {
   return text.replace(/`[^`\n]+`|\b(?:solution|candidate) #?(\d+)\b/gi, (found, number?: string) =>
     number === undefined ? found : (labels[Number(number) - 1] ?? found),

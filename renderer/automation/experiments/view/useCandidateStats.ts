@@ -19,10 +19,13 @@ type Source = {
 
 const RETRY_MS = 2000
 
-/** By worktree and base commit, so that a view that is opened again has its numbers at once. */
+/** Cached by worktree and base commit, so that the numbers show immediately when the view opens again. */
 const shared = createSharedAnswers<Stats>()
 
-/** What a candidate has changed since the base commit, committed or not. Read again whenever its files change. */
+/**
+ * Returns a candidate's changes since the base commit, including uncommitted ones. Reloads them when its
+ * files change.
+ */
 export function useCandidateStats(source: Source): {
   stats: Stats | 'loading' | 'unavailable'
   isRefreshing: boolean

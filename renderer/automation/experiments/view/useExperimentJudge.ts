@@ -11,7 +11,7 @@ import type { RunOperation } from './useOperation.ts'
 
 export type JudgeChoice = { agentKind: string; model: string; effort: string; fast: boolean; mode: JudgeMode }
 
-/** The two dialogs of a judgement: who judges, and how it goes. */
+/** Manages the two dialogs of a judgement: the selection of the judge, and the progress. */
 export function useExperimentJudge(
   experiment: Experiment,
   judges: readonly AgentStatus[],
@@ -65,7 +65,7 @@ export function useExperimentJudge(
   return { choice, setChoice, run, open, start, showResults, cancel, close: () => setRun(undefined) }
 }
 
-/** As much of a choice as one of the judges offers. */
+/** Adjusts a selection to what the available judges support. */
 export function fitJudgeChoice(wanted: JudgeChoice, judges: readonly AgentStatus[]): JudgeChoice | undefined {
   const agent = judges.find(({ kind }) => kind === wanted.agentKind) ?? judges[0]
   if (!agent) return undefined

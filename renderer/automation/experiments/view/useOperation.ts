@@ -2,18 +2,21 @@ import { useRef, useState } from 'react'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { useIsDiscardingExperiment } from '../askToDiscardExperiment.tsx'
 
-/** Judging counts as `crown`. */
+/** Judging is a `crown` operation, too. */
 export type ExperimentOperation = 'crown' | 'merge' | 'discard' | 'cleanup' | 'pr'
 export type RunOperation = (operation: ExperimentOperation, action: () => Promise<unknown>) => void
 
-/** What the view waits for, one thing at a time. A discard may also have been asked for in the sidebar. */
+/**
+ * The operation that is running in the view. Only one runs at a time. The user may also have started a
+ * discard in the sidebar.
+ */
 export function useOperation(experimentId: string): {
   operation: ExperimentOperation | undefined
   run: RunOperation
 } {
   const [operation, setOperation] = useState<ExperimentOperation>()
   const isDiscarding = useIsDiscardingExperiment(experimentId)
-  /** A second press may come before the next render. */
+  /** A ref, because the user may press again before the next render. */
   const isRunning = useRef(false)
   return {
     operation: isDiscarding ? 'discard' : operation,

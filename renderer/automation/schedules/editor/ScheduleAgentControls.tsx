@@ -11,7 +11,7 @@ import { t } from '../../../frame/text/t.ts'
 import { resolveFastForModel } from '../../../agents/threadConfig/threadConfigFields.ts'
 import { ScheduleFieldRow, type DraftProps } from './fields.tsx'
 
-/** The composer's own pickers for model, effort, speed and permissions. */
+/** Uses the composer's controls for model, effort, speed and permissions. */
 export function ScheduleAgentControls({
   draft,
   agents,
@@ -32,7 +32,7 @@ export function ScheduleAgentControls({
   }
 
   const capabilities = agent && resolvePresentationCapabilities(agent.capabilities, 'gui')
-  // With its agent gone, a schedule can still get another one.
+  // If the schedule's agent is no longer available, the user can still select another one.
   const anyCapabilities = capabilities ?? agents[0]?.capabilities
   const modelControls =
     anyCapabilities &&
@@ -46,11 +46,11 @@ export function ScheduleAgentControls({
       presentationMode: 'gui',
       includeFastToggle: true,
       onProviderModelChange: pick,
-      // Within a family of models, another effort or speed is another model.
+      // Within a family of models, changing the effort or speed can select another model.
       onConfigPatch: ({ model = draft.model, effort = draft.effort, fast = draft.fast }) =>
         onChange({ model, effort, fast }),
     }).filter(({ kind }) => agent || kind === 'provider-model')
-  // A run in a thread keeps what its agent may do there.
+  // A run in an existing thread uses that thread's permissions.
   const permissionControls =
     capabilities && draft.automationMode !== 'heartbeat'
       ? (getProviderComposerControls(draft.agentKind)?.({
@@ -92,11 +92,14 @@ export function ScheduleAgentControls({
   )
 }
 
-/** As the agent calls them, where it has another name for them. */
+/** Returns the agent's own name for its permissions, if it has one. */
 const permissionName = ([control]: readonly ComposerControl[]) =>
   control && 'placeholder' in control ? control.placeholder : undefined
 
-/** What the host lets a run do for which nothing was chosen: never all, though that be what the agent does by itself. */
+/**
+ * Returns the permissions that the host uses if none are selected. It never grants full access, even if that
+ * is the agent's default.
+ */
 function unattendedPolicy({
   approvalPolicies,
   defaultApprovalPolicy,

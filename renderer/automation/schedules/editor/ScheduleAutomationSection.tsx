@@ -65,7 +65,8 @@ export function ScheduleAutomationSection({
         className="flex h-control items-center gap-1 self-start rounded-md pr-2 font-medium outline-focus focus-visible:outline-2"
         onClick={({ currentTarget }) => {
           flushSync(() => setShowsLimits(!showsLimits))
-          // It is the form's last line, below which nothing would seem to happen.
+          // Scroll down, because the button is the last line of the form and its content would open out of
+          // view.
           if (!showsLimits) currentTarget.scrollIntoView({ block: 'start' })
         }}
       >

@@ -39,34 +39,34 @@ const PROBLEMS = {
 
 type Props = {
   initial: ScheduleDraft
-  /** As it is now. It may pause itself while it is edited. */
+  /** The latest version of the schedule. It may change during the edit, such as when it pauses itself. */
   stored: Schedule | undefined
   hostKey: ScheduleHostKey
   agents: readonly AgentStatus[]
   commands: ScheduleCommands
-  /** Why the last save failed. */
+  /** The error of the last attempt to save. */
   error: string
   onClose: () => void
 }
 
 export function ScheduleEditorDialog({ initial, stored, hostKey, agents, commands, error, onClose }: Props) {
-  // Another window may change the schedule meanwhile: what is untouched here follows, and only the rest is saved.
+  // Only the user's changes are stored here and saved. All other fields follow changes in other windows.
   const [typed] = useState(() => typedSchedule.read(hostKey))
   const [changes, setChanges] = useState<Partial<ScheduleDraft>>(typed?.changes ?? {})
   const draft = useMemo(
     () => ({ ...(stored ? scheduleToDraft(stored) : initial), ...changes }),
     [stored, initial, changes],
   )
-  /** The prompt that the typed one is to replace. */
+  /** The stored prompt that the user has seen and will replace. */
   const [formerPrompt, setFormerPrompt] = useState(initial.prompt)
   const [chosenEnabled, setEnabled] = useState(typed?.enabled)
   const enabled = chosenEnabled ?? stored?.enabled ?? draft.enabled
   const [isBusy, setBusy] = useState(false)
-  // One id for all tries: after a lost answer, a second Save must not make a second schedule.
+  // All attempts use the same id, so that a retry after a lost answer doesn't create a second schedule.
   const [creation, setCreation] = useState<Creation>(
     () => typed?.creation ?? { commandId: crypto.randomUUID(), wasTried: false },
   )
-  /** Deleted elsewhere, as the user has read. */
+  /** Whether the schedule was deleted elsewhere, and the user was told. */
   const [isGone, setGone] = useState(false)
   const isEdited = Object.keys(changes).length > 0 || chosenEnabled !== undefined
   const isTried = creation.wasTried || isBusy
@@ -94,7 +94,10 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
     onChange({ prompt })
   }
 
-  /** Other fields are chosen again in a moment, but a prompt may have taken somebody an hour. */
+  /**
+   * Throws if the prompt was changed elsewhere. Other fields are easily restored, but writing a prompt may
+   * have taken an hour.
+   */
   function requireSeenPrompt({ prompt }: Schedule): void {
     if (changes.prompt === undefined || [formerPrompt, changes.prompt.trim()].includes(prompt)) return
     setFormerPrompt(prompt)
@@ -119,7 +122,7 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
     setBusy(false)
   }
 
-  // In the footer, so that the reason stays beside the button however far the form is scrolled.
+  // In the footer, so that the error is always visible next to the button.
   const footer = (
     <div className="flex w-full flex-wrap items-center justify-end gap-2">
       <div className="min-w-0 flex-1 basis-48">
@@ -158,7 +161,7 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
         <label className="flex flex-col gap-1.5">
           {t('Name')}
           <Input
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- a new one begins with its name
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- users enter the name of a new schedule first
             autoFocus={!draft.id}
             fullWidth
             placeholder={t('Daily brief')}

@@ -182,7 +182,7 @@ function TimeOfDayRow({ draft, onChange }: DraftProps) {
       .flatMap((hour) => QUARTERS.map((quarter) => `${hour}:${quarter}`))
       .map((id) => ({ id, label: formatTimeOfDay(id) }))
   }, [])
-  // A stored time between two quarters is in no option, and shows as the placeholder.
+  // The options are in steps of 15 minutes. Any other stored time is shown as the placeholder.
   return (
     <SelectRow
       label={t('Time')}

@@ -30,7 +30,7 @@ export function ScheduleEditorSection({
   )
 }
 
-/** The control names itself with the same label. */
+/** A row with a label. The control must set the same label for screen readers. */
 export function ScheduleFieldRow({ label, description, children }: Labelled & { children: ReactNode }) {
   const isCompact = useCompactLayout()
   return (
@@ -97,7 +97,10 @@ export function NumberRow({ description, ...field }: Labelled & NumberProps) {
   )
 }
 
-/** The browser tells of "5-" only that it is no number, which must not pass for an empty field. */
+/**
+ * Represents invalid input. For a text such as "5-", the field's value is empty, which must not count as an
+ * empty field.
+ */
 const UNREADABLE = '?'
 
 export function NumberFieldWithSuffix({ label, suffix, value, onChange, ...input }: NumberProps) {
@@ -110,9 +113,9 @@ export function NumberFieldWithSuffix({ label, suffix, value, onChange, ...input
         type="number"
         aria-label={label}
         className="w-0 flex-1 tabular-nums"
-        // Empty is also what the browser makes of such a text, which so stays to be mended.
+        // An empty value keeps the invalid text in the field, so that the user can correct it.
         value={value === UNREADABLE ? '' : value}
-        // From an empty field to such a text, there is no change to tell.
+        // `onChange` isn't called when an empty field changes to an invalid text.
         onInput={read}
         onChange={read}
       />

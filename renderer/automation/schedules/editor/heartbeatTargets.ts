@@ -5,7 +5,10 @@ import type { AppState } from '../../../state/app/types.ts'
 import type { ScheduleDraft } from '../scheduleDraft.ts'
 import { idOnHost, rowsOfHost, type ScheduleHostKey } from '../scheduleHost.ts'
 
-/** The threads that a draft's runs could go into, by their ids on the host, the latest first. */
+/**
+ * Returns the threads in which the draft's runs could continue, with their ids on the host and the latest
+ * first.
+ */
 export function heartbeatTargets(
   { projects, threads }: Pick<AppState, 'projects' | 'threads'>,
   hostKey: ScheduleHostKey,

@@ -58,7 +58,7 @@ type TypedSchedule = {
   creation: Creation
 }
 
-/** By host. */
+/** Unsaved input for a schedule, by host. */
 export const typedSchedule = createTypedForm<TypedSchedule>(
   'schedule',
   lazy(() =>

@@ -35,7 +35,7 @@ const STOP_REASONS: Partial<Record<string, Message>> = {
 type Props = {
   hostKey: ScheduleHostKey
   opened: ScheduleRun
-  /** The inbox's copy, while it has one. */
+  /** The run as listed in the inbox, if it is there. */
   listed: ScheduleRun | undefined
   schedule: Schedule | undefined
   onRetry: (schedule: Schedule) => unknown
@@ -134,7 +134,10 @@ export function ScheduleRunDialog({ hostKey, opened, listed, schedule, onRetry, 
   )
 }
 
-/** The inbox and the dialog read at different moments: whichever has seen the run end is the newer one. */
+/**
+ * Returns the latest state of a run. The inbox and the dialog load it at different times. If only one of them
+ * shows that it has ended, that one is newer.
+ */
 function useScheduleRunDetail(
   hostKey: ScheduleHostKey,
   opened: ScheduleRun,

@@ -21,7 +21,7 @@ type Props = AutomationsState & {
   onLoadMore: () => void
 }
 
-/** What came of the runs of all schedules, the newest first. */
+/** Lists the results of all schedules' runs, with the latest first. */
 export function ScheduleRunInbox(props: Props) {
   const { schedules, runs, loading, loadError, filter, search } = props
   return (

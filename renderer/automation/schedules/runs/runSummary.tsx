@@ -7,7 +7,7 @@ const FORMAT_ONLY = /^(?:\|.*\||```.*|[-*_]{3,})$/
 const HEADING_OR_ITEM = /^(#{1,6}|[-*]) +/
 const ENDS_BY_ITSELF = /[.,:;!?…。，、：；！？]$/
 
-/** What the agent said last, or the host in its place, for a row of a list. Headings and list items stay apart. */
+/** Returns the final message of the agent or host on a single line. Headings and list items are separated. */
 export function summaryLine(summary: string): string {
   const blocks: string[] = []
   let goesOn = false

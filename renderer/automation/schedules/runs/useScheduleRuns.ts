@@ -7,7 +7,10 @@ import { useThread } from '../../../state/selectors/records.ts'
 import { LIVE_POLL_MS } from '../liveness.ts'
 import { callScheduleProcedure, type ScheduleHostKey } from '../scheduleHost.ts'
 
-/** The runs of a schedule, read again for as long as `goesOn` says. A failed read keeps those that were there. */
+/**
+ * Returns the runs of a schedule. Polls them while `goesOn` returns true. A failed load keeps the previous
+ * ones.
+ */
 export function useScheduleRuns(
   hostKey: ScheduleHostKey,
   scheduleId: string,
@@ -21,7 +24,7 @@ export function useScheduleRuns(
   return { runs, error: error === undefined ? undefined : translateErrorMessage(error) }
 }
 
-/** Nothing for a run that had no thread, or whose thread is gone. */
+/** Returns undefined if the run had no thread, or if it was deleted. */
 export function useRunThread(hostKey: ScheduleHostKey, { threadId }: ScheduleRun): Thread | undefined {
   return useThread(threadId && resolveRunThreadId(hostKey, threadId))
 }
