@@ -186,7 +186,7 @@ export const asRemoved = (candidate: ExperimentCandidate): ExperimentCandidate =
   withFields(candidate, { worktreeState: 'removed', worktreePath: undefined })
 
 export function refreshProject(project: Project): void {
-  ignoreFailure(refreshProjectGitStatus(project, 'manual', 'full')) // The project's next change reads it again.
+  ignoreFailure(refreshProjectGitStatus(project, 'manual', 'full')) // The project's next change reloads it.
 }
 
 export const missingWorktreeError = () =>

@@ -128,7 +128,7 @@ function useNotificationPermission() {
       const status = await navigator.permissions.query({ name: 'notifications' })
       status.addEventListener('change', () => setPermission(readPermission()), { signal: end.signal })
     }
-    ignoreFailure(follow()) // Some browsers can't be asked: there the row follows only our own request.
+    ignoreFailure(follow()) // Not supported everywhere. The row then updates only after its own request.
     return () => end.abort()
   }, [])
   return { permission, request: () => void Notification.requestPermission().then(setPermission, showFailure) }

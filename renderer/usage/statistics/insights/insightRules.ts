@@ -25,7 +25,7 @@ export const INSIGHT_THRESHOLDS = {
 /** The minimum previous value, difference and change in percent that make a change worth showing. */
 export type News = { baseline: number; difference: number; percent: number }
 
-/** Undefined if the previous value is 0. */
+/** Returns the change in percent, or undefined if the previous value is 0. */
 export function percentChange(current: number, previous: number): number | undefined {
   return previous > 0 ? ((current - previous) / previous) * 100 : undefined
 }
