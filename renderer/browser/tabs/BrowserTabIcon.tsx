@@ -4,7 +4,6 @@ import type { BrowserInternalPage } from '../../contracts/records/hosts/browser.
 
 type Props = { loading?: boolean; faviconUrl?: string; internalPage?: BrowserInternalPage }
 
-/** Shows the site's icon, or a replacement. */
 export function BrowserTabIcon({ loading, faviconUrl, internalPage }: Props) {
   if (loading) {
     return (

@@ -24,7 +24,6 @@ export type NewsItem = {
   weight?: number
   /** Whether the item is shown first. */
   urgent?: boolean
-  /** Whether the item is shown longer than others. */
   longDwell?: boolean
   icon: ReactNode
   /** Must fit on one line. */

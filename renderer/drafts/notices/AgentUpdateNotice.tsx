@@ -13,7 +13,6 @@ import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.t
 
 type Props = { agentStatus: AgentStatus; project: Project }
 
-/** Offers an update of the selected agent. */
 export function AgentUpdateNotice({ agentStatus, project }: Props) {
   const options = {
     hostId: projectConnectionKey(project),

@@ -69,7 +69,6 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     isLeaving?: boolean
   }
 
-/** The props that are needed to select an agent. */
 export type AgentChoiceProps = Pick<
   ThreadDraftViewProps,
   'project' | 'agentStatuses' | 'chatOnly' | 'draftSelection' | 'lastDraftConfig'

@@ -28,7 +28,6 @@ type OpensAgent = { onOpenAgentSettings: (kind: string) => void }
 type ExtensionPageProps = { connectionKey?: string | undefined; hostPlatform?: string | undefined }
 export type ArchivedMachineProps = { machineId: string; onMachineChange: (machineId: string) => void }
 
-/** The props that the router passes to pages. */
 type PageProps = {
   git: HostPageProps
   worktrees: HostPageProps

@@ -1,7 +1,6 @@
 import { t } from '../../frame/text/t.ts'
 import { InfoPopoverButton } from '../InfoPopoverButton.tsx'
 
-/** Explains the meters. */
 export function UsageInfoButton({ className = 'size-7 min-w-7' }: { className?: string }) {
   return (
     <InfoPopoverButton label={t('About usage')} size="md" placement="bottom" className={className}>

@@ -16,7 +16,6 @@ import {
   usageWindowLabel,
 } from '../usageFormat.ts'
 
-/** The size of a button in a provider's row. */
 export const rowButtonClass = (isCompact: boolean): string =>
   isCompact ? 'size-11 min-w-11' : 'size-5 min-w-5 rounded-sm [&_svg]:size-3.5'
 

@@ -9,7 +9,6 @@ import { UsageInfoButton } from './UsageInfoButton.tsx'
 import { useRefreshAllUsage } from './useRefreshAllUsage.ts'
 import { useUsageRows } from './useUsageRows.ts'
 
-/** The buttons beside the title of the panel's usage tab. */
 export function UsageTabHeaderActions() {
   const scope = useUsagePanelScope()
   const ids = useUsageRows(scope).map(({ id }) => id)

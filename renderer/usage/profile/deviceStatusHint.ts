@@ -4,7 +4,6 @@ import type { RemoteServerStatus } from '../../remote/servers/types.ts'
 
 const DAY_MS = 86_400_000
 
-/** Returns the hint for a device in the device menu. */
 export function deviceStatusHint(
   { isCurrent, lastActiveAt }: ProfileDevice,
   status: RemoteServerStatus | undefined,

@@ -4,7 +4,6 @@ export const sumBy = <T>(list: readonly T[], valueOf: (entry: T) => number): num
 
 type NumberKey<T> = { [Key in keyof T]-?: T[Key] extends number ? Key : never }[keyof T]
 
-/** Adds up these members of all records. */
 export function sumMembers<T, Key extends NumberKey<T>>(
   records: readonly T[],
   keys: readonly Key[],

@@ -27,7 +27,6 @@ export type DeviceStreamState = {
   screen: PreviewScreen
   /** Undefined before the first picture. */
   picture?: UprightPicture
-  /** Presses a button of the device, given its name. */
   pressButton: (name: string) => void
 }
 

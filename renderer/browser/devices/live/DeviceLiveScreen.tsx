@@ -15,7 +15,6 @@ export type DeviceLiveScreenProps = {
   hingeAngle: number | undefined
   /** Whether the user is dragging the hinge's slider. */
   dragging: boolean
-  /** Whether the device is currently folding. */
   folding: boolean
   onStatusChange: (status: DeviceStreamStatus) => void
   onLivePressButtonChange: (press: ((name: string) => void) | null) => void

@@ -26,7 +26,6 @@ import type { LiveView } from './liveView.ts'
 
 type Props = { model: DeviceWorkspaceModel; live: LiveView; visible: boolean; canInput: boolean }
 
-/** The controls below a device's screen. */
 export function DeviceControls({ model, live, visible, canInput }: Props) {
   const state = useStore(model.store)
   const { session, isBusy, inspection, isFramed, isTilted, hasLivePreview, usesSnapshots } = state

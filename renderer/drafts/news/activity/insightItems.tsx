@@ -10,7 +10,6 @@ import { createRandom, shuffled } from '../planner/random.ts'
 import { useNewsLineStore } from '../useNewsLineStore.ts'
 import type { ActivityStats } from './activityStats.ts'
 
-/** The priority of an average insight. */
 const USUAL_PRIORITY = 55
 
 export function buildInsightItems(

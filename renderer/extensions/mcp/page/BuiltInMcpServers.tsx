@@ -64,7 +64,6 @@ export function matchingBuiltIns(
 
 const describe = () => t('Comes with Quorvane.')
 
-/** Lists the MCP servers that are built into the host. */
 export function BuiltInMcpServers({
   servers,
   onViewTools,

@@ -13,7 +13,6 @@ import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useMemorySyncStore } from './useMemorySyncStore.ts'
 
 export type MemorySyncResult = {
-  /** The number of hosts that were synced. */
   syncedHosts: number
   /** Whether this machine received new memories. */
   changed: boolean

@@ -298,7 +298,6 @@ type RowProps = {
   name: string
   description: string | undefined
   details: string
-  /** The problem with the plugin, if any. */
   problem?: string | undefined
   onOpen: () => void
   children: ReactNode

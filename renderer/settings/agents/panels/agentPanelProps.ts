@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 
-/** The props of an agent's settings panel. */
 export type AgentPanelProps = {
   /** The kind of the agent, or of one of its profiles. */
   agentKind: string

@@ -21,7 +21,6 @@ import { ServerTransportIcon } from './ServerTransportIcon.tsx'
 
 type Props = { server: RemoteServer; onClose: () => void; onRemove: () => void }
 
-/** The details and settings of one paired host. */
 export function RemoteServerDialog({ server, onClose, onRemove }: Props) {
   const key = remoteServerConnectionKey(server)
   const { status = 'offline', projects = [] } = useRemoteServersStore(({ runtime }) => runtime[key]) ?? {}

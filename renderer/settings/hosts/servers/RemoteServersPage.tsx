@@ -10,7 +10,6 @@ import { AddServerControls, type AddMode } from './AddServerControls.tsx'
 import { RemoteServerRow } from './RemoteServerRow.tsx'
 import { useConnectAllOnce } from './useConnectAllOnce.ts'
 
-/** Lists the hosts that this client is paired with. */
 export function RemoteServersPage() {
   const servers = useRemoteServersStore((state) => state.servers)
   const [mode, setMode] = useState<AddMode>(() => typedSshMachine.read() && 'ssh')

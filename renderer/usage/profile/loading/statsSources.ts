@@ -8,7 +8,6 @@ import { findRemoteServer } from '../../../remote/servers/remoteServerConnection
 import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 
-/** A host that provides statistics. */
 export type StatsSource = {
   core(request: ProfileStatsRequest): Promise<ProfileCoreStats>
   tokens(request: ProfileStatsRequest): Promise<ProfileTokenStats>
