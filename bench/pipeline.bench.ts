@@ -71,7 +71,9 @@ function measureRoad(threadCount: number, isReported = true): void {
   report('  95 of 100 passes of 512 events take less than', slow, 'ms', slow <= PASS_LIMIT_MS)
 }
 
-/** Every five seconds each agent says something and runs a command that prints 10 KB. One of them is on screen. */
+/**
+ * Every five seconds, each agent writes a message and runs a command that prints 10 KB. One agent is visible.
+ */
 function measureMemory(threadCount: number, hours: number): void {
   const ids = openThreads(threadCount, 1)
   const before = heapMegabytes()

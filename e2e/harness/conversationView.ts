@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 /** The conversation in sight. Those that were shown before stay in the page, inside `[data-resting]`. */
 export const SCROLLER = '[data-quorvane-chat-scroller]:not([data-resting] *)'
 
-/** What one frame showed of a conversation. `top` is where the watched row stood below the top of the view. */
+/** What one frame showed of a conversation. `top` is the watched row's distance from the top of the view. */
 export type Frame = { fromEnd: number; height: number; top: number | null }
 
 declare const window: Window & { conversationFrames: Frame[]; stopWatching?: () => void }
