@@ -166,7 +166,7 @@ describe('a worktree of a part of its repository', () => {
 it('fails and keeps the threads when their worktree cannot be removed', async () => {
   const { worktree, thread, remove } = await threadInWorktree()
   worktree.write({ '.git': 'damaged' })
-  await expect(remove()).rejects.toMatchObject({ code: 'git_failed' })
+  await expect(remove()).rejects.toMatchObject({ code: 'copy_failed' })
   expect((await thread.history()).thread.worktreePath).toBe(worktree.path)
 })
 
