@@ -27,13 +27,13 @@ const { values: flags, positionals: names } = parseArgs({
     ['lang', { type: 'string' }],
   ]),
 })
-/** Stops are reached in English; the open screen then changes its language. */
+/** The languages to show. The tour opens each screen in English, and then switches its language. */
 const languages = typeof flags.lang === 'string' ? flags.lang.split(',') : []
 if (flags['last-build']) process.env.QUORVANE_LAST_BUILD = 'true'
 // Fail sooner than the tests do, since a mistyped label is the most likely cause.
 process.env.QUORVANE_PATIENCE_MS ??= '15000'
 
-// Playwright closes its browser on these signals, and the tour would go on without one.
+// End the whole tour on these signals, on which Playwright only closes its browser.
 for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1))
 
 const stops = await chosenStops()
@@ -73,7 +73,7 @@ async function walk() {
   if (failed.length > 0) fail(`Failed: ${failed.join(', ')}`)
 }
 
-/** Loads only the files that are needed, and skips those that fail to load. */
+/** Returns the chosen stops. Loads only the files that are needed, and skips those that fail to load. */
 async function chosenStops(): Promise<[string, Stop][]> {
   const all = tourFolders()
   const named = names.map((name) => name.split('/')[0] ?? '')

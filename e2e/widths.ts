@@ -11,7 +11,10 @@ import { ROOT, testBuild } from './harness/testBuild.ts'
 import { existsOn, loadStops, sharingWorlds, type Stop, tourFolders, walkStop } from './harness/walkStop.ts'
 import type { App } from './harness/withApp.ts'
 
-/** How to reach a stop. Uses the first of these settings in which the stop exists. */
+/**
+ * How to visit the tour's stops: in which kind of window, and with which changes to a stop. Uses the first of
+ * these settings in which the stop exists.
+ */
 type Way = { settings: Setting[]; prepare(stop: Stop): Stop }
 
 const inWindow = (width: number, height: number): Way => ({
@@ -33,7 +36,7 @@ const WAYS: Record<string, Way> = {
     prepare: (stop) => ({
       ...stop,
       viewport: { width: 820, height: 1180 },
-      // A wider sidebar would shrink to a rail, which lacks the names that a stop's steps look for.
+      // A wider sidebar would shrink to a rail, which lacks the names that the steps of a tour stop look for.
       storage: { ...stop.storage, 'quorvane-sidebar-width': '240' },
     }),
   },
@@ -124,7 +127,10 @@ async function drawSheet(name: string, pictures: string[]): Promise<string> {
   return path
 }
 
-/** Replaces each press by the focus and a key. Fails for targets that Tab and the arrow keys can't reach. */
+/**
+ * Replaces clicks: `press` focuses the target, and then presses a key. Fails for targets that Tab and the
+ * arrow keys can't reach.
+ */
 function withoutPointer(app: App): App {
   const { page } = app
   /** Chooses an option with the arrow keys, while the text field keeps the focus. */
@@ -149,7 +155,8 @@ function withoutPointer(app: App): App {
   }
   async function press(target: Locator) {
     await target.waitFor()
-    // A disabled element can't get the focus, so wait. If it is rendered again, the new one is found below.
+    // A disabled element can't get the focus, so wait until it is enabled. Ignore an error, which means that
+    // the page has replaced the element: the code below looks it up again.
     const drawn = await target.elementHandle()
     await drawn?.waitForElementState('enabled').catch(() => undefined)
     const key = await target.evaluate((element) => {
@@ -162,11 +169,11 @@ function withoutPointer(app: App): App {
         return 'ArrowDown'
       }
       const controls = 'a, button, input, textarea, summary, [contenteditable], [tabindex]'
-      // Use the button that a row contains, or the control of a label.
+      // For a row, use the button that it contains. For a label, use its control.
       const control = element.matches('[role=group], li:not([tabindex])')
         ? element.querySelector<HTMLElement>(controls)
         : (element.closest('label')?.control ?? element.closest<HTMLElement>(controls))
-      // In these groups, only one element can be reached by Tab. Arrow keys lead to the others.
+      // In menus, lists and similar groups, Tab only reaches one element. Arrow keys lead to the others.
       const groups =
         '[role=menu], [role=listbox], [role=tablist], [role=radiogroup], [role=tree], [role=grid], [data-plan-line], [data-project-icon-cell]'
       if (!control || (control.tabIndex < 0 && !control.closest(groups)))

@@ -9,7 +9,7 @@ export type Appearance = 'light' | 'dark'
 /** The timeout for opening a window, which on a busy machine takes far longer than any later step. */
 export const SLOWEST_START_MS = 90_000
 
-/** One window of the product, with the steps that many tests share: a changed screen needs one fix. */
+/** A window of the product, with the steps that many tests share. A changed screen only needs a fix here. */
 export type AppWindow = ReturnType<typeof appWindow>
 
 export function appWindow(page: Page, setting: Setting) {
@@ -37,7 +37,7 @@ export function appWindow(page: Page, setting: Setting) {
     const cover = page.getByRole('button', { name: 'Write a message' })
     const enter = async (options?: { timeout: number }) =>
       press((await cover.isVisible()) ? cover : editor, options)
-    // While a phone switches pages, `editor` may still be the thread list's, and the cover may appear late.
+    // Retry once: a phone that still switches pages may have shown the previous page's editor.
     await enter({ timeout: 2000 }).catch(() => enter())
     await editor.and(page.locator(':focus')).waitFor()
     return editor
@@ -59,7 +59,8 @@ export function appWindow(page: Page, setting: Setting) {
     press,
 
     async reload() {
-      // Users of the desktop can't reload, so a client that prevents closing would block this reload, too.
+      // The desktop's client may prevent its window from closing, which would block this reload, too. With
+      // `letsGo`, `obeyReload` allows it.
       if (setting === 'desktop') await page.evaluate('letsGo = true')
       await page.reload()
       await ready()
@@ -104,7 +105,7 @@ export function appWindow(page: Page, setting: Setting) {
       await press(page.getByRole('button', { name: 'Send', exact: true }))
     },
 
-    /** Only has an effect while the theme mode is `system`, which is the default in tests. */
+    /** Switches between the system's light and dark mode, which the product follows by default in tests. */
     async setAppearance(colorScheme: Appearance) {
       await page.emulateMedia({ colorScheme })
       await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))')
@@ -120,8 +121,8 @@ export function appWindow(page: Page, setting: Setting) {
 }
 
 /**
- * Runs in the page, before the client's code: `beforeunload` listeners are
- * called in the order of their registration.
+ * Runs in the page. Lets tests reload a desktop window even if the client prevents it from closing. Must run
+ * before the client's code, because `beforeunload` listeners are called in the order of their registration.
  */
 export function obeyReload(): void {
   addEventListener('beforeunload', (event) => {
@@ -130,7 +131,7 @@ export function obeyReload(): void {
 }
 
 const QUIET_MS = 250
-/** Streams and long polls never end, so don't wait for them any longer than this. */
+/** The longest wait for a page's open requests. Streams and long polls never end. */
 const LONGEST_SETTLING_MS = 4000
 
 function watchLoading(page: Page): (awaited?: { code: boolean }) => Promise<void> {

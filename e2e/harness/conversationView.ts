@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 
-/** The conversation in sight. Those that were shown before stay in the page, inside `[data-resting]`. */
+/** The visible conversation. Earlier ones stay in the page, inside `[data-resting]`. */
 export const SCROLLER = '[data-quorvane-chat-scroller]:not([data-resting] *)'
 
 /** What one frame showed of a conversation. `top` is the watched row's distance from the top of the view. */
@@ -24,7 +24,7 @@ export async function watchFrames(page: Page, row = ''): Promise<() => Promise<F
     ([selector, wanted]) => {
       const scroller = document.querySelector(selector!)!
       const frames: Frame[] = (window.conversationFrames = [])
-      // Resize observers run last before the paint, the newest one after all others.
+      // Measure in the newest resize observer, which runs after all others, right before the paint.
       const marker = document.body.appendChild(document.createElement('div'))
       const observer = new ResizeObserver(() => {
         const rows = [...scroller.querySelectorAll<HTMLElement>('[data-chat-virtual-row]')]

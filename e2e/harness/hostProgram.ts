@@ -4,7 +4,10 @@ import { modules } from '../../host/modules.ts'
 import { type HostOptions, startHost } from '../../host/startHost.ts'
 import { createStandInDevices } from '../world/hostModules/standInDevices.ts'
 
-/* The host as tests run it: replies to every message with a new pairing link, and ends with its parent. */
+/*
+ * Runs the host for tests. It replies to every message of its parent process with a new pairing link, and
+ * ends with that process.
+ */
 
 const options = JSON.parse(process.argv[2] ?? '') as Omit<HostOptions, 'log'> & { chromiumPath?: string }
 const standIns = process.env.STAND_IN_DEVICES && {

@@ -8,8 +8,8 @@ import type { Place } from '../world/place.ts'
 import { ROOT, testBuild } from './testBuild.ts'
 
 /**
- * Installs the tests' build in the layout that `npm start` leaves, and returns a function that starts it. Its
- * browser is headless, and what it would open on the desktop is written to `place.folder/opened`.
+ * Installs the tests' build with the folder layout of `npm start`, and returns a function that starts it. Its
+ * browser is headless, and what it would open on the desktop is logged to `place.folder/opened`.
  */
 export async function installQuorvane(place: Place) {
   const { clientDir, hostDir } = await testBuild()

@@ -5,9 +5,9 @@ import { ROOT } from './testBuild.ts'
 import { type App, type AppOptions, withApp } from './withApp.ts'
 
 /**
- * Defines a test that uses the real product. Opening a window costs half a minute of processor time, so the
- * test runs in only one of the settings in `on`: the browser if it is listed, else the first. With
- * `alwaysEverywhere` or QUORVANE_ALL_SETTINGS it runs in all of them.
+ * Defines an end-to-end test with the real product. Opening a window costs half a minute of processor time,
+ * so the test runs in only one of the kinds of windows in `on`: the browser if it is listed, else the first.
+ * With `alwaysEverywhere` or QUORVANE_ALL_SETTINGS it runs in all of them.
  */
 export function journey(
   name: string,

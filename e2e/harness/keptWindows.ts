@@ -4,24 +4,29 @@ import type { Setting } from './appWindow.ts'
 import { nextFrames } from './nextFrames.ts'
 import { type App, type AppOptions, WIDE, withApp } from './withApp.ts'
 
-/** An open window with its host and world. */
+/** An open window with its own host and test data. */
 export type OpenWindow = {
   /** The window's options as text, from `worldOf`. Windows with the same text are interchangeable. */
   world: string
   app: App
-  /** Ids of the threads that existed before the first stop. */
+  /** Ids of the threads that existed before the first tour stop added its own. */
   threads: string[]
-  /** Ends everything that was started. A given error is rejected with, extended by a picture and the logs. */
+  /**
+   * Closes the window and its host. Rejects with the given error, if any, extended by a picture and the logs.
+   */
   end(error?: unknown): Promise<void>
 }
 
-/** The timeout in a reused window. It is short, since a stop that fails there is retried in a new one. */
+/**
+ * The timeout of each step in a reused window. It is short, because a screen that can't be reached in a
+ * reused window is retried in a new one.
+ */
 const WALKING_ON_MS = 10_000
 const MOST_ESCAPES = 6
 
 type Opening = AppOptions & { failurePicture: string }
 
-/** Numbers functions by identity: only stops that share a function share what it makes. */
+/** Numbers functions by identity. Tour stops only share a window if their options use the same functions. */
 const functionNames = new Map<unknown, string>()
 function nameOf(_key: string, value: unknown): unknown {
   if (value instanceof RegExp) return value.source
@@ -31,8 +36,8 @@ function nameOf(_key: string, value: unknown): unknown {
 }
 
 /**
- * Describes a window's options as text. Stops with the same text can share a window, since the
- * options left out here can be applied later.
+ * Describes a window's options as text. Tour stops with the same text can share a window. The text leaves out
+ * options that can still be applied when the window is open.
  */
 export function worldOf(
   setting: Setting,
@@ -65,14 +70,14 @@ export async function openWindow(setting: Setting, world: string, options: Openi
 }
 
 /**
- * Keeps windows open for later stops that want the same world, since opening a world, its
- * host and a window costs many times what a stop does there. Of the unused windows, only the
- * `most` that were used last stay open.
+ * Keeps windows open, so that later tour stops with the same options can reuse them. Starting a host and
+ * opening a window takes many times as long as visiting a screen. Of the unused windows, only the `most` that
+ * were used last stay open.
  */
 export function keepWindows(most: number) {
   const kept: OpenWindow[] = []
   return {
-    /** Returns an unused window of this world, which the caller has to reset with `beginAnew`. */
+    /** Returns an unused window with these options, if any. The caller has to reset it with `beginAnew`. */
     take(world: string): OpenWindow | undefined {
       const index = kept.findLastIndex((one) => one.world === world)
       return index < 0 ? undefined : kept.splice(index, 1)[0]
@@ -89,7 +94,7 @@ export function keepWindows(most: number) {
   }
 }
 
-/** Ends a window and ignores its problems, which were checked after each of its stops. */
+/** Closes a window and ignores its errors, which were already checked after each tour stop. */
 export async function endUsed(window: OpenWindow): Promise<void> {
   window.app.takeProblems()
   await window.end().catch(() => undefined)
@@ -124,8 +129,7 @@ async function goHome({ page, press }: App): Promise<void> {
   const panels = page.getByRole('button', { name: /^Close (panel|editor|review)$/ }).filter({ visible: true })
   for (let open = await panels.count(); open > 0; open = await panels.count()) {
     await press(panels.first())
-    // Wait until the panel has closed. Its button would be found again, and
-    // pressing it would last until the timeout.
+    // Wait until the panel has closed. Otherwise, the loop would find and press its button again.
     await panels.nth(open - 1).waitFor({ state: 'hidden' })
   }
   await press(title)

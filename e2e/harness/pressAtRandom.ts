@@ -9,12 +9,17 @@ const PRESSABLE = `button, a[href], summary, input, textarea, [contenteditable=t
   [role=option], [role=tab], [role=treeitem], [role=switch], [role=checkbox], [role=radio]`
 const FLOATING = '[role=dialog], [role=alertdialog], [role=menu]'
 const BUTTON = 'button, [role=button]'
-/** Pressing these changes nothing, because they are selected already or disabled. */
+/** Matches controls that do nothing when pressed, because they are already selected or disabled. */
 const WITHOUT_EFFECT =
   '[aria-selected=true], [aria-checked=true], [aria-current], [data-selected], [aria-disabled=true]'
-/** These may open something that is visible already, or are meant to be dragged. */
+/**
+ * Names of buttons that may do nothing when pressed: what they open may already be visible, or they are meant
+ * to be dragged.
+ */
 const MAY_DO_NOTHING = /^(Usage of |Move |(Side by side|Unified|One column)$)/
-/** These close the window or take its host away, so nothing would be left to press. */
+/**
+ * Names of buttons that close the window or disconnect its host, after which nothing would be left to press.
+ */
 const ENDS_THE_WALK = /^(Quit|Close window|Disconnect|Forget|Sign out)/
 const WORDS = ['rye', '/', '@', 'ä 漢 🙂', '../..', '<b>', ' ']
 const KEYS = ['Escape', 'Enter', 'Tab', 'ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'Backspace']
@@ -26,8 +31,8 @@ type Target = { name: string; x: number; y: number; isButton: boolean }
 const BESIDE_ALL: Target = { name: 'the edge', x: 195, y: 2, isButton: false }
 
 /**
- * Acts like a user without a plan. The same seed makes the same choices, as long as
- * the window offers the same controls.
+ * Presses buttons, types and uses shortcuts at random. The same seed makes the same choices, as long as the
+ * window offers the same controls.
  */
 export function pressAtRandom(window: AppWindow, seed: number) {
   const { page, setting } = window
@@ -40,7 +45,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   const pressAt = ({ x, y }: Target) =>
     setting === 'phone' ? page.touchscreen.tap(x, y) : page.mouse.click(x, y)
 
-  /** Chooses among the targets that were pressed least, or a long list of rows would take all the steps. */
+  /** Chooses one of the controls that were pressed least, so that a long list doesn't get most presses. */
   async function chooseTarget() {
     const targets = (await targetsInReach(page, PRESSABLE)).filter(({ name }) => !ENDS_THE_WALK.test(name))
     const times = ({ name }: Target) => timesPressed.get(name) ?? 0
@@ -60,8 +65,8 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   }
 
   /**
-   * Whether a second press has no effect either. The button may have moved away under
-   * the first one, or the host may be slow.
+   * Whether a second press has no effect either. At the first press, the button may have moved away, or the
+   * host may have been slow.
    */
   async function isDead({ name }: Target) {
     const again = (await targetsInReach(page, PRESSABLE)).filter((one) => one.isButton && one.name === name)
@@ -111,7 +116,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
     )
   }
 
-  /** Closes all dialogs and menus: with Escape, with a button, or with a press beside them. */
+  /** Closes all dialogs and menus: with Escape, with a button, or by pressing beside them. */
   async function leaveDialogs() {
     const open = page.locator(FLOATING).filter({ visible: true })
     for (let attempt = 0; (await open.count()) > 0; attempt += 1) {

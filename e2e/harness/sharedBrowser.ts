@@ -3,11 +3,12 @@ import { ensureBrowser } from '../../bin/browser.mjs'
 import { findHeadlessBrowser } from '../../bin/programs.mjs'
 
 const UNWANTED_FEATURES = [
-  // For each window, even a headless one, Chromium loads pages of its own, which cost as much as our client.
+  // Chromium's own pages, such as the address bar's popup. It loads them for each window, even a headless
+  // one, which costs as much as loading our client.
   'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,InitialWebUI,PreloadTopChromeWebUI',
-  // A spare process for the next window, which most tests never open.
+  // A spare process for the next page, which most tests never open.
   'SpareRendererForSitePerProcess',
-  // This switch replaces Playwright's own list, so the entries of that list that matter here are repeated.
+  // `--disable-features` replaces Playwright's own list, so repeat its entries that matter here.
   'AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,PaintHolding',
   'MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,PreconnectToSearch,AimEnabled,LensOverlay',
 ]
@@ -26,9 +27,8 @@ const args = [
 type Held = { browser: Browser; release(): void }
 
 /**
- * How long an unused browser stays open. Between tests the next journey starts soon, and
- * starting a browser costs as much as opening a window. Desktop tests, which bring their own
- * browser, may take minutes in between.
+ * How long an unused browser stays open. Starting one costs as much as opening a window, and the next test
+ * that needs it may only come after minutes of desktop tests, which use a browser of their own.
  */
 const LINGERS_MS = process.env.VITEST ? 300_000 : 0
 

@@ -12,9 +12,9 @@ export type FolderRecipe = {
 }
 
 /**
- * Returns a folder that is slow to make, shared among processes. It never changes once it is made, and isn't
- * removed while a process that got it is alive. Only one folder is made at a time, and all callers that
- * waited meanwhile share the next one.
+ * Returns a folder that is slow to make, and that several processes share. It never changes once it is made,
+ * and isn't removed while a process that uses it is alive. Only one folder is made at a time, and all callers
+ * that waited meanwhile share the next one.
  */
 export async function sharedFolder({ shelf, version, make }: FolderRecipe): Promise<string> {
   mkdirSync(shelf, { recursive: true })
@@ -56,7 +56,7 @@ const entries = (folder: string) => {
   }
 }
 
-/** Newest first. */
+/** Returns the names of the finished folders, newest first. */
 function finished(shelf: string): string[] {
   return entries(shelf)
     .filter((name) => existsSync(join(shelf, name, 'finished')))
@@ -79,9 +79,9 @@ function prune(shelf: string): void {
 }
 
 /**
- * Takes the lock, and returns a function that releases it. The lock is a folder that contains its owner's
- * name. A folder can replace an empty one by a rename but not a full one, so when several processes remove a
- * dead owner, only one of them gets the lock.
+ * Takes the lock, and returns a function that releases it. The lock is a folder that contains a file named
+ * after its owner. Renaming a folder can replace an empty folder but not a full one, so when several
+ * processes remove a dead owner at once, only one of them gets the lock.
  */
 function tryLock(lock: string): (() => void) | undefined {
   for (const owner of entries(lock)) if (!isAlive(owner)) rmSync(join(lock, owner), { force: true })

@@ -13,14 +13,14 @@ export const englishView = async (page: Page): Promise<EnglishView> => ({
 const placeOf = ({ problem, place }: CrowdedText) => `${problem} ${place}`
 
 /**
- * Switches the open window to another language, since stops can only be reached in English. Returns the
+ * Switches the open window to another language, after the tour has reached its screen in English. Returns the
  * problems: texts that are still English, and texts that don't fit although they did in English.
  */
 export async function showLanguage(page: Page, language: string, before: EnglishView) {
   const translations = readTranslations(language)
   await page.evaluate(activate, { language, messages: compileTranslations(translations, englishCatalog()) })
   const crowded = (await page.evaluate(textsWithoutRoom)).filter(
-    // Texts that aren't translated, such as names from outside, are as long in every language.
+    // Ignore texts that are the same in English, such as the names of projects: their length doesn't change.
     (text) => !before.crowded.has(placeOf(text)) && !before.texts.has(text.text),
   )
   const english = untranslatedTexts(translations)
@@ -37,7 +37,7 @@ export async function showLanguage(page: Page, language: string, before: English
  */
 function untranslatedTexts(translations: Catalog): Set<string> {
   const sources = readCatalog('source.json') as unknown as Record<string, { english: string }>
-  // An English text can also be a correct word of this language.
+  // Allow English texts that are also translations, because some words are the same in both languages.
   const own = new Set(Object.values(translations))
   return new Set(Object.values(sources).flatMap(({ english }) => (own.has(english) ? [] : english)))
 }

@@ -57,7 +57,10 @@ async function part(name: keyof typeof SOURCES): Promise<string> {
   })
 }
 
-/** Runs in a separate process: in a test runner's environment, the bundler would build for development. */
+/**
+ * Builds the client or the host in a separate process, because in a test runner's environment the bundler
+ * would build for development.
+ */
 async function compile(name: string, folder: string): Promise<void> {
   await promisify(execFile)(process.execPath, [join(ROOT, 'e2e/harness/buildPart.mjs'), name, folder], {
     cwd: ROOT,
@@ -65,10 +68,11 @@ async function compile(name: string, folder: string): Promise<void> {
   }).catch((error: Error & { stderr?: string }) => {
     throw new Error(`The ${name} does not build.\n${error.stderr || error.message}`)
   })
-  // Hosts with the same store can open each other's data, and so share a world.
+  // Store the version of the host's database code. Hosts with the same version can open each other's data,
+  // and so share prepared test data.
   if (name !== 'host') return
   writeFileSync(join(folder, 'store-version'), sourcesVersion(['host/store']))
-  // The sources that determine what an agent's work leaves in a thread.
+  // The sources that determine what an agent's work leaves in a thread's history.
   const threads = ['host/agents', 'host/threads', 'host/history', 'host/catalog']
   writeFileSync(join(folder, 'threads-version'), sourcesVersion(threads))
 }

@@ -10,13 +10,13 @@ import { englishView, showLanguage } from './showLanguage.ts'
 import { ROOT } from './testBuild.ts'
 import type { App, AppOptions } from './withApp.ts'
 
-/** A screen or state worth looking at, and the way there from a window that has just opened. */
+/** A stop of the tour: a screen or state of the product, and the steps that lead to it from a new window. */
 export type Stop = AppOptions & {
-  /** The settings in which this screen exists, by default all. */
+  /** The kinds of windows in which this screen exists, by default all. */
   on?: Setting[]
   /**
-   * Gives the stop its own world and window. Needed if it changes what other stops expect, such as a
-   * project's files, or if they change what it expects.
+   * Gives the stop its own test data and window. Needed if it changes what other stops expect, such as a
+   * project's files, or if other stops change what it expects.
    */
   alone?: boolean
   /** Opens the screen. Must end by waiting for something that only this screen shows. */
@@ -30,7 +30,7 @@ const TOUR = join(ROOT, 'e2e', 'tour')
 
 export const tourFolders = () => readdirSync(TOUR).flatMap((file) => /^(.+)\.tour\.ts$/.exec(file)?.[1] ?? [])
 
-/** A folder's stops, each named `folder/stop`. */
+/** Returns the stops in one of the tour's files, each named `folder/stop`. */
 export async function loadStops(folder: string): Promise<[name: string, stop: Stop][]> {
   const { stops } = (await import(pathToFileURL(join(TOUR, `${folder}.tour.ts`)).href)) as { stops: Stops }
   return Object.entries(stops).map(([name, stop]) => [`${folder}/${name}`, stop])
@@ -38,7 +38,10 @@ export async function loadStops(folder: string): Promise<[name: string, stop: St
 
 export const existsOn = ({ on }: Stop, setting: Setting) => !on || on.includes(setting)
 
-/** Returns one wide window and the phone. Prefers the browser to the desktop, since it opens faster. */
+/**
+ * Returns the windows in which to visit a stop by default: one wide window and the phone. Prefers the browser
+ * to the desktop, since it opens faster.
+ */
 export function usualSettings(stop: Stop): Setting[] {
   const settings: Setting[] = [existsOn(stop, 'browser') ? 'browser' : 'desktop', 'phone']
   return settings.filter((setting) => existsOn(stop, setting))
@@ -51,7 +54,10 @@ export type Visit = {
   obstacle?: string
 }
 
-/** Errors that fail a stop at once, since no earlier stop in the same window can excuse them. */
+/**
+ * Errors that fail a tour stop without a retry in a new window, because no earlier stop in the same window
+ * can excuse them.
+ */
 const NEVER_IN_ORDER = /^(Page error|Console error: Crash screen)/m
 
 type Looks = {
@@ -64,8 +70,8 @@ type Looks = {
 }
 
 /**
- * Reaches the stop once, then takes pictures and checks the screen in each
- * appearance, or in each of the other languages.
+ * Opens the stop's screen once, then takes pictures and checks the screen in each appearance, or in each of
+ * the other languages.
  */
 export async function walkStop(
   name: string,
@@ -76,7 +82,7 @@ export async function walkStop(
   const place = join(ROOT, 'test-results', 'tour', `${name}.${setting}`)
   const path = (ending: string, language?: string) =>
     `${place}.${language ? `${language}.` : ''}${ending}.png`
-  // After a failure, an old picture would pass for a new one.
+  // Remove the previous run's pictures, which could pass for new ones if the stop fails.
   const endings = languages.length > 0 ? [] : appearances
   for (const ending of [...endings, 'failed']) rmSync(path(ending), { force: true })
 
@@ -112,7 +118,7 @@ export async function walkStop(
   const used = windows?.take(world)
   if (used) {
     try {
-      // Pictures must not show what earlier stops have left in the window, so replace it.
+      // Pictures must not show what earlier stops have left in the window, so replace the window.
       await beginAnew(used, { isNew: appearances.length > 0, viewport: stop.viewport })
       await stop.seed?.(used.app.world)
       const result = await visit(used)
@@ -150,7 +156,10 @@ export function sharingWorlds<T extends { stop: Stop; setting: Setting }>(visits
 
 const MOST_PLACES_TOLD = 3
 
-/** The UI kit's announcements for screen readers. They may refer to a button that is already gone. */
+/**
+ * The UI kit's announcements for screen readers. The accessibility check skips them, because they may refer
+ * to a button that is already gone.
+ */
 const ALREADY_SPOKEN = '[data-live-announcer]'
 
 async function seriousFindings(page: Page): Promise<string[]> {

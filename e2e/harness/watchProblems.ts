@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core'
 
-/** Reports what no user may meet: a crash screen, a page error, a console error. */
+/** Reports errors that users must never see: a crash screen, a page error, a console error. */
 export async function watchProblems(context: BrowserContext, report: (problem: string) => void) {
   context.on('weberror', (event) => report(`Page error: ${event.error().stack || event.error().message}`))
   context.on('console', (message) => {
@@ -12,7 +12,9 @@ export async function watchProblems(context: BrowserContext, report: (problem: s
   await context.addInitScript(tellOfCrashScreen)
 }
 
-/** Runs in the page, so that a crash screen counts even if a reload takes it away. */
+/**
+ * Runs in the page. Reports a crash screen at once, since a reload may remove it before a test looks for it.
+ */
 function tellOfCrashScreen() {
   const observer = new MutationObserver(() => {
     const screen = document.querySelector('[data-renderer-crash-screen]')

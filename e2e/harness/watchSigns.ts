@@ -8,7 +8,7 @@ export function watchSigns(page: Page) {
   let outside = 0
   const hear = () => void (outside += 1)
   page.on('request', hear).on('popup', hear).on('filechooser', hear).on('download', hear).on('dialog', hear)
-  /** Undefined while the browser leaves the page, which counts as an effect, too. */
+  /** Counts the changes in the page. Returns undefined while it navigates, which counts as an effect, too. */
   const inside = () => page.evaluate(countSigns).catch(() => undefined)
   const all = async () => `${outside} ${await inside()}`
 
@@ -24,7 +24,7 @@ export function watchSigns(page: Page) {
   }
 }
 
-/** Runs in the page. Counts its changes from the first call on. */
+/** Runs in the page. Returns the number of changes in the page since the first call. */
 function countSigns(): number {
   const counting = globalThis as unknown as { signs?: number }
   if (counting.signs) return counting.signs
@@ -35,7 +35,7 @@ function countSigns(): number {
   const isTooltip = (node: Node) =>
     (node instanceof Element ? node : node.parentElement)?.closest('[role=tooltip]') !== null ||
     (node instanceof Element && node.querySelector('[role=tooltip]') !== null)
-  /** Whether the change is one that any control shows under the pointer, even if pressing it does nothing. */
+  /** Whether the change is only a hover or focus style or a tooltip, which aren't effects of a press. */
   const isOfPointer = ({ type, attributeName, target, addedNodes, removedNodes }: MutationRecord) =>
     type === 'attributes'
       ? OF_POINTER.test(attributeName!) ||
@@ -47,7 +47,7 @@ function countSigns(): number {
 
   for (const event of ['scroll', 'copy', 'input']) document.addEventListener(event, add, { capture: true })
   document.addEventListener('focusin', ({ target }) => {
-    // Pressing a button focuses it, so only text fields count.
+    // Pressing a button always focuses it, so only count the focus of text fields.
     if ((target as Element).matches('input, textarea, [contenteditable=true]')) add()
   })
   return counting.signs

@@ -24,14 +24,17 @@ import { testBuild } from './testBuild.ts'
 import { watchProblems } from './watchProblems.ts'
 
 export type AppOptions = {
-  /** A first start: no projects, no threads, and all welcome screens. The repositories exist on the disk. */
+  /**
+   * Opens the product as on its first start: no projects, no threads, and all welcome screens. The
+   * repositories exist on the disk.
+   */
   fresh?: boolean
   /** Opens the browser or phone without a pairing link. */
   unpaired?: boolean
   /** Adds the threads that need a running agent: idle, working, asking for approval, asking a question. */
   live?: boolean
   settings?: Partial<SharedSettings>
-  /** Web storage at the first start of a window. */
+  /** Entries of localStorage that exist before a window first loads. */
   storage?: Record<string, string>
   /** Environment variables for the host and everything that it starts. */
   env?: Record<string, string>
@@ -61,7 +64,7 @@ export type AppOptions = {
 
 export type App = AppWindow & {
   world: World
-  /** Returns a new link, as the host prints it. */
+  /** Returns a new pairing link, in the form that the host prints. */
   pairingLink(): Promise<string>
   /**
    * Opens another browser or phone, paired with the same host. With `pairingLink` it connects to the address
@@ -73,7 +76,8 @@ export type App = AppWindow & {
   /** Starts a second host with its own home: the same repositories, the project `bakery`, and no threads. */
   startOtherHost(): Promise<OtherHost>
   /**
-   * Returns and clears the unexpected problems so far, for the caller to check. `withApp` fails for the rest.
+   * Returns the unexpected errors that were reported so far, and clears them. `withApp` fails if any others
+   * are left at the end.
    */
   takeProblems(expectedErrors?: RegExp[]): string[]
   /** Stops the host, waits for `meanwhile`, and starts it again at the same address. Not on the desktop. */
@@ -110,8 +114,8 @@ const FIRST_RUN_PASSED = {
 const patienceMs = () => Number(process.env.QUORVANE_PATIENCE_MS) || 60_000
 
 /**
- * Opens the real product on a world of its own, calls `walk` with it, and ends everything that was started.
- * Fails if `walk` does or a window had a problem. The error then includes the output of the pages and the
+ * Opens the real product with its own test data, calls `walk` with it, and ends everything that was started.
+ * Fails if `walk` fails or a window had a problem. The error then includes the output of the pages and the
  * host, and a picture is at `failurePicture`.
  */
 export async function withApp<T>(
@@ -196,7 +200,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     context.setDefaultTimeout(patienceMs())
     context.setDefaultNavigationTimeout(SLOWEST_START_MS)
     await watchProblems(context, (problem) => run.problems.push(problem))
-    // Functions that tsx has compiled call this helper, even when they are sent into a page.
+    // tsx adds calls to this helper to the functions that it compiles, even to those that run in a page.
     await context.addInitScript('globalThis.__name = (value) => value')
     await context.addInitScript(fillStorageOnce, { origin, storage })
     if (kind === 'desktop') await context.addInitScript(obeyReload)
@@ -212,7 +216,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     const { browser, release } = await (options.notifies ? holdWholeBrowser() : holdBrowser())
     run.endings.push(release)
     const permissions = ['clipboard-read', 'clipboard-write']
-    // Otherwise the host of each test would compress the whole client again.
+    // Request uncompressed files. Otherwise, the host of each test would compress the whole client again.
     const extraHTTPHeaders = { 'accept-encoding': 'identity' }
     const context = await browser.newContext({
       ...SCREENS[kind],
@@ -291,8 +295,8 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
 }
 
 /**
- * Removes the routes first. The client sends requests at any time, and if the page closed while a test's
- * route forwards one, that route would throw outside of any test and fail the whole run.
+ * Closes the context after removing its routes. The client sends requests at any time, and if the page closed
+ * while a test's route forwards one, that route would throw outside of any test and fail the whole run.
  */
 async function closeContext(context: BrowserContext) {
   const routed = [context, ...context.pages()]
@@ -317,8 +321,8 @@ function fillStorageOnce({ origin, storage }: { origin: string; storage: Record<
 }
 
 /**
- * Runs in the page. Preloading can't be switched off, so ignore its idle
- * callbacks, which have a timeout of their own.
+ * Runs in the page. Keeps the client from preloading the code of other screens, by ignoring idle callbacks
+ * with the timeout that only the preloader uses.
  */
 function loadLate(preloadWaitMs: number) {
   const whenIdle = self.requestIdleCallback

@@ -4,7 +4,7 @@ import type { AppWindow } from '../harness/appWindow.ts'
 export const tab = (page: Page, title: string) =>
   page.locator('.quorvane-browser-tab').getByRole('button', { name: title, exact: true })
 
-/** The visible page, whether it is drawn on a canvas or as images. */
+/** The page in the visible tab of the product's browser, whether it is drawn on a canvas or as images. */
 export const shownPage = (page: Page) =>
   page.locator('canvas[data-tab-id][aria-busy=false], [role=application] img').filter({ visible: true })
 

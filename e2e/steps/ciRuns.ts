@@ -16,7 +16,7 @@ jobs: {}
 `
 
 /**
- * For `prepare`: a forge whose bakery has workflows, one of them started by hand,
+ * For `prepare`: adds a fake forge on which the bakery project has CI workflows, one of them started by hand,
  * and a failed run on its main branch.
  */
 export async function installForgeWithWorkflows(place: Place) {

@@ -1,6 +1,6 @@
 import type { AppWindow } from '../harness/appWindow.ts'
 
-/** Records the page's sockets as they send their next messages. The returned function closes them all. */
+/** Collects the page's WebSockets as they send messages, and returns a function that closes them all. */
 export async function holdSockets({ page }: Pick<AppWindow, 'page'>): Promise<() => Promise<void>> {
   const sockets = await page.evaluateHandle(() => {
     const used = new Set<WebSocket>()

@@ -46,7 +46,7 @@ export async function composeExperiment(app: App): Promise<void> {
   await app.openDraft('tides')
   await pick(app, 'Model', /Quick/)
   await switchOn(app)
-  // This also applies to the first candidate, which exists by now.
+  // The permissions also apply to the first candidate, which every new experiment already has.
   await pick(app, 'Permissions', /Full access/)
   for (const effort of [/High/, /Low/]) {
     await pick(app, 'Effort', effort)
@@ -65,17 +65,17 @@ async function switchOn(app: App): Promise<void> {
 /** Starts an experiment, and waits until all candidates have written their lines and stopped. */
 export async function runExperiment(app: App): Promise<void> {
   await composeExperiment(app)
-  // Cancelling by mistake must not cost the user the candidates.
+  // Cancelling an experiment by mistake must not remove its candidates.
   await app.press(button(app, 'Cancel experiment'))
   await switchOn(app)
   await app.page.getByText('3 candidates').waitFor()
-  // A reload must keep the candidates. The text alone would go to a single agent in the project's folder.
+  // A reload must keep the candidates, too. Without them, the task would go to a single agent.
   await app.reload()
   await app.press(button(app, 'Start experiment'))
-  // After a reload in the middle of the start, the new page continues it.
+  // When the page is reloaded while an experiment is starting, the new page must continue the start.
   await button(app, 'Discard experiment').waitFor()
   await app.reload()
-  // Three worktrees and three agents are a lot for a busy machine.
+  // Allow two minutes, because three agents in three worktrees are slow on a busy machine.
   for (const lines of [1, 2, 3]) await button(app, `+${lines} −0 1 file`).waitFor({ timeout: 120_000 })
   await button(app, 'Judge').and(app.page.locator(':enabled')).waitFor()
 }

@@ -24,7 +24,10 @@ export const fileRow = ({ page }: App, section: Section, path: string) =>
     .getByRole('group', { name: path, exact: true })
     .last()
 
-/** Uses the buttons that appear on hover, or on touch devices the sheet that a long press opens. */
+/**
+ * Presses one of a file's actions in the review: a button that appears on hover, or on touch devices an entry
+ * in the sheet that a long press opens.
+ */
 export async function actOnFile(app: App, section: Section, path: string, action: string): Promise<void> {
   const row = fileRow(app, section, path)
   const place = app.byFinger ? app.page.getByRole('dialog') : row
@@ -36,7 +39,7 @@ export async function actOnFile(app: App, section: Section, path: string, action
   if (app.byFinger) await button.waitFor({ state: 'detached' })
 }
 
-/** Leaves the bakery in the middle of `git am`, at a patch that doesn't apply. */
+/** Leaves the bakery project in the middle of `git am`, at a patch that doesn't apply. */
 export function applyPatchInVain({ projects: { bakery } }: App['world']): void {
   const products = bakery.read('src/products.ts')
   const priced = (cents: number) => ({
@@ -51,11 +54,11 @@ export function applyPatchInVain({ projects: { bakery } }: App['world']): void {
   try {
     bakery.git('am', '.git/spring.patch')
   } catch {
-    // Git stops at the patch.
+    // `git am` fails, because the patch doesn't apply.
   }
 }
 
-/** Leaves the bakery in a merge that has a conflict in its products. */
+/** Leaves the bakery project in the middle of a merge, with a conflict in `src/products.ts`. */
 export function mergeWithConflict({ projects: { bakery } }: App['world']): void {
   const priced = (cents: number) => ({
     'src/products.ts': bakery.read('src/products.ts').replace(/cents: 4\d\d/, `cents: ${cents}`),
@@ -68,6 +71,6 @@ export function mergeWithConflict({ projects: { bakery } }: App['world']): void 
   try {
     bakery.git('merge', 'spring')
   } catch {
-    // Git reports the conflict as a failure.
+    // `git merge` fails because of the conflict.
   }
 }

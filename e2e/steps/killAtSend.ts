@@ -12,12 +12,15 @@ import type { ProjectName } from '../world/repositories.ts'
 import { projectPath } from '../world/repositories.ts'
 import { scripted, type ThreadName } from '../world/world.ts'
 
-/* Messages and answers whose window, host or agent is killed between Enter and the agent's first word. */
+/* Helpers for tests that kill the window, the host or the agent before the agent's first word. */
 
-/** In one project agents work in worktrees, in the other in the project's own folder. */
+/** In the first project, agents work in worktrees, in the second in the project's own folder. */
 export const KILL_PROJECTS = { worktree: 'bakery', folder: 'tides' } satisfies Record<string, ProjectName>
 
-/** A prompt that makes the agent first write the word to a file, which survives whatever is killed. */
+/**
+ * A prompt that makes the agent write the word to a file before it answers. The file shows that the agent got
+ * the message, even if the host or the agent is killed afterwards.
+ */
 export const heardWord = (word: string) => scripted(word, ...heard(word))
 const heard = (word: string) => [{ run: `echo ${word} >> "$HOME/heard"` }, { say: word }]
 
@@ -102,7 +105,7 @@ export async function isKeptInWindow(app: App, word: string, project: ProjectNam
   return isKept
 }
 
-/** Sends a message again that was not sent, with the same request as the button. */
+/** Retries a message that was not sent, with the same request as the button in its thread. */
 export async function sendAgain({ world: { client } }: App, word: string): Promise<void> {
   const { threads } = await client.get<{ threads: Thread[] }>('/api/threads')
   const { id, agentKind, config } = threads.find(({ title }) => title.includes(word))!
@@ -120,8 +123,8 @@ export type LaterRoad = (typeof LATER_ROADS)[number]
 const itemIdOf = (word: string) => `user-${word}`
 
 /**
- * Starts a thread whose agent works for `workMs`. For `answer` it asks for
- * permission, and says the word once it has it.
+ * Starts a thread whose agent works for `workMs`. If `road` is `answer`, the agent asks for permission
+ * instead, and says the word once the user allows it.
  */
 export async function startWork({ world }: App, word: string, road: LaterRoad, workMs: number) {
   const steps = road === 'answer' ? [{ ask: 'May I?' }, ...heard(word)] : [{ wait: workMs }]
@@ -135,7 +138,7 @@ export async function startWork({ world }: App, word: string, road: LaterRoad, w
 
 /**
  * Returns a function that sends the message. Like a window, it retries until the host answers, and starts the
- * agent if none is running any more.
+ * agent if it isn't running any more.
  */
 export async function prepareLater(
   { world: { client, readThread } }: App,
@@ -182,8 +185,8 @@ export async function prepareLater(
 }
 
 /**
- * Waits until the thread is at rest, and returns what became of the message. If it still waits or was not
- * sent, this sends it as the button would, and it has to arrive.
+ * Waits until the thread is at rest, and returns what became of the message. A message that is still queued
+ * or was not sent is then sent as its button would do, and must arrive exactly once.
  */
 export async function laterFateOf(app: App, { id, title: word }: ThreadName): Promise<Fate | 'waiting'> {
   const { client, home } = app.world
@@ -191,7 +194,7 @@ export async function laterFateOf(app: App, { id, title: word }: ThreadName): Pr
     const deadline = Date.now() + 90_000
     for (;;) {
       const snapshot = await client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
-      // The request was answered before, so `needs_approval` can't last.
+      // The agent's request for permission was already answered, so `needs_approval` can't last.
       const isMoving = ['launching', 'working', 'needs_approval'].includes(snapshot.thread.status)
       if (!isMoving || Date.now() > deadline) return snapshot
       await wait(100)
@@ -221,7 +224,7 @@ export async function laterFateOf(app: App, { id, title: word }: ThreadName): Pr
   return waits ? 'waiting' : 'not sent'
 }
 
-/** Kills every process of this world's practice agents. */
+/** Kills all practice agents that run with this home folder. */
 export function killAgents(home: string): void {
   for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
     try {
@@ -229,7 +232,7 @@ export function killAgents(home: string): void {
       if (read('cmdline').includes('practiceAgent') && read('environ').split('\0').includes(`HOME=${home}`))
         process.kill(Number(pid), 'SIGKILL')
     } catch {
-      // It has just ended.
+      // The process has ended since the folder was read.
     }
   }
 }

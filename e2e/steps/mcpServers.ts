@@ -13,7 +13,7 @@ export const DOUGH = [fileURLToPath(new URL('../../host/testing/mcpAppServer.mjs
 
 export const openMcpServers = (app: AppWindow) => goToSetting(app, 'MCP servers', 'mcpServers.manage')
 
-/** The row of a server, on its page. */
+/** The row of a server in the list of MCP servers. */
 export const mcpServer = ({ page }: AppWindow, name: string) =>
   page.getByRole('listitem', { name, exact: true })
 

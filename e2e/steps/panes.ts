@@ -4,7 +4,7 @@ import { nextFrames } from '../harness/nextFrames.ts'
 /** A position within a target, from 0 at its left or top edge to 1 at its right or bottom edge. */
 type Spot = { x: number; y: number }
 
-/** Visible while a drop would have an effect. */
+/** Matches the indicators that are visible while a drop would have an effect. */
 const PANE_SIGN = '[data-drop-indicator], [role=separator][data-active]'
 
 export const paneOf = (page: Page, { id }: { id: string }) => page.locator(`[data-pane-id$="${id}"]`)
@@ -13,11 +13,12 @@ export const sidebarRow = (page: Page, { title }: { title: string }) =>
   page.locator('.quorvane-shell-sidebar').getByText(title, { exact: true })
 
 /**
- * Picks something up by its keyboard shortcut. Elements only have one after the drag-and-drop toolkit has
- * loaded, which is right after the window opened.
+ * Starts to drag an element with its keyboard shortcut. Waits for the shortcut, which only exists after the
+ * drag-and-drop library has loaded, shortly after the window has opened.
  */
 export async function pickUpByKeys(page: Page, source: Locator) {
-  // Press a key first, as a keyboard user does to get there: the last input may have been the mouse.
+  // Press another key first, as keyboard users do to reach the element. Otherwise, the last input may have
+  // come from the mouse.
   await page.keyboard.press('Tab')
   const grip = source.and(page.locator('[aria-keyshortcuts]'))
   await grip.press((await grip.getAttribute('aria-keyshortcuts'))!)

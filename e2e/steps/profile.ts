@@ -8,7 +8,7 @@ import type { Place } from '../world/place.ts'
 export function workedFor(days: number, promptsPerDay = 12): (place: Pick<Place, 'dataDir'>) => void {
   return ({ dataDir }) => {
     const store = openStore(join(dataDir, 'quorvane.sqlite'))
-    // The activity of the world's own threads would count as one more day.
+    // Delete the activity of the threads in the test data, which would count as one more day.
     store.prepare('DELETE FROM usage_events').run()
     seedWorkingDays(store, days, promptsPerDay)
     store.close()

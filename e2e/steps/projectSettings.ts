@@ -17,7 +17,7 @@ export async function openProjectSettings(app: AppWindow, project: string): Prom
 
 export async function goToProjectSection({ page, press }: AppWindow, name: string): Promise<void> {
   const button = page.getByRole('button', { name, exact: true }).last()
-  // A phone shows either the list or a section.
+  // A phone shows either the list of sections or one section, so return to the list if necessary.
   if (!(await button.isVisible())) await press(page.getByRole('button', { name: /^Back:/ }))
   await press(button)
   await page.locator('.settings-page__title', { hasText: name }).waitFor({ state: 'attached' })

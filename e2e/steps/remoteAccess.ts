@@ -2,7 +2,7 @@ import decodeQr from 'qr/decode.js'
 import type { AppWindow } from '../harness/appWindow.ts'
 import type { App } from '../harness/withApp.ts'
 
-/** Opens the settings page of a section. */
+/** Opens the settings page with this name. */
 export async function openSettingsPage({ page, press }: Pick<App, 'page' | 'press'>, name: string) {
   await press(page.getByRole('button', { name: 'Settings', exact: true }).first())
   // The view behind the settings has buttons with the same names.

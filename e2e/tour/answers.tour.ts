@@ -1,6 +1,6 @@
 import type { Stops } from '../harness/walkStop.ts'
 
-/** The practice agent's answer to a prompt, once `shown` is in it. */
+/** A stop that shows the practice agent's answer to a prompt, as soon as it contains `shown`. */
 function answerTo(prompt: string, shown: string): Stops[string] {
   return {
     seed: (world) => world.addThread({ title: 'An answer', prompt, trusted: true }),

@@ -90,7 +90,7 @@ export const stops: Stops = {
       await press(page.getByRole('button', { name: 'Open a project' }))
       await press(page.getByRole('menuitem', { name: 'bakery' }))
       await page.getByText('Tools for the agents that work in this project').waitFor()
-      // The previous page shows the same text until it has disappeared.
+      // Wait for the last match, because the previous page shows the same text until it has disappeared.
       await page.getByText('No MCP servers yet').last().waitFor()
     },
   },

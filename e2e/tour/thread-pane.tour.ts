@@ -5,7 +5,7 @@ import { scripted } from '../world/world.ts'
 
 type Stop = Stops[string]
 
-/** A thread whose agent waits for the user. */
+/** A stop that shows a thread whose agent waits for the user. */
 const asking = (prompt: string, until: 'needs_approval' | 'needs_reply', shown: string | RegExp): Stop => ({
   seed: (world) => world.addThread({ title: 'Asking', prompt, until }),
   async reach({ page, openThread }) {

@@ -5,8 +5,8 @@ import { holdBrowser } from '../harness/sharedBrowser.ts'
 import type { Place } from './place.ts'
 
 /**
- * For `prepare`: gives the host devices with a live picture (see `hostModules/standInDevices.ts`). Their
- * video is a real one, which a browser encodes here.
+ * For `prepare`: adds fake devices with a live picture to the host (see `hostModules/standInDevices.ts`). The
+ * picture is real video, which a browser encodes here.
  */
 export async function addStandInDevices({ folder, env }: Place): Promise<void> {
   const target = join(folder, 'devices')
@@ -32,7 +32,7 @@ export async function addStandInDevices({ folder, env }: Place): Promise<void> {
   env.STAND_IN_DEVICES = target
 }
 
-/** Runs in the page. */
+/** Runs in the page. Encodes the devices' video, and returns the files as base64 by their names. */
 async function record(tags: typeof PREVIEW_TAGS): Promise<Record<string, string>> {
   const [width, height, frames] = [540, 1080, 30]
   const canvas = new OffscreenCanvas(width, height)

@@ -23,8 +23,8 @@ const madeBy = () => sourcesVersion(['e2e/world'])
 let original: Promise<string> | undefined
 
 /**
- * Fills `place` with a copy of the prepared world. Making that world takes seconds and copying it next to
- * none, so it is made again only when its sources have changed.
+ * Fills `place` with a copy of the prepared test data. Preparing the data takes seconds and copying it next
+ * to none, so it is only prepared again when its sources have changed.
  */
 export async function copyWorld(build: TestBuild, place: Place, { fresh = false }): Promise<void> {
   const about = (name: string) => readFileSync(join(build.hostDir, name), 'utf8')
@@ -42,7 +42,9 @@ export async function copyWorld(build: TestBuild, place: Place, { fresh = false 
 const copyPart = (source: string, part: string, to: string) =>
   cpSync(join(source, part), to, { recursive: true, verbatimSymlinks: true })
 
-/** The original folder, which absolute paths in the copied files still contain. */
+/**
+ * Returns the folder in which the test data was prepared. Copied files still contain absolute paths to it.
+ */
 const madeAt = (source: string) => readFileSync(join(source, 'made-at'), 'utf8')
 
 /** Replaces all settings, which a paired client isn't allowed to do. The host must not be running. */
@@ -62,7 +64,10 @@ export function changeHostSettings(place: Place, change: object): void {
   )
 }
 
-/** Cached apart from the world: they take hundreds of git commands, and never depend on the host. */
+/**
+ * Returns the prepared git repositories. They are cached apart from the other test data, because making them
+ * takes hundreds of git commands, and never depends on the host.
+ */
 function sharedRepositories(): Promise<string> {
   return sharedFolder({
     shelf: join(SHELVES, 'repositories'),
@@ -118,7 +123,7 @@ async function copyRepositories(source: string, place: Place): Promise<void> {
   )
 }
 
-/** Replaces the original folder in all text columns. Many tables and agents' messages contain paths. */
+/** Replaces the original folder in the database, where many tables and agents' messages contain paths. */
 function relocateStore(place: Place, madeAt: string): void {
   withStore(place, (store) => {
     const columns = store

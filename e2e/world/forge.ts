@@ -10,7 +10,7 @@ export type WorldForge = Forge & { bakery: ForgeRepository; tides: ForgeReposito
 
 const forges = new Map<string, WorldForge>()
 
-/** The forge of a world that was prepared with `installForge`. */
+/** The fake code forge that `installForge` has added to the test data. */
 export function forgeOf({ folder }: Pick<Place, 'folder'>): WorldForge {
   const forge = forges.get(folder)
   if (!forge) throw new Error('Give installForge as the option `prepare`.')

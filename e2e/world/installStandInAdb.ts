@@ -6,8 +6,8 @@ import type { Place } from './place.ts'
 const PICTURE = fileURLToPath(new URL('../../docs/window.png', import.meta.url))
 
 /**
- * Installs an `adb` that has one phone, whose screen never changes. It logs its
- * arguments to `adb.log` in the world's folder.
+ * Installs an `adb` that has one phone, whose screen never changes. It logs its arguments to `adb.log` in the
+ * folder of the test data.
  */
 export function installStandInAdb({ bin, folder }: Place): void {
   const script = `#!/bin/sh

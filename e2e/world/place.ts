@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { clearFolder } from '../../host/testing/clearFolder.ts'
 
-/** The folders of one world. Nothing that a test does reaches the real user's home. */
+/** The folders of one test's data. They include a home folder, so that tests never change the user's own. */
 export type Place = {
   folder: string
   home: string
@@ -24,7 +24,7 @@ export type Checkout = {
 }
 
 const inUse = new Set<string>()
-// An interrupted run skips its own clean-up.
+// Remove the folders when the process exits, because an interrupted run skips its own clean-up.
 process.once('exit', () => inUse.forEach((folder) => removePlace({ folder })))
 
 export function emptyPlace(): Place {

@@ -45,7 +45,10 @@ export const filesWithPaths = (place: Place) => [
   join(worktreePath(place), '.git'),
 ]
 
-/** One commit ahead of its remote, with changes of every kind, a second branch and a worktree. */
+/**
+ * Makes a repository that is one commit ahead of its remote, with changes of every kind, a second branch and
+ * a worktree.
+ */
 function makeBakery(place: Place): void {
   const bakery = init(place, 'bakery')
   bakery.write({ ...ROUGH_FILES, ...TOOLS, 'logs/orders.log': longLog() })
@@ -90,7 +93,7 @@ function makeBakery(place: Place): void {
   rmSync(join(bakery.path, 'src/legacyPrices.ts'))
 }
 
-/** Clean, and one commit behind its remote. */
+/** Makes a repository without changes that is one commit behind its remote. */
 function makeTides(place: Place): void {
   const tides = init(place, 'tides')
   tides.commit('Predict the next high water', {
@@ -100,12 +103,13 @@ function makeTides(place: Place): void {
   tides.commit('List the harbours', { 'harbours.csv': 'name,offset_minutes\nNorth Quay,0\nOld Ferry,35\n' })
   publish(place, tides, 'tides')
   tides.git('reset', '--hard', 'HEAD~')
-  // Make the last commit look like somebody else's push. One pushed from here would count as rewritten.
+  // Delete git's record that the last commit was pushed from here, and fetch the commit like somebody else's.
+  // Otherwise, the branch would count as rewritten.
   tides.git('update-ref', '-d', 'refs/remotes/origin/main')
   tides.git('fetch', '--quiet')
 }
 
-/** A project in a folder of a bigger repository, with a submodule. */
+/** Makes a project in a folder of a bigger repository, with a submodule. */
 function makeMill(place: Place): void {
   const scales = startRepository(place, remotePath(place, 'scales'))
   scales.commit('Weigh loaves', { 'scales.c': 'int weigh(char **loaves);\n' })
@@ -118,7 +122,7 @@ function makeMill(place: Place): void {
     'apps/web shop/src/[id].tsx': PAGE,
     'apps/web shop/public/bread (1).png': PICTURE,
   })
-  // A relative path, so that it stays valid in copies of the world.
+  // Use a relative path, which stays valid in copies of the test data.
   const from = join('..', '..', '..', 'remotes', 'scales')
   mill.git('-c', 'protocol.file.allow=always', 'submodule', 'add', from, SUBMODULE)
   mill.commit('Start the mill')
@@ -128,7 +132,7 @@ function makeMill(place: Place): void {
   })
 }
 
-/** Stopped by a conflict in the middle of a rebase. */
+/** Makes a repository in the middle of a rebase, which was stopped by a conflict. */
 function makeOrders(place: Place): void {
   const orders = init(place, 'orders (old)')
   const prices = (rye: string) => ({ 'price list.csv': `bread;price\nrye;${rye}\nspelt;4,80\n` })
@@ -143,11 +147,11 @@ function makeOrders(place: Place): void {
   try {
     orders.git('rebase', 'main')
   } catch {
-    // Git reports the conflict as a failure.
+    // `git rebase` fails because of the conflict.
   }
 }
 
-/** Three thousand small files. Only worlds that call `addWarehouse` check them out. */
+/** Makes a repository of three thousand small files. Only tests that call `addWarehouse` check them out. */
 function makeWarehouse(place: Place): void {
   const warehouse = startRepository(place, join(place.folder, 'warehouse'))
   const shelf = (number: number) => `shelves/${String(number % 60).padStart(2, '0')}`

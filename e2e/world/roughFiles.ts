@@ -1,6 +1,6 @@
 import { drawPicture } from '../../host/agents/practice/drawPicture.ts'
 
-/* Files as real projects have them, with names, encodings and languages that often break code. */
+/* Test files with names, encodings and languages that occur in real projects and often cause errors. */
 
 type Files = Record<string, string | Uint8Array>
 
@@ -8,7 +8,7 @@ const latin1 = (text: string) => Buffer.from(text, 'latin1')
 
 export const PICTURE = Buffer.from(drawPicture(240, 135, 25).data, 'base64')
 
-/** In decomposed Unicode, as macOS writes names: each umlaut is a letter followed by its dots. */
+/** A file name in decomposed Unicode, as macOS writes it: each umlaut is a letter followed by its dots. */
 export const DECOMPOSED = 'docs/Gebäck für Gäste.md'.normalize('NFD')
 
 export const PAGE = `import type { Product } from '../products.ts'

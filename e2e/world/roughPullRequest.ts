@@ -19,7 +19,7 @@ const SAID = [
   'هل يمكن حذف هذا السطر؟',
   'LGTM :shipit: 🎉\n\n<details><summary>Log</summary>\n\n```\nC:\\build\\out> FAIL\n```\n</details>',
 ]
-/** The empty login stands for a deleted account. */
+/** The people in the pull request. The empty login stands for a deleted account. */
 const STRANGERS = [
   'octo-contributor',
   'renovate[bot]',

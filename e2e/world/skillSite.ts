@@ -10,7 +10,7 @@ const SKILLS = [
 
 const slug = (name: string) => name.toLowerCase().replaceAll(' ', '-')
 
-/** Answers like skills.sh. It never keeps the test process alive. */
+/** A local server that answers like skills.sh. It never keeps the test process alive. */
 const site = createServer(({ url = '' }, response) => {
   const { pathname, searchParams } = new URL(url, 'http://site')
   const wanted = searchParams.get('q') ?? ''

@@ -34,7 +34,7 @@ export type SshMachine = {
   end(): Promise<void>
 }
 
-/** Ends the machine and its host even if `work` fails. */
+/** Calls `work` with a simulated remote machine, and ends the machine and its host afterwards. */
 export async function withSshMachine(work: (machine: SshMachine) => Promise<void>): Promise<void> {
   const machine = await startSshMachine()
   await work(machine).finally(machine.end)
@@ -64,7 +64,8 @@ export async function startSshMachine(): Promise<SshMachine> {
     server = undefined
     if (!ending?.pid) return
     const exited = new Promise((resolve) => ending.once('exit', resolve))
-    // Each connection is a child of the server. Programs started over it are not, so they keep running.
+    // Also end the open connections, which are child processes of the SSH server. Programs that were started
+    // over a connection are not, so they keep running.
     const { stdout: children } = spawnSync('pgrep', ['-P', String(ending.pid)], { encoding: 'utf8' })
     ending.kill()
     for (const pid of children.split('\n').filter(Boolean)) process.kill(Number(pid))
@@ -131,12 +132,12 @@ export async function startSshMachine(): Promise<SshMachine> {
   }
 }
 
-/** The host outlives its SSH connection on purpose, so the test has to end it. */
+/** Ends the host on the simulated remote machine, because it keeps running when its SSH connection closes. */
 function endFarHost(home: string): void {
   try {
     process.kill(readProcess(home).pid)
   } catch {
-    // No host was started there.
+    // The test has not started a host on the remote machine.
   }
 }
 

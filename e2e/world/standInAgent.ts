@@ -4,9 +4,9 @@ import { practiceAgent } from '../../host/agents/practiceAgent.ts'
 import type { Place } from './place.ts'
 
 type StandIn = {
-  /** Id to name. The first one is the agent's default. */
+  /** The names of the agent's models by their ids. The first model is the default. */
   models: Record<string, string>
-  /** Permission modes in the same form. */
+  /** The names of the agent's permission modes by their ids. The first mode is the default. */
   modes?: Record<string, string>
   hasFastMode?: boolean
   version?: string

@@ -76,8 +76,8 @@ const encoder = () =>
   )
 
 /**
- * The last word decides which words may follow. Between "low" and "high", the louder half of the pitches
- * decides.
+ * Predicts the next word. The last word decides which words may follow. Between "low" and "high", the louder
+ * half of the pitches decides.
  */
 function decoder(): Buffer {
   const grammar = TOKENS.map((last) => TOKENS.map((next) => (MAY_FOLLOW[last]?.includes(next) ? 1000 : 0)))

@@ -11,7 +11,7 @@ import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/th
 import { type Checkout, checkoutAt, type Place } from './place.ts'
 import { PROJECT_NAMES, type ProjectName, projectPath, worktreePath } from './repositories.ts'
 
-/** `id` is the host's own. Paired clients prefix it with their name for the host. */
+/** `id` is the thread's id on its host. Paired clients put their own name for the host before it. */
 export type ThreadName = { id: string; title: string }
 
 export type NewThread = Partial<Omit<ThreadCommandOf<'start'>, 'kind' | 'prompt'>> & {
@@ -69,7 +69,7 @@ export function worldOn(place: Place, client: TestClient) {
     }
   }
 
-  /** Returns the existing project if the folder is one already. */
+  /** Adds the folder as a project, or returns the existing project for this folder. */
   async function addProject(path: string): Promise<Project> {
     return (await client.post<{ project: Project }>('/api/projects/command', { kind: 'add-existing', path }))
       .project

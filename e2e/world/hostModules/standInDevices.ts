@@ -69,9 +69,9 @@ type Held = DeviceSession & { threadId: string }
 export type Fault = 'unsupported' | 'broken' | 'lost' | 'cut' | 'silent' | 'nonsense' | 'foreign'
 
 /**
- * Fake devices with a live picture, for which the real host has no source. They play the recording in the
- * folder STAND_IN_DEVICES in a loop, and log what they receive to `devices.log` there. To make live pictures
- * fail, write the kind of fault to the file `fault` there.
+ * Replaces the host's devices by fake ones with a live picture. They play the recording in the folder
+ * STAND_IN_DEVICES in a loop, and log what they receive to `devices.log` in that folder. To make live
+ * pictures fail, write the kind of fault to the file `fault` in the same folder.
  */
 export const createStandInDevices: CreateHostModule = () => {
   const folder = process.env.STAND_IN_DEVICES!
@@ -116,7 +116,7 @@ export const createStandInDevices: CreateHostModule = () => {
     const records = channel === 'ios' || hasFault('silent') ? [] : recordsOf(join(folder, 'video.bin'))
     if (hasFault('nonsense')) records.unshift(Buffer.from([0, 0, 0, 2, 9, 9]))
     if (hasFault('foreign')) {
-      // These bytes name the codec profile.
+      // Overwrite the bytes that name the codec profile.
       for (const record of records) if (record[4] === PREVIEW_TAGS.format) record.fill(0xee, 6, 9)
     }
     const loopStart = records.findIndex((record) => record[4] === PREVIEW_TAGS.keyFrame)
@@ -218,7 +218,7 @@ export const createStandInDevices: CreateHostModule = () => {
         if (hasFault('lost')) sessions.delete(sessionOf(params).id)
         return previewOf(sessionOf(params), body)
       }),
-      // Doesn't look up the device session, which may have ended before its preview.
+      // Closing a preview doesn't look up the device session, which may have ended before its preview.
       post(`${path}/preview/close`, 'session:operate', '64 KB', PreviewIdSchema, ({ body }) => {
         previews.delete(body.previewId)
       }),
