@@ -1,4 +1,4 @@
-// Finds the browser in which component tests and journeys run, and installs one if there is none.
+// Finds the browser in which component and end-to-end tests run, and installs one if there is none.
 import { spawnSync } from 'node:child_process'
 import { delimiter, join } from 'node:path'
 import { canInstall, installDebianPackages, runnable } from './programs.mjs'
@@ -29,7 +29,7 @@ function findBrowser() {
   return [...onPath, ...APPS].find((path) => path.length > 2 && runnable(path) && answers(path))
 }
 
-/** Whether the browser really starts. Ubuntu's package only tells how to install it another way. */
+/** Whether this browser really starts. Ubuntu's package only explains how to install it in another way. */
 const answers = (path) =>
   process.platform !== 'linux' || spawnSync(path, ['--version'], { stdio: 'ignore' }).status === 0
 

@@ -37,7 +37,7 @@ function sourcesVersion(paths) {
   const visit = (path) => {
     const stat = statSync(join(root, path), { throwIfNoEntry: false })
     if (stat?.isDirectory()) for (const name of readdirSync(join(root, path)).sort()) visit(join(path, name))
-    // Archives and rsync only keep whole seconds.
+    // Ignore fractions of a second, which archives and rsync don't keep.
     else if (stat) hash.update(`${path} ${stat.size} ${Math.floor(stat.mtimeMs / 1000)}\n`)
   }
   paths.forEach(visit)
@@ -66,7 +66,10 @@ const workers = [
   'openCodeNotes',
 ]
 
-/** Builds a single file with all dependencies, since agents load some of these from folders of their own. */
+/**
+ * Bundles a worker and all its dependencies into a single file, since agents load some workers from folders
+ * of their own.
+ */
 const buildWorker = (build, name) =>
   build({
     configFile: false,
@@ -87,8 +90,8 @@ const buildWorker = (build, name) =>
   })
 
 /**
- * Packages with native code. All others are bundled with the host: finding and reading them
- * one by one took a third of its start.
+ * Packages with native code, which can't be bundled. All other packages are bundled with the host, because
+ * finding and reading them one by one took a third of the host's start.
  */
 const native = [
   '@homebridge/dbus-native',
@@ -138,12 +141,12 @@ export const ensureBuilt = () => buildParts(partsToBuild())
 
 async function buildParts(wanted) {
   if (wanted.length === 0) return
-  // The bundler takes these characters for the end of a path, and its own errors don't say so.
+  // The bundler can't handle `#` or `?` in a folder's path, and its errors don't name this reason.
   const misread = /[#?]/.exec(root)?.[0]
   if (misread)
     fail(`Quorvane can't be built in a folder with "${misread}" in its path. Move or rename it: ${root}`)
   console.log(`Building the ${wanted.map(({ name }) => name).join(' and the ')}, which can take a minute …`)
-  // Developers often have another value in their shell, which would build a slow client.
+  // Replace the shell's value, which developers often set to one that would build a slow client.
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
   try {

@@ -1,22 +1,22 @@
 import type { Plugin } from 'vite'
 
 /**
- * Matches the start of the function that measures a pair of lines. Its groups are the reset of both heights,
- * the measuring, and the code after it.
+ * Matches the start of the diff view's function that measures a pair of lines. The groups are the reset of
+ * both heights, the measuring, and the code after it.
  */
 const MEASURING =
   /const cb = \(\) => \{(\s*ele1\.style\.height = "auto";\s*ele2\.style\.height = "auto";)([^]*?)(const maxHeight = )/
 
-/** Returns early if the browser only reports the height that was just set. */
+/** Code that skips the measuring if the browser only reports the height that was just set. */
 const UNLESS_SET = `
   const now = () => Math.max(...[ele1, ele2].map((element) => element.getBoundingClientRect().height));
   if (wrapper1.dataset.syncHeight && Number(wrapper1.dataset.syncHeight) === now()) return;`
 
 /**
- * In the split view, the diff view gives both lines of a pair the height of the taller one. It
- * handles the gaps between the changes one after the other, and each time the browser has to lay
- * out the whole diff again. This adds a pause before and after the measuring, so that all pairs
- * are reset, measured and set together.
+ * In the split view, the diff view gives both lines of a pair the height of the taller one. It handles the
+ * gaps between the changes one after the other, and each time the browser has to lay out the whole diff
+ * again. This plugin adds a pause before and after the measuring, so that all pairs are reset, measured and
+ * set together.
  */
 export function diffHeights(): Plugin {
   return {

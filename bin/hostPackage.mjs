@@ -1,5 +1,5 @@
-// The npm package for machines that only run the host. Of our many packages, it
-// depends on those that the built host loads.
+// Creates the npm package for machines that only run the host. Of our many packages, it depends only on those
+// that the built host loads.
 import { isBuiltin } from 'node:module'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -7,13 +7,19 @@ import { root } from './tools.mjs'
 
 const read = (name) => JSON.parse(readFileSync(join(root, name), 'utf8'))
 const packageOf = (specifier) => specifier.split('/', specifier.startsWith('@') ? 2 : 1).join('/')
-/** Fields in our lock file that only apply to our own package. */
+/**
+ * Removes the fields of our lock file that describe this project's own dependencies, and are wrong in the
+ * host's package.
+ */
 const NOT_HERE = { dev: undefined, devOptional: undefined, peer: undefined }
 const START = `#!/usr/bin/env node
 ${readFileSync(join(root, 'bin/moreThreads.cjs'), 'utf8')}
 void import('./dist/host/main.js')
 `
-/** The command's file in earlier versions. On Windows, their autostart entries still refer to it. */
+/**
+ * The content of `quorvane.js`, the command's file in earlier versions. On Windows, their autostart entries
+ * still run this file.
+ */
 const EARLIER_START = `import './quorvane.cjs'\n`
 
 /** A Rollup plugin that adds `package.json`, its lock file and the command to the host's build. */
@@ -56,7 +62,8 @@ function lockedFor(about) {
       folder = folder.slice(0, Math.max(0, folder.lastIndexOf('/node_modules/')))
     const path = `${folder && `${folder}/`}node_modules/${name}`
     const found = packages[path]
-    // Optional packages for other systems may be missing. One that is also required elsewhere isn't optional.
+    // Skip missing packages, which are optional ones for other systems. Visit a package again if it was
+    // optional so far, but is required here.
     if (!found || (needed.has(path) && (isOptional || !needed.get(path)))) return
     needed.set(path, isOptional)
     const optionalPeers = found.peerDependenciesMeta ?? {}

@@ -1,6 +1,6 @@
 // Lets only one `npm start` install and build at a time. Two at once would overwrite each other's files, and
-// one after an update would replace files that the running host has yet to load. So the first start holds a
-// local socket for as long as it lives. Uses no packages, since they may not be installed yet.
+// a start after an update would replace files that the running host has yet to load. So the first start holds
+// a local socket for as long as it lives. This file uses no packages, since they may not be installed yet.
 import { rmSync, statSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 
@@ -32,8 +32,8 @@ export async function prepareOnce(address, prepare, onWaiting = () => {}) {
 }
 
 /**
- * Returns when the socket was made. On Windows, a pipe ends with its process, and reading
- * its file status would connect to it.
+ * Returns the time at which the socket was made. On Windows, returns undefined: a pipe ends with its process,
+ * and reading its file status would connect to it.
  */
 const madeAt = (path) =>
   process.platform === 'win32' ? undefined : statSync(path, { throwIfNoEntry: false })?.mtimeMs
@@ -60,7 +60,7 @@ function takePlace(address) {
     },
   }
   return new Promise((resolve) => {
-    // Some file systems don't support sockets. There, starts don't wait for each other.
+    // Some file systems don't support sockets. On those, two starts don't wait for each other.
     server.once('error', ({ code }) => resolve(code === 'EADDRINUSE' ? 'taken' : 'unavailable'))
     server.listen(address, () => {
       process.once('exit', () => server.close())

@@ -4,8 +4,8 @@ import type { Plugin, Rolldown } from 'vite'
 const MARKER = /\s*<!-- preload (\S+) -->/g
 
 /**
- * Lets the browser fetch the files at once that the entry module imports later. The steps of the start have
- * to wait for each other, but their files don't. On a slow connection, this saves a round trip for each step.
+ * Makes the browser fetch all files of the client's start at once. Otherwise, it would only discover each
+ * file when the previous one imports it, which costs a round trip per file on a slow connection.
  */
 export function pagePreloads(): Plugin {
   return {

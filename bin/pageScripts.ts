@@ -6,7 +6,7 @@ import { type Plugin, transformWithOxc } from 'vite'
 const MARKER = /<!-- run (\S+) -->/g
 
 /**
- * Puts small scripts into the page itself, which must run before the first paint. Each is a module with one
+ * Puts the small scripts that must run before the first paint into the page itself. Each is a module with one
  * exported function and no imports, so that tests can call it.
  */
 export function pageScripts(): Plugin {

@@ -8,7 +8,7 @@ const NEEDED = { git: 'git', ps: 'procps', ss: 'iproute2' }
 /** Optional programs. If one can't be installed, the tests that need it are skipped, with a warning. */
 const WELCOME = { gh: 'gh', adb: 'adb', sshd: 'openssh-server', 'dbus-daemon': 'dbus-daemon' }
 
-/** Chromium without the parts for visible windows, which takes less work to show the same pages. */
+/** A build of Chromium without visible windows, which takes less work to show the same pages. */
 const HEADLESS = 'chromium-headless-shell'
 
 export function runnable(path) {
@@ -20,7 +20,7 @@ export function runnable(path) {
   }
 }
 
-/** Also looks in the folder of `sshd`, which is only on root's PATH. */
+/** Finds a program on the PATH or in `/usr/sbin`. That folder contains `sshd`, but is only on root's PATH. */
 export const findProgram = (name) =>
   [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin']
     .filter(Boolean)
@@ -40,7 +40,8 @@ export function installDebianPackages(packages) {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     }).status === 0
   const install = (name) => apt(['install', '-y', '-q', '--no-install-recommends', name])
-  // One by one: a package that an older system doesn't have would keep the others from being installed.
+  // Install the packages one by one. Otherwise, a package that an older system doesn't have would prevent the
+  // installation of all others.
   return apt(['update', '-q']) && packages.map(install).every(Boolean)
 }
 

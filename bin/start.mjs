@@ -8,7 +8,10 @@ import { prepareOnce } from './oneStart.mjs'
 import { ensureInstalled, isInstalled, requireNode, root } from './tools.mjs'
 
 requireNode()
-/** Contains the id of the process that runs this build, since that process may be too busy to answer. */
+/**
+ * Contains the process id of the host that runs this build. Shows that the host is running even if it is too
+ * busy to answer.
+ */
 const runningFile = join(root, 'dist', '.running')
 const hasPrepared = await prepareOnce(
   socketAddress(),

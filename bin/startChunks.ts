@@ -1,11 +1,14 @@
 import { fileURLToPath } from 'node:url'
 import { normalizePath, type Rolldown } from 'vite'
 
-/** The steps of the start, in the order in which a window loads them. No file repeats earlier code. */
+/**
+ * The modules that start the client, in the order in which a window loads them. Each gets one file with the
+ * code that it needs and earlier files don't contain.
+ */
 const STEPS = {
   entry: 'boot/entry.ts',
   runtime: 'remote/browserClient/hostApi.ts',
-  // Must not import any store: stores read the runtime when they load, and this step installs the desktop's.
+  // Must not import any store: stores read the runtime when they load, and this module installs it.
   desktop: 'runtime/startup.ts',
   stores: 'boot/start.tsx',
   window: 'shell/windows/MainWindowApp.tsx',
@@ -17,10 +20,10 @@ const STEPS = {
 }
 
 /**
- * Creates one file for each step of the start. By default, the bundler would split the code that the steps
- * share with later screens into some hundred files, and fetching those takes longer than running them. Each
- * step's own module stays outside of its file. It may have side effects, which must not happen when only
- * another module of that file is needed.
+ * Creates one file for each module in STEPS, with the code that this module imports. By default, the bundler
+ * would split the code that the start shares with later screens into some hundred files, and fetching those
+ * takes longer than running them. The module itself stays outside of its file, because its side effects must
+ * not happen when another module of the file is imported.
  */
 export function startChunks(): Rolldown.CodeSplittingGroup[] {
   return Object.entries(STEPS).map(([name, path]) => {

@@ -8,7 +8,7 @@ export default class StrayErrors {
 }
 
 function describe({ type, stack, message, cause, VITEST_TEST_PATH: file, VITEST_TEST_NAME: test }) {
-  // When a worker has ended, only `cause` says why.
+  // After the crash of a test worker, only `cause` contains the reason.
   const reason = cause ? `\nCause: ${cause.message ?? cause}` : ''
   return `${file ?? 'no file'}: near ${test ?? 'no test'}\n${type ?? 'Error'}: ${stack ?? message}${reason}`
 }

@@ -49,7 +49,7 @@ async function tests(project, output) {
     e2e: ensureBrowser,
   }[project]
   const stray = join(LOGS, `${project}-stray.json`)
-  // Build machines often set this to "production", in which case React lacks functions that tests need.
+  // Build machines often set NODE_ENV to "production", where React lacks functions that tests need.
   const env = {
     NODE_ENV: 'test',
     QUORVANE_STRAY_ERRORS: stray,
@@ -87,7 +87,7 @@ function failuresOfFile({ name, status, message, assertionResults }) {
   return isWholeFile ? [`${file}\n${message}`] : describeTests({ name, assertionResults }, 'failed')
 }
 
-/** Describes the tests with this status. Of the passed ones, only those that failed first have messages. */
+/** Describes the tests with this status. Passed tests are only included if they failed at first. */
 function describeTests({ name, assertionResults }, status) {
   return assertionResults
     .filter((test) => test.status === status && (status === 'failed' || test.failureMessages.length > 0))
@@ -97,12 +97,12 @@ function describeTests({ name, assertionResults }, status) {
     })
 }
 
-/** Runs several kinds at once. None keeps all cores busy, as the host's tests mostly wait for programs. */
+/** Runs all kinds of tests, several at once, because no kind keeps all cores busy. */
 async function all() {
-  // Nothing may be installed while tests run, or while another installation is going on.
+  // Install the browser before the tests start: no installation may run beside them or beside another one.
   await ensureBrowser()
   const areGood = []
-  /** The returned function waits for the end of the work, and prints its output in one piece. */
+  /** Starts `work`, and returns a function that waits for its end and prints its output in one piece. */
   const inBackground = (name, work) => {
     const log = join(LOGS, `${name}.log`)
     const ended = work(openSync(log, 'w'))
@@ -116,20 +116,23 @@ async function all() {
   }
   const checked = inBackground('check', check)
   const components = inBackground('ui', (output) => tests('ui', output))
-  // If the product doesn't build, the journeys report that themselves.
+  // Ignore a failed build here, because the end-to-end tests report it.
   const prepared = inBackground('prepare', (output) =>
     runTool('tsx', ['e2e/harness/prepare.ts'], {}, output).then(() => true),
   )
   areGood.push(await tests('logic'))
   await checked()
   await prepared()
-  // The component tests only keep one core busy, so they may still run beside the journeys.
+  // The component tests only keep one core busy, so they may still run beside the end-to-end tests.
   areGood.push(await tests('e2e'))
   await components()
   return areGood.every(Boolean)
 }
 
-/** Tests the display of all texts that are found here. The logic tests only take a few of them. */
+/**
+ * Checks that messages are readable, with the documents of all installed packages as their texts. The logic
+ * tests only take a few of these texts.
+ */
 function texts() {
   process.env.QUORVANE_ALL_TEXTS = '1'
   rest.push('everyWord')

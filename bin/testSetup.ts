@@ -1,13 +1,13 @@
 import { aroundAll, vi } from 'vitest'
 import { endLeftovers } from '../host/testing/leftovers.ts'
 
-// Not `afterAll`: if one of those functions throws, the others don't run.
+// Use `aroundAll`, because if one `afterAll` callback throws, the others don't run.
 aroundAll(async (runFile) => {
   process.on('unhandledRejection', fail)
   try {
     await runFile()
   } finally {
-    // Some files share a worker, and the next file expects the real timers and variables.
+    // Some test files share a worker, and the next file expects the real timers and variables.
     vi.useRealTimers()
     vi.unstubAllEnvs()
     await endLeftovers()

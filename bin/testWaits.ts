@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 
-// By default these give up after a second, which is too short on a busy machine. Unlike for
-// `expect.poll`, no setting changes that.
+// Raise the timeout of `vi.waitFor` and `vi.waitUntil`. Their default of a second is too short on a busy
+// machine, and unlike for `expect.poll`, no setting changes it.
 const { waitFor, waitUntil } = vi
 vi.waitFor = (callback, options) => waitFor(callback, patiently(options))
 vi.waitUntil = (callback, options) => waitUntil(callback, patiently(options))

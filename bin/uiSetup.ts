@@ -1,10 +1,11 @@
 import { keepFocusInDialogs } from '../renderer/frame/controls/keepFocusInDialogs.ts'
 
-// The product does this for every dialog. Otherwise, keys are lost once the focused control has disappeared.
+// Keep the focus inside dialogs, as the product does. Otherwise, keys are lost when the focused control is
+// removed.
 keepFocusInDialogs()
 
-// All files run in the same browser, so remove the drafts, tabs and comments that the last one has stored.
+// All test files run in the same browser, so remove what the previous file has stored.
 localStorage.clear()
 sessionStorage.clear()
-// No need to wait: opening a database waits until its deletion is complete.
+// Don't wait for the deletion: opening a database waits until its deletion is complete.
 for (const { name } of await indexedDB.databases()) if (name) indexedDB.deleteDatabase(name)

@@ -17,7 +17,9 @@ export function problemOfText({ english, valueNames }: FoundText, { given, keys 
   }
 }
 
-/** Returns the problems in a language's translations. Empty ones are still open, and shown in English. */
+/**
+ * Returns the problems in a language's translations. Empty translations are skipped, and shown in English.
+ */
 export function problemsOfTranslations(translations: Catalog, english: Catalog, language: string): string[] {
   const forms = pluralForms(language)
   return Object.entries(translations).flatMap(([id, text]) => {
@@ -59,8 +61,8 @@ interface PluralForms {
 }
 
 /**
- * Returns the plural forms of a language. Some only apply to whole millions or
- * fractions, so translations may leave them out.
+ * Returns the plural forms of a language. Some forms only apply to whole millions or fractions, so
+ * translations may leave these out.
  */
 function pluralForms(language: string): PluralForms {
   const rules = new Intl.PluralRules(language)
@@ -74,12 +76,14 @@ function looksLikeKey(text: string, keys: Catalog): boolean {
 }
 
 interface MessageParts {
-  /** The names of placeholders and elements. */
+  /** The names of the message's placeholders, such as `{count}`, and of its elements, such as `<link>`. */
   names: string[]
   choices: { name: string; type: string; cases: string[] }[]
 }
 
-/** Throws when the message can't be parsed. */
+/**
+ * Returns the placeholders, elements and plural forms of a message. Throws if the message can't be parsed.
+ */
 function readMessage(message: string): MessageParts {
   const names = new Set([...message.matchAll(/<\/(\w+)>/g)].map(([, name = '']) => name))
   const choices: MessageParts['choices'] = []

@@ -5,7 +5,9 @@ import { type ESTree, parseSync, Visitor } from 'vite'
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url))
 
-/** Tests and stand-ins, output for the terminal that started the host, and texts for agents. */
+/**
+ * Matches files without texts for clients: tests, fakes, output for the host's terminal, texts for agents.
+ */
 const NOT_FOR_CLIENTS = new RegExp(
   [
     String.raw`\.test\.|\.real\.|/testing/|/practice/|/real/`,
@@ -40,7 +42,7 @@ export function findHostTexts(path: string, code: string): string[] {
   const texts = new Set<string>()
   const collect = (text: string | undefined) => {
     const words = text?.replace(/\{\w+\}/g, '').match(/\p{L}{2,}/gu) ?? []
-    // An apostrophe before a placeholder would turn the placeholder off.
+    // Skip texts with an apostrophe before a placeholder, which would disable the placeholder.
     if (text && SENTENCE.test(text) && !text.includes("'{") && words.length >= FEWEST_WORDS) texts.add(text)
   }
   new Visitor({
@@ -75,8 +77,8 @@ function nameOf(expression: ESTree.Expression): string | undefined {
 }
 
 /**
- * A value at the start of a text must not span sentences. Otherwise the pattern would match every text with
- * the same end, such as an agent's own report.
+ * Matches a value at the start of a text. The value must not span sentences. Otherwise the pattern would
+ * match every text with the same end, such as an agent's own report.
  */
 const FIRST_VALUE = String.raw`((?:(?![.!?]\s)[^\n])+)`
 

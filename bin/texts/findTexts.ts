@@ -71,7 +71,7 @@ export function findTexts(path: string, code: string): { texts: FoundText[]; mis
   return { texts, misuses }
 }
 
-/** Maps names in this module to the exported names. */
+/** Maps the module's local names of imported text functions to their exported names. */
 function importedTextFunctions(program: ESTree.Program): Map<string, string> {
   const functions = new Map<string, string>()
   for (const node of program.body) {

@@ -54,7 +54,10 @@ function catalogTable(): string {
   return `export default { ${rows.join(', ')} }`
 }
 
-/** Texts with more fixed words come first, since “{name} is too large.” also matches longer sentences. */
+/**
+ * Returns the source of the module with the host's texts. Texts with more fixed words come first, since
+ * “{name} is too large.” also matches longer sentences.
+ */
 function hostTextTable(): string {
   const { idOf } = englishCatalog()
   const ownLength = (text: string) => text.replace(/\{\w+\}/g, '').length
