@@ -41,7 +41,8 @@ journey(
     await app.openDraft('bakery')
     await press(picker(page, 'Model'))
     await page.getByRole('combobox', { name: 'Search models' }).fill('claude')
-    // Until the search has filtered the list, it also has another agent's model of this name.
+    // Match the agent, too: before the search has filtered the list, another agent also has a model of this
+    // name.
     await press(page.getByRole('option', { name: /^Quick.*Claude/ }).first())
     await app.send('files')
     await page.getByText('package.json').first().waitFor()

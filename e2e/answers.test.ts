@@ -251,7 +251,7 @@ journey(
       .poll(() => image.evaluate((shown: HTMLImageElement) => shown.naturalWidth))
       .toBeGreaterThan(0)
     expect(asked).toEqual(['/sales.png?secret=1'])
-    // The page itself may not load images from other sites.
+    // The content policy of the page must block images from other sites.
     const isRefused = await page.evaluate(
       (src) =>
         new Promise((resolve) => {

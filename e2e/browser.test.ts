@@ -11,7 +11,7 @@ async function openSite() {
   return site.address
 }
 
-/** A new tab shows a search engine, which tests must not reach. */
+/** Ignores failed requests to the search engine that new tabs show. Tests must not reach it. */
 const expectedErrors = [/duckduckgo/]
 
 journey(
@@ -147,22 +147,23 @@ journey(
     const site = await openSite()
     await openBrowser(app)
     await visit(app, site, 'Bakery shop')
-    // The page is as large as its picture, even on a phone, so positions are the same in both.
+    // The web page is as large as its picture in our window, even on a phone, so positions are the same in
+    // both.
     const position = { x: 100, y: 220 }
     if (app.setting === 'phone') await shownPage(page).tap({ position })
     else await shownPage(page).click({ position })
-    // Without a focused field, a phone would not open its keyboard.
+    // A field must get the focus. Otherwise, a phone would not open its keyboard.
     await page.locator('[role=application] :focus').waitFor({ state: 'attached' })
     await page.keyboard.type('Rye')
     await tab(page, 'Rye').waitFor()
     await app.reload()
-    // After a reload a phone shows the same page again, while the panel of a wide window is closed.
+    // After a reload, phones still show the browser, but wide windows have closed its panel.
     if (app.setting === 'browser') await openBrowser(app)
     await press(page.getByRole('button', { name: 'Reload', exact: true }))
     await tab(page, 'Bakery shop').waitFor()
     await shownPage(page).waitFor()
     if (app.setting === 'phone') return
-    // At this width, the panel slides in over the thread.
+    // In a window of this width, the panel slides in over the thread.
     await page.setViewportSize({ width: 900, height: 800 })
     await press(page.getByRole('button', { name: 'Close panel' }))
     await openBrowser(app)

@@ -39,18 +39,18 @@ journey(
     await panel.getByLabel('Search chats').fill('shop')
     await panel.keyboard.press('Enter')
     await panel.getByText('That was the tour.').waitFor()
-    // The thread was read here, so other devices must not notify the user about it.
+    // Reading the thread in the side panel must mark it as read, so that other devices show no notification.
     await expect.poll(async () => (await world.readThread(world.threads.finished)).status).toBe('idle')
     // These buttons open screens that the side panel doesn't have.
     const leadsElsewhere = panel.getByRole('button', { name: /^(Fork from here|Review changes|README\.md)/ })
-    // Check before and after Markdown has loaded: until then, messages are plain text.
+    // Check this before and after the Markdown code has loaded. Before, messages are shown as plain text.
     expect(await leadsElsewhere.allInnerTexts()).toEqual([])
     letMarkdownLoad()
     await panel.locator('code', { hasText: 'edit notes.md' }).waitFor()
     expect(await leadsElsewhere.allInnerTexts()).toEqual([])
     await press(panel.getByRole('button', { name: 'New chat', exact: true }))
     await panel.getByRole('heading', { name: 'Quorvane' }).waitFor()
-    // Switching projects would move the text to a draft that this page never shows.
+    // The side panel must not offer to switch projects: the text would move to a draft that it never shows.
     expect(await panel.getByRole('button', { name: /^Switch project/ }).count()).toBe(0)
     const prompt = scripted('Hello from the side', {
       delegate: 'Look around',

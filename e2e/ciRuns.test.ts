@@ -102,7 +102,7 @@ if (hasGh) {
       await press(start)
       const started = { event: 'workflow_dispatch', head_branch: 'main' }
       await expect.poll(() => bakery.runs.at(-1)).toMatchObject(started)
-      // Reload before the page learns of the run. The new page must not offer to start the same run again.
+      // Reload before the page shows that the run has started. The new page must not offer to start it again.
       await app.reload()
       if (app.setting !== 'phone') await openCiRuns(app)
       await press(page.getByRole('button', { name: /^Release/ }))

@@ -9,7 +9,7 @@ import { HOME_PROJECT_ID } from '../renderer/contracts/records/projects/project.
 import { PAIRING_LINK_KEYS } from '../renderer/contracts/wire/names.ts'
 import { RemoteHostClient } from '../renderer/runtime/client/remoteHostClient.ts'
 
-/* The client validates every answer against its schemas. Here the answers come from the real host. */
+/* Checks that the client's schemas accept the answers of a real host. */
 
 let host: TestHost
 let client: RemoteHostClient

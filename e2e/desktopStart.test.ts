@@ -74,7 +74,7 @@ it.skipIf(process.platform === 'win32')(
   'starts with the computer where it is asked to, and leaves its window minimized then',
   async () => {
     const { place, start, nextMainWindow } = await installed()
-    // Restoring its last position takes the window a while, and must not bring it to the front.
+    // Save a position for the window. Restoring it takes a while, and must not bring the window to the front.
     const main = { left: 40, top: 40, width: 1000, height: 700 }
     writeFileSync(join(place.dataDir, 'window-bounds.json'), JSON.stringify({ main }))
     const first = start(['--minimized', '--autostart'])
@@ -120,7 +120,7 @@ it.each([
   ['it is asked to', ['--browser'], {}, 'Quorvane runs at'],
 ])('opens the browser client when %s', async (_name, args, env: NodeJS.ProcessEnv, reason) => {
   const { place, start, opened, leftRunning } = await installed()
-  // On a Mac, browsers are found without PATH.
+  // Skip this on macOS, where browsers are found without PATH.
   if (env.PATH && process.platform === 'darwin') return
   const program = start(args, { ...env, ...(env.PATH && { PATH: place.bin }) })
   await expect.poll(opened).toContain('open.html')

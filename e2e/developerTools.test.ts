@@ -14,7 +14,7 @@ journey("looks into a page with the browser's own developer tools", { on: ['desk
   const pressed = () => button.getAttribute('aria-pressed')
   const [tools] = await Promise.all([page.context().waitForEvent('page'), press(button)])
   await tools.getByRole('tab', { name: 'Console' }).first().click()
-  // Until the tools have connected to the page, they drop what is typed.
+  // Wait until the developer tools have connected to the page. Before that, they ignore typed text.
   await tools.getByText('top', { exact: true }).first().waitFor()
   await tools.getByRole('textbox', { name: 'Console prompt' }).click()
   // The page must have the same colour scheme as the window around it.

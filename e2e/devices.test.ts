@@ -24,7 +24,7 @@ journey(
     await openDevices(app)
     await takeDevice(app, 'Pixel 8')
 
-    // The picture moves: a bar grows in it.
+    // The picture must keep changing, because the device shows a growing bar.
     const screen = page.getByRole('application')
     const before = await screen.screenshot()
     await expect.poll(async () => before.equals(await screen.screenshot())).toBe(false)
@@ -59,7 +59,7 @@ journey(
     await window.getByRole('dialog').waitFor({ state: 'detached' })
     await Promise.all([
       window.waitForEvent('close'),
-      // The window may close before the press is confirmed.
+      // Ignore the error if the window closes before the click is confirmed.
       window
         .getByRole('button', { name: 'Back to the panel' })
         .click()
@@ -109,7 +109,7 @@ journey(
       input: { step, input },
     })
     const tap = run('device_tap', { x: 0.5, y: 0.5 })
-    // On a slow connection, the host's answer arrives after the turn has ended.
+    // Simulate a slow connection, on which the host's answer arrives after the turn has ended.
     await page.route('**/devices/adopt', async (route) => {
       const answer = await route.fetch()
       const { session } = (await answer.json()) as { session?: object }
@@ -120,7 +120,7 @@ journey(
     const open = run('device_open', { device: 'Pixel 8' })
     await app.send(scripted('Try it on the phone', open, tap, { wait: 2500 }))
     await page.getByRole('button', { name: 'Disconnect the device' }).waitFor()
-    // After a reload the window has forgotten the device, but the agent has not.
+    // A reloaded window has forgotten the device, but the agent can still use it.
     await app.reload()
     await app.send(scripted('Again', { wait: 5000 }, tap, { wait: 2500 }))
     await press(page.getByRole('button', { name: 'Disconnect the device' }))

@@ -63,7 +63,7 @@ journey(
     await page.keyboard.type('I hear:')
     expect(asked.join()).not.toMatch(/voiceTranscriptionWorker|ort-wasm/)
     await dictate(440)
-    // On a busy page, a popover that was closed may stay in the document for long, invisible and inert.
+    // Exclude closed popovers: on a busy page, they may stay in the document for long, invisible and inert.
     const failure = page
       .locator('.popover:not([data-exiting])')
       .filter({ has: page.getByRole('dialog', { name: 'Dictation failed' }) })
@@ -126,13 +126,13 @@ journey(
   { on: ['phone'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async ({ page, press, openThread, enterComposer }) => {
     await page.context().route(/huggingface\.co/, (route) => route.abort())
-    // Long enough to still be recording when a busy page handles the tap.
+    // Record for six seconds, so that the recording still runs when a busy page handles the tap.
     await page.evaluate(installMicrophone, { frequency: 440, seconds: 6 })
     async function dictateAndLookAway() {
       await press(page.getByRole('button', { name: 'Start dictation' }))
       await page.getByRole('button', { name: 'Stop dictation' }).waitFor()
       await page.touchscreen.tap(200, 60)
-      // A collapsed composer would not show this.
+      // The composer must stay open. It would not show this dialog if it were collapsed.
       await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
       await press(page.getByText('Discard', { exact: true }))
     }

@@ -190,7 +190,7 @@ journey(
     await press(editorOf(app))
     await keyboardOn(page).waitFor()
     await press(picker(page, 'Model'))
-    // The search field opens the keyboard for itself, and it closes with the menu. The composer stays open.
+    // The search field opens the on-screen keyboard, which must close with the menu. The composer stays open.
     await press(page.getByRole('combobox', { name: 'Search models' }))
     await keyboardOn(page).waitFor()
     await press(page.getByRole('option', { name: /^Quick/ }))
@@ -264,7 +264,7 @@ journey(
     ])
     await chooser.setFiles({ name: 'oven.txt', mimeType: 'text/plain', buffer: Buffer.from('Rye') })
     await page.getByRole('button', { name: 'Remove oven.txt' }).waitFor()
-    await press(page.getByLabel('Close', { exact: true })) // Not the menu's, which is still closing.
+    await press(page.getByLabel('Close', { exact: true })) // Closes the composer, not the menu.
     const card = page.locator('.m-draft-collapsed-placeholder')
     await expect.poll(() => card.innerText()).toBe('oven.txt')
     await reload()
@@ -336,15 +336,15 @@ journey(
     await choose(app, 'Where the thread works', /^New worktree(?! with)/)
     await page.keyboard.press('Control+Shift+Space')
     await quick.page.getByRole('button', { name: 'Where the thread works: New worktree' }).waitFor()
-    // Opening the window closes menus that were opened too early, so wait until it is done.
+    // Wait until the window has opened completely, because it closes any open menus until then.
     await quick.page.locator('.quick-composer-root--idle').waitFor()
     await expect.poll(() => editorOf(quick).innerText()).toBe('Proof the dough')
-    // A choice made here also applies to the main window, whose composer is still open.
+    // A choice in the quick composer must also apply to the main window, whose composer is still open.
     await choose(quick, 'Where the thread works', /^Project folder/)
     await page.getByRole('button', { name: 'Where the thread works: Project folder' }).waitFor()
     await editorOf(quick).focus()
-    // The window takes a moment to close, and the user may keep typing. Dispatch the keys within the page,
-    // since Playwright's sometimes arrive too late.
+    // The quick composer takes a moment to close, and the user may keep typing. Dispatch the keys within the
+    // page, since Playwright's sometimes arrive too late.
     await editorOf(quick).evaluate((editor) => {
       editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
       document.execCommand('insertText', false, '!')
@@ -360,7 +360,7 @@ journey(
     await editorOf(quick).blur()
     await page.keyboard.press('Control+Shift+Space')
     await expect.poll(hasFocus).toBe(true)
-    // The main window may have moved the text to the other project.
+    // The text must still be there, although the main window may have moved it to the other project.
     await expect.poll(() => editorOf(quick).innerText()).toBe('!')
     await editorOf(quick).fill('')
     await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
@@ -466,13 +466,13 @@ journey('says that a message with a picture is still on its way', { on: ['browse
   await status.waitFor()
   send()
   await page.getByText(/Attachments: (?!none)/).waitFor()
-  // The agent may answer before the host has confirmed the message.
+  // The status may still be visible, because the agent may answer before the host has confirmed the message.
   await status.waitFor({ state: 'detached' })
 })
 
 journey(
   'offers what was being written when its thread or project is removed elsewhere',
-  // The window may still request more of the thread that is removed.
+  // The window may still request data of the deleted thread, which the host answers with 404.
   { on: ['desktop', 'browser', 'phone'], expectedErrors: [/404/] },
   async (app) => {
     const { page, press, world } = app

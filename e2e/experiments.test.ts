@@ -26,13 +26,16 @@ journey(
       .first()
       .waitFor()
     await judge(app)
-    await page.getByText('Quick practice · High · Practice agent (Solution 2) is the most complete.').waitFor()
+    await page
+      .getByText('Quick practice · High · Practice agent (Solution 2) is the most complete.')
+      .waitFor()
     await press(button(app, 'Done'))
 
     await app.reload()
     await press(button(app, 'More ways to finish'))
     await press(page.getByRole('menuitem', { name: /^Merge/ }))
-    await page.locator('button:focus', { hasText: 'Cancel' }).waitFor() // Enter must not discard the others.
+    // Cancel must have the focus, so that Enter doesn't discard the other solutions.
+    await page.locator('button:focus', { hasText: 'Cancel' }).waitFor()
     await press(button(app, 'Merge'))
     await page.getByText('This experiment is done.').waitFor()
     expect(readFileSync(join(tides.path, 'tides.txt'), 'utf8')).toBe('1\n2\n')

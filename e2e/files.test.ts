@@ -38,8 +38,8 @@ journey('makes, renames, moves and deletes files in the tree', WITH_A_REFUSAL, a
   await expect.poll(() => exists('public/bread.md')).toBe(true)
 
   await page.getByRole('searchbox', { name: 'Search files' }).fill('bread')
-  await page.keyboard.press('Enter') // Before the search has found anything.
-  await treeRow(app, 'shop.css').waitFor() // The tree replaces the results again.
+  await page.keyboard.press('Enter') // The search hasn't found anything yet.
+  await treeRow(app, 'shop.css').waitFor() // Wait until the whole tree is shown again.
   await choose('bread.md', 'Delete')
   await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }))
   await expect.poll(() => exists('public/bread.md')).toBe(false)
@@ -234,7 +234,7 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
     await openThreadTool(window, 'Notes')
     await window.page.getByLabel('New todo').waitFor()
   }
-  // On a slow machine, the text may be saved before the todo exists, and then again with it.
+  // Wait for the request that contains the todo. On a slow machine, the text may be saved separately before.
   const saved = app.page.waitForResponse(
     (response) =>
       response.url().endsWith('/notes') && Boolean(response.request().postData()?.includes('Order flour')),
@@ -243,12 +243,12 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
   await addTodo(app, 'Order flour')
   await saved
 
-  // This client has seen none of these notes yet, and must not overwrite them.
+  // The other client has not loaded these notes yet, and must not overwrite them.
   await addTodo(other, 'Clean the oven')
   await other.page.getByText('Rye needs a day.').waitFor()
   await other.page.getByText('Order flour').waitFor()
 
-  // When the user returns to a window, it must show what was written elsewhere.
+  // When the user returns to a window, it must show changes that were made in other clients.
   await expect
     .poll(async () => {
       await app.page.evaluate(() => dispatchEvent(new Event('focus')))

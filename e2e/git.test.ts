@@ -31,7 +31,8 @@ journey(
     await press(fileRow(app, 'Changes', 'src/discounts.ts'))
     await diffLine(app, '3000').waitFor()
 
-    // This change leaves the number of added and removed lines the same.
+    // Make a change that leaves the number of added and removed lines the same. The diff must still be
+    // updated.
     const run = 'sed -i.old s/3000/2500/ src/discounts.ts'
     await world.addThread({ title: 'Limit', prompt: scripted('Lower the limit', { run }), trusted: true })
     await diffLine(app, '2500').waitFor()
@@ -70,7 +71,8 @@ journey("shows a comment's whole form above a phone's keyboard", { on: ['phone']
   await press(fileRow(app, 'Changes', 'src/pages/[id].tsx'))
   const line = page.locator('.diff-line').last()
   const addComment = line.getByRole('button')
-  // When the diff is rendered again, for example with its colours, it forgets which line was touched.
+  // Repeat the tap until it works: the diff forgets the touched line when it is rendered again, for example
+  // with its colours.
   await expect
     .poll(async () => {
       await line.tap({ position: { x: 150, y: 8 } })
@@ -156,7 +158,7 @@ journey(
 
     rmSync(join(tides.path, '.git/index'))
     tides.git('reset')
-    // The window may refresh by itself before the button is pressed.
+    // The message may disappear before the button is pressed, because the window also refreshes by itself.
     const isGone = damage.waitFor({ state: 'detached' })
     await Promise.race([press(button(app, 'Try again')), isGone])
     await isGone
@@ -324,7 +326,7 @@ journey(
     await press(button(app, 'Commit and push'))
     await page.getByText('Resolve them, then commit.').waitFor()
     await actOnFile(app, 'Conflicts', 'src/products.ts', 'Open in editor')
-    // Keep our side: the merge then changes no file, but still needs a commit.
+    // Keep our side of the conflict. The merge then changes no file, but still needs a commit.
     await press(page.getByText('Accept current'))
     if (app.setting === 'phone') await press(button(app, 'Save'))
     else await page.keyboard.press('Control+s')
@@ -347,7 +349,7 @@ journey(
   'a conflict is handed to an agent, or given up',
   {
     on: [...WIDE, 'phone'],
-    // The practice agent is installed, too, but can't resolve the conflict.
+    // Install another agent, because the practice agent can't resolve the conflict.
     prepare: (place) =>
       installStandInAgent(place, 'gemini', { models: { one: 'One' }, says: 'Both prices are in.' }),
     async seed(world) {

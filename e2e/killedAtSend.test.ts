@@ -3,7 +3,10 @@ import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
 import { fateOf, heardWord, KILL_PROJECTS, newWord, prepareProjects } from './steps/killAtSend.ts'
 
-/* `npm run bench -- kills` does this a thousand times, at random moments. */
+/*
+ * Closes the window or kills the host while a message is being sent. `npm run bench -- kills` does this a
+ * thousand times, at random moments.
+ */
 
 journey(
   'starts a thread in a worktree although the window goes at once, and offers to send what a killed host left',

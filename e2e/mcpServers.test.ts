@@ -22,7 +22,7 @@ journey(
     await field('Arguments').fill(EVERYTHING.map((argument) => `"${argument}"`).join(' '))
     await press(page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }))
     const row = mcpServer(app, 'everything')
-    // Another machine's servers are only started when the user asks.
+    // In a browser, MCP servers are only started when the user asks, because they run on another machine.
     if (app.setting !== 'desktop') await press(row.getByRole('button', { name: 'Check everything' }))
     await row.getByText('Connected').waitFor()
     await press(row.getByRole('button', { name: '13 tools' }))
@@ -73,7 +73,7 @@ journey(
         const opened = async () => readFile(join(world.bin, 'opened'), 'utf8').catch(() => '')
         await expect.poll(opened).toContain('/authorize')
         const firstPage = await opened()
-        // A user who has closed the sign-in page can open another one.
+        // The user must be able to open the sign-in page again after closing it.
         await press(row.getByRole('button', { name: 'Sign in' }))
         await expect.poll(opened).not.toBe(firstPage)
         await fetch((await opened()).trim())

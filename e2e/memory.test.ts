@@ -42,7 +42,7 @@ journey(
     await loseAnswerTo(app, 'Prices are in cents.')
     await add()
     await page.getByRole('dialog').getByText('Prices are in cents.').waitFor()
-    // The list shows the note before the note's dialog has closed.
+    // Wait for the dialog to close, because the list shows the new note before that.
     await page.getByRole('textbox', { name: 'What to remember' }).waitFor({ state: 'detached' })
     await page
       .getByRole('dialog', { name: /^Memories/ })

@@ -14,12 +14,13 @@ import { settingRow } from './steps/settings.ts'
 import { scripted } from './world/world.ts'
 
 const offline = true
-// Browsers report every request that fails, and that push messages don't work in tests' windows.
+// Browsers report each failed request. They also report that push messages don't work in the windows of
+// tests.
 const expectedErrors = [/ERR_|WebSocket connection|Push API in incognito/]
 
 journey(
   'starts without its host, shows what it has, and goes on when the host is back',
-  // The agent ended together with its host, so the new host refuses the next message at first.
+  // The agent ended together with its host, so the restarted host refuses the next message at first.
   { on: ['phone', 'browser'], offline, expectedErrors: [...expectedErrors, /409/] },
   async ({ page, openThread, reload, restartHost, world, send }) => {
     await openThread(world.threads.finished)
@@ -106,7 +107,8 @@ journey(
   { on: ['tablet'], loadsLate: false, expectedErrors },
   async (app) => {
     const { page, press } = app
-    // Playwright turns the cache off for pages with routes, so this is like the first page after an update.
+    // Playwright disables the browser's cache for pages with routes, so this page starts like the first one
+    // after an update.
     await page.route('**/copies', (route) => route.abort())
     await app.reload()
     await press(page.getByRole('button', { name: 'Settings', exact: true }))
@@ -156,7 +158,8 @@ journey(
   async ({ page, press, send, openThread, world }) => {
     async function sendAndLoseHost(prompt: string): Promise<string> {
       await press(page.getByRole('button', { name: /^New thread/ }).first())
-      // The window doesn't know yet that the host is gone, and retries until the user leaves.
+      // Make all requests fail. The window doesn't know yet that the host is gone, and retries until the user
+      // leaves.
       await page.route('**/api/threads/**', (route) => route.abort())
       const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/command'))
       await send(prompt)
@@ -174,7 +177,7 @@ journey(
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.getByText('I am the practice agent').waitFor()
 
-    // A message must not get lost either when the user has left its thread.
+    // The message must not get lost either if the user has switched to another thread before leaving.
     await sendAndLoseHost('And this?')
     await openThread(world.threads.finished)
     await keepsView(page, world.threads.finished)
@@ -245,7 +248,7 @@ journey(
         })
         await comeBack()
         await expect.poll(() => user.letWorkerRest().then(() => user.evaluate(hasNewWorker)), SLOW).toBe(true)
-        await wait(3000) // Long enough for a reload to happen.
+        await wait(3000) // The page must not reload in this time.
         expect(await user.evaluate(buildOfPage)).toBe(former)
         expect(await user.evaluate(() => document.getElementById('quorvane-boot')?.hidden)).toBe(true)
         await user.evaluate(() => (window as unknown as { letGo: () => void }).letGo())
@@ -254,7 +257,7 @@ journey(
         await expect.poll(() => buildAfterRest().catch(() => ''), SLOW).toBe(next)
         await user.sees(() => document.documentElement.hasAttribute('data-content-ready'))
         await expect.poll(() => user.evaluate(() => caches.keys()), SLOW).toEqual([`quorvane-pwa-${next}`])
-        await wait(3000) // Long enough for a second reload to begin.
+        await wait(3000) // The page must not reload a second time.
         expect(user.loads()).toBe(loads + 1)
         expect(await user.evaluate(() => location.search)).toBe('')
         former = next
@@ -282,7 +285,8 @@ journey(
         })
       },
     )
-    // Disables long timers: a page that waits for a service worker until a timeout would never continue.
+    // Disable long timers, to find pages that only continue after a timeout when they wait for a service
+    // worker.
     await page.evaluate(() => {
       const start = setTimeout
       const startSoon = (act: () => void, delay = 0) => (delay < 5000 ? start(act, delay) : 0)
@@ -313,7 +317,7 @@ journey(
 
     const push = await pushService(context, page, new URL(page.url()).origin)
     await push(message)
-    expect(await shown()).toEqual([]) // The page is visible.
+    expect(await shown()).toEqual([]) // No notification, because the page is visible.
     const home = page.url()
     await page.goto('about:blank')
     await push({ ...message, url: '/\\evil.test' })
@@ -331,7 +335,7 @@ journey(
     await page.getByRole('navigation', { name: 'Settings' }).waitFor({ state: 'detached' })
     expect(page.url()).toBe(home)
     expect(await page.evaluate('window.isSamePage')).toBe(true)
-    await expect.poll(shown).toEqual([]) // The thread was seen.
+    await expect.poll(shown).toEqual([]) // Opening the thread removes its notification.
   },
 )
 
@@ -404,8 +408,8 @@ const buildOfPage = () =>
   document.querySelector<HTMLMetaElement>('meta[name="quorvane-build-version"]')?.content ?? ''
 
 /**
- * Opens a browser as users have it. Playwright's keeps every service worker alive that it has seen, so an old
- * one would never end, and its successor would keep waiting.
+ * Opens a browser without Playwright, which keeps every service worker alive that it has seen. An old one
+ * would never end, and its successor would keep waiting.
  */
 async function openOwnBrowser(profileDir: string, address: string) {
   const engine = await launchEngine({ program: await ensureBrowser(), profileDir })
@@ -430,8 +434,8 @@ async function openOwnBrowser(profileDir: string, address: string) {
   return {
     evaluate,
     /**
-     * A new service worker waits until the old one has ended. An idle one ends by itself only after seconds,
-     * or minutes on a busy machine, so this stops it.
+     * Stops the old service worker if a new one is waiting for its end. An idle worker ends by itself only
+     * after seconds, or minutes on a busy machine.
      */
     async letWorkerRest() {
       const hasSuccessor = await evaluate(

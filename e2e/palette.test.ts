@@ -43,13 +43,13 @@ journey(
     await page.keyboard.press('Escape')
     await page.keyboard.press('Control+F')
     await focusedFind.waitFor()
-    // The palette handles this Escape itself, and returns the focus.
+    // Escape must only close the palette, which returns the focus to the search field of the conversation.
     await search(page, '')
     await page.keyboard.press('Escape')
     await focusedFind.waitFor()
     await page.keyboard.press('Escape')
 
-    // The conversation has no row for a sub-agent's messages.
+    // A sub-agent's messages have no row in the conversation, so a dialog must show the match.
     const survey = scripted('Look around', { delegate: 'Survey', steps: [{ say: 'There are zebrafish.' }] })
     await world.addThread({ title: 'Survey', prompt: survey, trusted: true })
     await (await search(page, 'zebrafish'))('Messages').click()
@@ -58,7 +58,7 @@ journey(
     await page.keyboard.press('Escape')
     await match.waitFor({ state: 'detached' })
 
-    // The match is marked as it is written there, even if the user typed other accents.
+    // The conversation must mark the match, even if the user has typed other accents.
     const otherRow = page.locator('.sidebar-row__label', { hasText: finished.title })
     await otherRow.focus()
     await (await search(page, 'relèases.md'))('Messages').click()

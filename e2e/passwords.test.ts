@@ -21,7 +21,7 @@ journey(
     await again
     await press(page.getByRole('button', { name: 'Show password' }))
     await page.getByText('Grüße 1').waitFor()
-    // The button's tooltip covers the next button.
+    // Move the pointer away, because the button's tooltip covers the next button.
     await page.mouse.move(400, 600)
     await press(page.getByRole('button', { name: 'Password actions' }))
     await press(page.getByRole('menuitem', { name: 'Delete' }))

@@ -25,7 +25,7 @@ const SCREENS: Record<string, (app: App) => Promise<unknown>> = {
   browser: showBrowser,
   async devices(app) {
     if (app.setting === 'phone') return
-    // The devices belong to a thread.
+    // Devices are only shown beside a thread, so open one first.
     await app.openThread(app.world.threads.finished)
     await showBrowser(app)
     await app.press(app.page.getByRole('button', { name: 'Devices', exact: true }).last())
@@ -84,7 +84,7 @@ journey(
 
 async function walkWith(app: App, walk: (user: ReturnType<typeof pressAtRandom>) => Promise<void>) {
   app.page.on('filechooser', () => undefined)
-  // The popup may have closed by itself.
+  // Close all popups. Ignore errors, because a popup may have closed by itself.
   app.page.on('popup', (popup) => void popup.close().catch(() => undefined))
   const user = pressAtRandom(app, SEED)
   try {

@@ -23,7 +23,7 @@ journey(
     const { page, press, reload } = app
     await openProfile(app)
     const figures = page.getByRole('region', { name: 'All-time tokens' })
-    // 1000 + 500 + 2000 + 500
+    // The tokens of both turns: 1000 + 500 + 2000 + 500.
     await figures.getByText('4K', { exact: true }).waitFor()
     expect(await figures.getByRole('definition').innerText()).toBe('2')
     await press(page.getByRole('button', { name: 'Edit profile' }))

@@ -7,7 +7,7 @@ journey(
   'lets a phone answer an agent from elsewhere, another one watch, and shuts both out',
   {
     on: ['desktop'],
-    // One device loses its access, and another one may only read.
+    // The host refuses requests, because one device loses its access, and another one may only read.
     expectedErrors: [/401|403|WebSocket|ERR_/],
   },
   async (app) => {
@@ -65,7 +65,7 @@ journey(
   },
 )
 
-/** Returns the places in the page's databases that still contain such a text. */
+/** Returns the places in the page's databases that still contain matching text. */
 const keptAbout = (page: Page, text: RegExp) =>
   page.evaluate(async (wanted) => {
     const answer = <T>(request: IDBRequest<T>) =>

@@ -45,7 +45,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await form.getByText('Write a comment first.').waitFor()
       await form.getByRole('textbox').fill('Nearly there.')
       await press(form.getByRole('button', { name: 'Send review' }))
-      // This takes long, because the window considers its host lost at first.
+      // The form closes late, because the window first considers the host to be unreachable.
       await form.waitFor({ state: 'detached', timeout: 90_000 })
       await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor({ state: 'detached' })
       expect(pickUp!.reviews.slice(earlier)).toMatchObject([
@@ -62,7 +62,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       const { page, press, world } = app
       const [pickUp] = forgeOf(world).bakery.pullRequests
       const earlier = pickUp!.reviews.length
-      // Withholds the answer, so that the page is gone before it arrives.
+      // Pass requests on to the host, but withhold its answers until the page is gone.
       await page.route('**/api/git/call', async (route) => {
         if (!/SubmitPrReviewDraft|PostPrComment/.test(route.request().postData() ?? ''))
           return route.fallback()
@@ -179,7 +179,7 @@ describe.skipIf(!hasGh)('reviews', () => {
     await conversation.and(page.locator(':not([inert] *, [data-covered] *)')).waitFor()
     if (app.setting !== 'phone') return
 
-    // Views that are opened from here must not appear below the page with the list.
+    // Views that are opened from a pull request must not appear below the page with the list.
     const more = page.getByRole('button', { name: 'More actions' }).last()
     await press(more)
     await press(page.getByText('Check out in a new worktree'))

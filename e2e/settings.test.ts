@@ -66,7 +66,7 @@ journey('makes, exports, imports and keeps a theme', { on: ['browser', 'desktop'
   await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c0')
   expect(await button('Save').isDisabled()).toBe(true)
   await app.reload()
-  // After a reload a phone shows the same page again. Elsewhere the user has to return to it.
+  // Phones show the same page again after a reload. Elsewhere, the user has to return to it.
   if (app.setting !== 'phone') await goToSetting(app, 'Theme', 'appearance.theme')
   await expect.poll(() => page.getByRole('textbox', { name: 'Accent', exact: true }).inputValue()).toBe('#c0')
   await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c02')
@@ -134,8 +134,8 @@ journey(
     await record('Alt+S')
     await press(row.getByRole('button', { name: 'Save shortcut' }))
     await expect.poll(() => readFileSync(shortcutsFile(world), 'utf8')).toMatch(/"mine"[^]*"alt\+s"/)
-    // The repaired file had no keys for this row, so its button disappeared and the search got the focus.
-    // Focus the new button, because Escape would only affect the search there.
+    // The repaired file had no keys for this row, so its button disappeared and the search field got the
+    // focus. Focus the new button, because Escape in the search field would not close the settings.
     await row.getByRole('button', { name: 'Alt+S', exact: true }).focus()
     await page.keyboard.press('Escape')
     await settings.waitFor({ state: 'hidden' })

@@ -8,7 +8,7 @@ import type { App } from './harness/withApp.ts'
 
 const SENDS = /\/api\/threads\/(?:start|[^/]+\/(?:send|command))$/
 const UPLOADS = /\/api\/files\/attachment/
-/** The host answers 404 to requests for a thread that it never got. */
+/** The host answers 404 to requests for a thread whose first message it never got. */
 const KILLED = { expectedErrors: [/The browser lost the page/, /status of 404/] }
 
 const editorOf = ({ page }: AppWindow) => page.getByRole('textbox', { name: 'Message' })
@@ -16,7 +16,7 @@ const expectText = (window: AppWindow, text: string) =>
   expect.poll(async () => (await editorOf(window).innerText()).trim()).toBe(text)
 const noticeOf = ({ page }: AppWindow) => page.getByRole('status').filter({ hasText: "wasn't sent" })
 
-/** Returns the prompt in a request. A new thread contains its first one, and some commands have none. */
+/** Returns the prompt in a request, if any. Requests that create a thread have it in `firstMessage`. */
 function promptOf(request: Request): string | undefined {
   const { prompt, firstMessage } = request.postDataJSON() as {
     prompt?: string

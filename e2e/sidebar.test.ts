@@ -27,7 +27,7 @@ journey(
     await app.page.keyboard.press('Enter')
     const firstTitle = async () => (await listedTitles(app))[0]
     await chooseInMenu(app, starred, 'Unstar')
-    // Wait until the rows have moved. They must not move under the next menu.
+    // Wait until the rows have moved, so that they don't move while the next menu is open.
     await expect.poll(firstTitle).not.toBe(starred.title)
     await chooseInMenu(app, { title: 'A tour' }, 'Star')
     await chooseInMenu(app, failed, 'Archive')
@@ -37,7 +37,8 @@ journey(
     await app.reload()
     await expect.poll(firstTitle).toBe('A tour')
 
-    // An open thread is never removed by the host's list, but it must close when it is deleted.
+    // An open thread stays open even if it is missing in the host's list, but it must close when it is
+    // deleted.
     for (const window of [app, other]) {
       await window.openThread(starred)
       await window.page.getByText('has 17 lines').waitFor()
@@ -169,7 +170,7 @@ journey('offers on a tablet what rows hold, and keeps the keyboard away', { on: 
   await expect.poll(async () => (await listedTitles(app))[0]).toBe(finished.title)
   const row = threadRow(app, finished)
   const { x, width } = (await row.boundingBox())!
-  // Tap where the row has buttons for users of a mouse.
+  // Tap where mouse users see buttons. On a touchscreen, this must open the thread.
   await row.tap({ position: { x: width - 8, y: 8 } })
   await paneOf(page, finished).waitFor()
   await press(threadRow(app, world.threads.starred))

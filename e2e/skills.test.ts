@@ -24,7 +24,8 @@ journey(
     await press(switchOf(app, 'Turn on release-notes'))
     await switchOf(app, 'Turn off release-notes').waitFor()
 
-    // Another window turns the skill off first. This one only finds out when its user does the same.
+    // Turn the skill off as another window would. This window only notices it when its user turns the skill
+    // off, too.
     const absolutePath = join(world.home, '.claude/skills/release-notes')
     await world.client.call('setSkillEnabled', { absolutePath, enabled: false })
     await press(switchOf(app, 'Turn off release-notes'))
@@ -43,7 +44,7 @@ journey(
       .waitFor()
 
     await press(page.getByRole('button', { name: /^Back/ }).first())
-    // On other devices, the composer was visible all the time.
+    // On a phone, the composer has to be opened again. On other devices, it stayed visible.
     if (app.setting === 'phone') await app.openDraft('bakery')
     await app.enterComposer()
     // An agent adds a skill while the composer is open.

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { startQuorvane } from './startQuorvane.ts'
 import { emptyPlace, removePlace, type Place } from './world/place.ts'
 
-/* Journeys use a build of their own. These tests start the product the way that users do. */
+/* Starts the product the way that users do. The other end-to-end tests use a build of their own. */
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 

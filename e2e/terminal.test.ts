@@ -96,7 +96,7 @@ journey(
       const next = appWindow(await context.newPage(), 'browser')
       await next.page.goto(app.page.url())
       await next.ready()
-      // Longer than the new window waits for answers from the others.
+      // A new window asks the others which terminals they show. Wait longer than it does for their answers.
       await next.page.waitForTimeout(1000)
       return openTerminal(next)
     }
@@ -125,7 +125,7 @@ journey('leaves the keyboard to the thread that its terminal follows', {}, async
   await page.getByRole('heading', { name: 'bakery', exact: true }).waitFor()
   const prompt = page.getByRole('textbox', { name: 'Message' })
   await prompt.and(page.locator(':focus')).waitFor()
-  await page.waitForTimeout(300) // The terminal would have taken the focus by now.
+  await page.waitForTimeout(300) // Gives the terminal time to take the focus, which it must not do.
   await page.keyboard.type('Rye')
   await prompt.getByText('Rye').waitFor()
 

@@ -43,19 +43,20 @@ journey(
     await app.send('third')
     await expect.poll(screen).toContain('heard third')
 
-    // A phone that only watches shows lines as they were wrapped for this window.
+    // A phone that only watches must show lines as they were wrapped for the main window.
     const phone = await app.openAnother('phone')
     const onPhone = await watchTerminalScreen(phone)
     await phone.openThread({ title: 'Own interface' })
     await expect.poll(onPhone.screen).toContain('heard third')
-    // A phone that was just opened may still determine the terminal's size for a moment.
+    // Repeat the command, because a phone that was just opened may determine the terminal's size for a
+    // moment.
     const wideOnPhone = async () => {
       await run('wide')
       return onPhone.screen()
     }
     await expect.poll(wideOnPhone, { interval: 2000 }).toMatch(/^0{80,}$/m)
 
-    // The reason for the end must stay readable.
+    // When the agent fails, its last output must stay readable.
     await run('fail')
     await app.world.waitForThread({ id: 'own', title: 'Own interface' }, ({ status }) => status === 'error')
     await expect.poll(screen).toContain('No credit left')
@@ -82,7 +83,7 @@ journey(
     await phone.openThread({ title: 'Own interface' })
     await run('before')
     await expect.poll(onPhone.screen).toContain('heard before')
-    // A page that stayed open still considers the agent to be running.
+    // Test this with and without a reload: a page that stays open still considers the agent to be running.
     for (const isLoadedAnew of [false, true]) {
       await app.restartHost()
       if (isLoadedAnew) await app.reload()

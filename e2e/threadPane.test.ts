@@ -154,7 +154,7 @@ journey(
     const { threadId, config } = { threadId: OURS.id, config: { model: 'quick' } }
     const later = { threadId, config, prompt: scripted('Later', { say: 'That was last.' }) }
     await app.world.client.call('queueThreadFollowUp', later)
-    await app.page.waitForTimeout(1000) // The user needs time to read the request.
+    await app.page.waitForTimeout(1000) // Simulates a user who reads the request first.
     await app.send(scripted('Do not', { say: 'I left it alone.' }))
     await said(/^That was last\.$/)
     await turnEnded()
@@ -246,7 +246,7 @@ journey(
     const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/send'))
     await send('Never arrived')
     await attempt
-    await app.reload() // Until then, the window keeps retrying.
+    await app.reload() // Without a reload, the window would keep trying to send.
     await page.unroute(SEND)
     await placesOf('Never arrived').toEqual({ timeline: 0, composer: false, notice: true })
     await notice.getByRole('button', { name: 'Restore', exact: true }).click()
@@ -331,7 +331,7 @@ journey(
     const tool = page
       .getByRole('group', { name: 'Thread tools' })
       .getByRole('button', { name: 'Thread info' })
-    await tool.click({ trial: true }) // Waits until it no longer moves.
+    await tool.click({ trial: true }) // Waits until the button has stopped moving.
     const { x, y } = (await tool.boundingBox())!
     await page.mouse.move(x + 9, y + 9)
     await page.mouse.down()

@@ -86,7 +86,7 @@ journey('shows a thread again just as it was left', {}, async (app) => {
   await page.keyboard.type('!')
   await expect.poll(() => editor.innerText()).toBe('For the long one!')
 
-  // A conversation that has changed in the meantime is rendered again.
+  // A conversation that changes while it is hidden must show the changes when it is opened again.
   await openThread(finished)
   await expect.poll(() => editor.innerText()).toBe('For the finished one')
   await world.prompt(long, scripted('Go on', { say: 'The newest word' }))
@@ -157,7 +157,7 @@ journey(
     }
     expect(await copiedTurns()).toEqual(Array.from({ length: 36 }, (_, index) => index + 5))
 
-    // The second way is what pressing between the messages does.
+    // Move the focus by a click on a message, then as a click between two messages would.
     for (const enter of [() => answer(40).click(), () => page.locator('[data-pane-id]').focus()]) {
       await enter()
       await page.evaluate(() => navigator.clipboard.writeText(''))
@@ -267,7 +267,7 @@ journey(
     const tops = (await stop()).flatMap(({ top }) => top ?? [])
     const arrived = tops.findIndex((top) => Math.abs(top - 16) <= 1)
     expect(arrived).toBeGreaterThanOrEqual(0)
-    // From then on, the row may only move up as the text grows.
+    // Once the row has reached the top, it may only move up as the text grows.
     expect(tops.slice(arrived).filter((top, index, all) => top > (all[index - 1] ?? top) + 1)).toEqual([])
   },
 )
@@ -370,7 +370,8 @@ journey(
     await openThread(folded)
     await conversationShown(page)
     await find('the needle')
-    // While the message is collapsed, another element is where its last words would be.
+    // Whether the last words of a message are visible. In a collapsed message, another element is in their
+    // place.
     const endsInSight = (message: Element) => {
       const words = document.createRange()
       words.selectNodeContents(message)

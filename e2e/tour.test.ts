@@ -3,7 +3,7 @@ import { keepWindows } from './harness/keptWindows.ts'
 import { holdBrowser } from './harness/sharedBrowser.ts'
 import { loadStops, sharingWorlds, tourFolders, usualSettings, walkStop } from './harness/walkStop.ts'
 
-/* Opens every screen of the tour once. Taking pictures and reporting findings is left to `npm run tour`. */
+/* Opens every screen that `npm run tour` visits. Only that command takes pictures and reports findings. */
 
 const SIDE_BY_SIDE = 2
 const stops = (await Promise.all(tourFolders().map(loadStops))).flat()

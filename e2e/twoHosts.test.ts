@@ -75,7 +75,7 @@ journey(
         .filter({ hasText: new URL(access.pairingUrl).host })
         .waitFor()
       await press(page.getByRole('button', { name: 'Back to app' }))
-      // The window can only learn of this new thread through an event.
+      // Start a thread on the other host. The window can only learn of it through an event.
       await driveThread(other.client, 'Hello', { title: 'News from the attic' })
       await page.getByText('News from the attic', { exact: true }).first().waitFor()
     } finally {

@@ -27,7 +27,7 @@ journey(
     await page.getByText('Nightly audit').waitFor()
     expect(await field('Name').count()).toBe(0)
 
-    // After a reload a phone shows the same page again. Elsewhere the user has to return to it.
+    // Phones show the same page again after a reload. Elsewhere, the user has to return to it.
     const openMemories = () => goToSetting(app, 'Memories', 'memory.entries')
     await openMemories()
     await press(settingRow(app, 'memory.entries').getByRole('button', { name: 'Open' }))
@@ -38,7 +38,7 @@ journey(
     await expect.poll(() => field('What to remember').inputValue()).toBe('Never push on Fridays')
     await press(page.getByRole('dialog', { name: 'New memory' }).getByRole('button', { name: 'Add' }))
     await page.getByRole('listitem').filter({ hasText: 'Never push on Fridays' }).waitFor()
-    // The list shows the note before the note's dialog has closed.
+    // Wait for the dialog to close, because the list shows the new note before that.
     await field('What to remember').waitFor({ state: 'detached' })
     await page.locator(':is([role=dialog], [role=dialog] *):focus').waitFor()
     await page.keyboard.press('Escape')

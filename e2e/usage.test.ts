@@ -12,7 +12,7 @@ import { goToSetting } from './steps/settings.ts'
 import { installPracticeAgentAs } from './world/standInAgent.ts'
 import { scripted, type World } from './world/world.ts'
 
-/** Adds a turn of 3,000 tokens, after which the agent's session has cost this much. */
+/** Adds a thread with a turn of 3,000 tokens, for which the agent reports this cost. */
 const paid = (world: World, cost: number) =>
   world.addThread({
     title: `For ${cost} dollars`,
@@ -88,7 +88,7 @@ journey(
     }
     received.length = 0
     await useTheApp('Look at /home/ann/first.txt')
-    // A page sends its remaining events when it closes.
+    // Reload, because a page sends its remaining events when it closes.
     await app.reload()
     await goToSetting(app, 'Usage data', 'privacy.productAnalytics')
     expect(received).toEqual([])

@@ -9,7 +9,7 @@ journey(
   { on: ['browser', 'phone'], unpaired: true, live: true, expectedErrors: [/status of 403/] },
   async (app) => {
     const { page, world } = app
-    // Reduces the permissions to those of a link for watching.
+    // Pair with the permissions of a link that only allows watching.
     await page.route('**/oauth/token', (route) => {
       const body = route.request().postDataJSON() as { grantType: string }
       const scopes = body.grantType === 'pairing-token' && { scopes: SCOPE_PRESETS.viewer }

@@ -158,7 +158,8 @@ journey(
     await world.command(shortLived, { kind: 'delete' })
     await home.waitFor()
 
-    // Back closes a dialog first, then goes up the settings, and only then leaves them.
+    // Going back closes a dialog first, then returns to the parent page in the settings, and only then leaves
+    // them.
     const newTheme = page.getByRole('button', { name: 'New theme' })
     const editor = page.getByRole('dialog', { name: 'Custom theme' })
     await page.keyboard.press('Control+,')
@@ -187,7 +188,8 @@ journey(
     await page.goBack()
     await page.getByRole('heading', { name: 'This device' }).waitFor()
 
-    // Phones drop pages in the background, for example while the user copies a key from another app.
+    // Phones unload pages in the background, for example while the user copies a key from another app. The
+    // settings must stay open.
     const theme = page.getByRole('button', { name: /^Theme/ })
     await press(page.getByRole('button', { name: /^Appearance/ }))
     await theme.waitFor()
@@ -241,9 +243,10 @@ journey(
 
 journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async (app) => {
   const { page, press, world } = app
-  // Wait for the rows, which arrive over the same connection as the events.
+  // Wait until the threads are shown: events arrive over the same connection, so the window receives them,
+  // too.
   await page.getByText(world.threads.finished.title).first().waitFor()
-  // The system's own notifications can be neither read nor clicked from here.
+  // Replace the system's notifications, because a test can neither read nor click them.
   await page.evaluate(() => {
     const shown: object[] = []
     function Notification(this: object, title: string, options: object) {
@@ -321,7 +324,7 @@ journey(
     await expect.poll(async () => (await box(dock)).y).toBeGreaterThan(590)
     const half = (await box(dock)).width
     await page.getByRole('separator', { name: 'Resize split' }).first().press('End')
-    // The other side keeps room for its own buttons.
+    // The other side of the split must keep enough room for its own buttons.
     await expect.poll(async () => (await box(dock)).width).toBeCloseTo(half * 2 - 240, -1)
     await page.getByRole('separator', { name: 'Resize right panel' }).press('ArrowUp')
     await expect.poll(async () => (await box(dock)).height).toBe(324)

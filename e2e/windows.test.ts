@@ -23,7 +23,7 @@ const sideChat = (page: Page) => page.locator('[data-side-chat-surface]')
 const closing = (window: Page, name: string) =>
   Promise.all([
     window.waitForEvent('close'),
-    // The window may close before the press is confirmed.
+    // Ignore the error if the window closes before the click is confirmed.
     button(window, name)
       .click()
       .catch(() => undefined),
@@ -44,7 +44,7 @@ journey('takes a thread to a window of its own and back', { on: ['desktop'], see
   expect(await window.title()).toBe('Rye')
 
   await editor(window).fill('Half a thought')
-  // The text must come back, whatever the main window shows by then.
+  // The unsent text must return to the main window, even if that shows another thread by then.
   await app.openThread(app.world.threads.done)
   await closing(window, 'Return to the main window')
   await expect.poll(() => editor(page).innerText()).toBe('Half a thought')
@@ -85,7 +85,8 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
   let window = await popOut()
   await expect.poll(() => sideEditor(window).innerText()).toBe('Why')
   await sideEditor(window).fill(scripted('Why rye?', { echo: true }))
-  // The side chat must come back beside its thread, whatever the main window shows by then.
+  // The side chat must return to the panel beside its thread, even if the main window shows another one by
+  // then.
   await app.openThread(app.world.threads.done)
   await closing(window, 'Move the side chat to the panel')
   await sideEditor(page).getByText('Why rye?').waitFor()
@@ -109,7 +110,7 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
   await closing(window, 'Delete')
   await expect.poll(threads).not.toContain('Side chat: Rye')
 
-  // While a side chat is open, there are two composers.
+  // Use the first composer, because an open side chat has another one.
   const ask = async (question: string) => {
     await editor(page).first().fill(`/btw ${question}`)
     await editor(page).first().press('Enter')

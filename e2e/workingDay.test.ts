@@ -90,7 +90,7 @@ async function startInWorktree({ page, press, send, world, button, said, turnEnd
   const { id: projectId } = await world.addProject(world.projects.bakery.path)
   const scripts = { actions: [], setupScript: 'echo flour > .env' }
   await world.client.post('/api/projects/command', { kind: 'update', projectId, patch: { scripts } })
-  // Until the folder is known to have changes, this is a plain switch.
+  // Wait for the menu. Until the folder is known to have changes, this button is a plain toggle.
   await press(picker(page, 'Where the thread works').and(page.locator(':not([aria-pressed])')))
   await press(page.getByText('New worktree', { exact: true }))
   await button('Where the thread works: New worktree').waitFor()
@@ -149,7 +149,10 @@ async function reviewAndShip(day: Day) {
   const line = page.locator('.diff-line', { hasText: 'A line from' }).last()
   const [addComment, position] = [line.getByRole('button'), { x: 150, y: 8 }]
   const comment = page.getByRole('textbox', { name: 'Comment on line 9' })
-  /** When the diff is rendered again, for example with its colours, it forgets which line was touched. */
+  /**
+   * Repeat the tap until it works: the diff forgets the touched line when it is rendered again, for example
+   * with its colours.
+   */
   const beginsByFinger = async () => {
     await line.tap({ position })
     await addComment.tap({ timeout: 2000 }).catch(() => undefined)
