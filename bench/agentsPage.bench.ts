@@ -20,10 +20,12 @@ import { endGroup, OWN_GROUP } from '../host/processGroup.ts'
 
 const WORDS = 500
 const WORD_EVERY_MS = 10
-/** The time to write a short message. Agents may be started meanwhile. */
+/** How long the user takes to write a short message. Agents may be started during this time. */
 const WRITING_MS = 4000
 
-/** Functions that tsx has compiled call this helper, even when they are sent into a page. */
+/**
+ * Defines `__name` in a page. Functions that tsx has compiled call it, even when they are sent into a page.
+ */
 const NAME_HELPER = 'globalThis.__name = (value) => value'
 
 type Side = {
@@ -33,11 +35,11 @@ type Side = {
   open(): Promise<Page>
   field(page: Page): Locator
   conversation: string
-  /** An environment variable of the server, which all programs that it starts inherit. */
+  /** `NAME=value` of an environment variable that identifies the server and all programs that it starts. */
   mark: string
 }
 
-/** Each @ is replaced with the time at which it is sent. */
+/** A part of the fake model's answer. Each @ is replaced with the time at which it is sent. */
 const SECTION = `## What the shop sells
 
 A paragraph @ with **strong words**, some \`code\` and @ a good deal of ordinary text @ to fill its lines with @ before
@@ -206,7 +208,10 @@ async function timeToFirstControl(visitedBy: Browser, link: string): Promise<num
   return ms
 }
 
-/** Runs in the page. Measures when the words that contain their sending time have been painted. */
+/**
+ * Runs in the page. Measures how long each word takes from the fake model to the screen. Words contain the
+ * time at which they were sent.
+ */
 async function watchWords({ conversation, times }: { conversation: string; times: number }) {
   let sentAt = 0
   const note = ({ key, timeStamp }: KeyboardEvent) => {
@@ -218,7 +223,7 @@ async function watchWords({ conversation, times }: { conversation: string; times
   let firstAt = 0
   while (seen.size < times) {
     await new Promise(requestAnimationFrame)
-    // After the frame's own work, and its paint.
+    // Wait until the browser has painted the frame.
     await new Promise((resolve) => setTimeout(resolve))
     const now = performance.timeOrigin + performance.now()
     const shown = document.querySelector(conversation)?.textContent.slice(-4000) ?? ''
@@ -236,7 +241,10 @@ function percentile(values: number[], share: number): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length * share)]!
 }
 
-/** Returns the memory of all pages and of this side's servers. Memory that processes share counts once. */
+/**
+ * Returns the memory of all pages and of all processes with this environment variable. Shared memory counts
+ * once.
+ */
 async function memoryOf(mark: string): Promise<number> {
   const cdp = await browser.newBrowserCDPSession()
   const { processInfo } = await cdp.send('SystemInfo.getProcessInfo')
@@ -245,7 +253,7 @@ async function memoryOf(mark: string): Promise<number> {
     try {
       return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(mark)
     } catch {
-      return false // It has ended meanwhile.
+      return false // The process has ended meanwhile.
     }
   })
   return [...new Set([...pages, ...servers])].reduce((sum, pid) => {
@@ -264,7 +272,7 @@ async function serveModel() {
       response.writeHead(200, { 'content-type': 'text/event-stream' })
       const send = (delta: object, rest?: object) =>
         response.write(`data: ${JSON.stringify({ ...chunk, choices: [{ index: 0, delta, ...rest }] })}\n\n`)
-      // Requests without tools ask for a title.
+      // The agent also asks the model for a title, in a request without tools.
       const isAnswer = Boolean((JSON.parse(body) as { tools?: unknown }).tools)
       if (isAnswer) {
         for (const word of ANSWER) {

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { withApp } from '../e2e/harness/withApp.ts'
 import { openBrowser, shownPage, visit } from '../e2e/steps/browser.ts'
 
-/* Measures how long after a press the picture of a web page changes, in a desktop window. */
+/* Measures the time from a mouse press to the changed picture of a web page, in a desktop window. */
 
 const RUNS = 40
 

@@ -10,7 +10,7 @@ const FILES = 20_000
 const PROMPT_LENGTH = 20_000
 const PASTED_LENGTH = 1_400_000
 
-// The first send finds the thread's agent gone, and starts it again.
+// The host refuses the first message, because the thread's agent isn't running. The client then starts it.
 const options = { seed: addManyFiles, expectedErrors: [/409.*\/send/] }
 
 await withApp('browser', options, async ({ page, world, openThread }) => {
@@ -60,7 +60,7 @@ await withApp('browser', options, async ({ page, world, openThread }) => {
     await page.waitForTimeout(1500)
     return ms
   }
-  // The first call makes the host record the state of the files, and the message waits for that.
+  // Pressing Enter first makes the host record the state of all files. The message is sent after that.
   report('Enter until the host is called', 50, (await repeat(6, send('call'))).slice(1))
   report(
     `Enter until the message leaves, after a checkpoint of ${FILES} files`,
@@ -69,7 +69,7 @@ await withApp('browser', options, async ({ page, world, openThread }) => {
   )
 })
 
-/** Presses a key, and measures inside the page from its `keydown` on. */
+/** Presses a key, and measures in the page how long it takes from the `keydown` event to the given result. */
 async function timeKey(
   page: Page,
   key: string,
@@ -80,7 +80,7 @@ async function timeKey(
       let start = 0
       addEventListener('keydown', () => (start = performance.now()), { capture: true, once: true })
       if (goal === 'layout') {
-        // After React has handled the event, too.
+        // Measure when a message arrives that was sent during the event: React has handled the event by then.
         const channel = new MessageChannel()
         channel.port1.onmessage = () => resolve(document.body.offsetHeight && performance.now() - start)
         addEventListener('input', () => channel.port2.postMessage(0), { once: true })

@@ -54,11 +54,12 @@ function fill(): void {
     appendFileSync(join(folder, 'src', String(index), `${index * 100}.ts`), 'changed\n')
     writeFileSync(join(folder, 'src', String(index), 'new.ts'), 'new\n')
   }
-  // Git reads files again that are as new as its index. Update the index, as real checkouts have older files.
+  // Update the index. Otherwise, Git would read files again that are as new as the index, unlike in real
+  // checkouts.
   git('status')
 }
 
-/** Runs the same command as the host, so that the difference is the host's own work. */
+/** Runs `git status` with the same arguments as the host, so that the difference is the host's own work. */
 function plainStatus(): Promise<void> {
   const args = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all']
   const env = { ...process.env, GIT_OPTIONAL_LOCKS: '0' }

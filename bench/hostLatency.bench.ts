@@ -18,7 +18,10 @@ import { newThread } from '../host/threads/newThread.ts'
 import { createThreadFeed } from '../host/threads/threadFeed.ts'
 import { SOCKET_PATH, SOCKET_QUERY } from '../renderer/contracts/wire/names.ts'
 
-/* Measures how long a word takes from the host's read, through the store, to a client's socket. */
+/*
+ * Measures how long an agent's word takes through the host: from its arrival, through the store, to a
+ * client's socket.
+ */
 
 const LIMIT_MS = 3
 const LEAST_PER_SECOND = 20_000

@@ -15,7 +15,7 @@ const HOSTS = ['desk', 'laptop']
 const projects = [testProject('shop')]
 const threads = Array.from({ length: THREADS }, (_, index) => testThread(`t${index}`, { projectId: 'shop' }))
 
-/** Updates the rows like a refresh: unchanged rows keep their objects. */
+/** Updates the window's threads from a host's answer. Unchanged rows keep their objects. */
 function refresh(host: string, answer: typeof threads) {
   const held = remoteServers.getState().runtime[host]?.threads ?? []
   const rows = reconcileRowList(held, answer)
@@ -41,7 +41,7 @@ useAppStore.subscribe(
 function measure(name: string, expected: string, rowsOf: (round: number) => typeof threads) {
   woken.clear()
   const times = Array.from({ length: ROUNDS }, (_, round) => {
-    // Hosts answer with new objects each time.
+    // Copy the rows, because each answer of a host consists of new objects.
     const rows = structuredClone(rowsOf(round))
     const start = performance.now()
     refresh('desk', rows)

@@ -29,9 +29,11 @@ import { TestRequestError } from '../host/testing/testClient.ts'
 
 const MESSAGES = Number(process.env.QUORVANE_MESSAGES ?? 1000)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
-/** The share of messages that are written in a window, which takes far longer. */
+/**
+ * The share of messages that are typed in a window. This takes far longer than sending requests to the host.
+ */
 const IN_WINDOW = Number(process.env.QUORVANE_IN_WINDOW ?? 0.2)
-/** The share of messages that go to agents at work. */
+/** The share of messages that go to agents that are already working. */
 const LATER = Number(process.env.QUORVANE_LATER ?? 0.3)
 const AT_ONCE = Number(process.env.QUORVANE_AT_ONCE ?? 8)
 const LATEST_KILL_MS = Number(process.env.QUORVANE_LATEST_KILL_MS ?? 2500)
@@ -72,7 +74,7 @@ await withApp(
       return { name: `${victim}, from a window, ${place}`, words: [word], project: KILL_PROJECTS[place] }
     }
 
-    /** Sends the same requests as a window, which repeats a command until the host answers. */
+    /** Sends messages by the same requests as a window, which repeats a request until the host answers. */
     async function sendSeveral(): Promise<Round> {
       const place = anyOf(['worktree', 'folder'] as const)
       const { client } = app.world
@@ -142,7 +144,7 @@ await withApp(
       for (const word of words) {
         let fate = await fateOf(app, word)
         if (fate === 'no thread' && !(await isKeptInWindow(app, word, project))) {
-          // On a busy machine, the message may still have been on its way.
+          // Check again: on a busy machine, the message may still have been on its way.
           fate = await fateOf(app, word)
           if (fate === 'no thread') fate = 'wrong: nowhere'
         }

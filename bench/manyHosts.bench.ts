@@ -61,7 +61,7 @@ await withApp('browser', { prepare: ({ dataDir }) => fillCatalog(dataDir, CATALO
 await Promise.all(others.map((host) => host.stop()))
 await Promise.all(folders.map((folder) => rm(folder, { recursive: true, force: true })))
 
-/** Runs in the page. */
+/** Runs in the page. Measures when the first thread is shown. */
 function watchFirstRow() {
   const shown = new Promise<number>((resolve) => {
     new MutationObserver((_changes, observer) => {

@@ -6,7 +6,7 @@ import { testCapabilities } from '../renderer/agents/testAgent.ts'
 import { PROVIDER_KINDS } from '../renderer/contracts/records/agents/providerKind.ts'
 
 declare global {
-  /** Milliseconds from the next input of this type until the frame that shows this many options in all. */
+  /** Returns the milliseconds from the next event of this type until the menu has this many options. */
   var timeUntilOptions: (type: string, count: number) => Promise<number>
 }
 

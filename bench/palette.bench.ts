@@ -11,7 +11,7 @@ await withApp(
   'browser',
   { prepare: ({ dataDir }) => fillCatalog(dataDir, { projects: 30, threads: THREADS }) },
   async ({ page }) => {
-    const everyThread = page.getByRole('group', { name: /^Threads 10\d\d/ }) // Half of them are archived.
+    const everyThread = page.getByRole('group', { name: /^Threads 10\d\d/ }) // The others are archived.
     const takeTimings = await watchKeys(page)
     const timings = { opening: [] as number[], letter: [] as number[] }
     for (let run = 0; run <= RUNS; run += 1) {
@@ -36,8 +36,8 @@ await withApp(
 )
 
 /**
- * Measures from each key press to the end of the next frame's work. The
- * returned function takes the times so far.
+ * Measures from each key press to the end of the next frame's work. The returned function returns the times
+ * since its last call.
  */
 async function watchKeys(page: Page): Promise<() => Promise<number[]>> {
   const timings = await page.evaluateHandle(() => {

@@ -51,7 +51,7 @@ function measureRoad(threadCount: number, isReported = true): void {
   const messages = Array.from({ length: 200_000 / (25 * threadCount) }, (_, index) => makeMessage(ids, index))
   let total = 0
   for (let next = 0; next < messages.length;) {
-    // The messages that arrive between two frames of a busy window.
+    // Process the messages that would arrive between two frames of a busy window.
     total += measure(() => {
       for (let events = 0; events < 2000 && next < messages.length; events += 25 * threadCount) {
         intakeSupervisorEvent(messages[next++], { runtimeSequence: ++sequence })
@@ -100,13 +100,13 @@ function measureMemory(threadCount: number, hours: number): void {
       ])
       getRuntimeEventPipeline().flushSync(threadId)
     }
-    // In a window, timers do this.
+    // Free memory here. In a real window, timers do this.
     compactThreadRuntimeWindow(ids)
     if (second % 10 === 0) evictUnusedHistories()
   }
   const state = useAppStore.getState()
   const bytes = ids.reduce((sum, id) => sum + estimateThreadRuntimeBytes(state, id), 0)
-  // The budget doesn't include the visible threads.
+  // The memory budget doesn't include the visible threads, so add their own budget.
   const isWithinBudget = bytes <= RUNTIME_MEMORY.maxBytes + TAIL_BUDGET_BYTES
   report(`estimate for ${threadCount} threads after ${hours} hours`, bytes / 2 ** 20, 'MB', isWithinBudget)
   report('  what the heap grew by', heapMegabytes() - before, 'MB', true)
@@ -137,7 +137,7 @@ function send(threadId: string, events: RuntimeEvent[]): void {
   })
 }
 
-/** Copies a message, because texts from the network don't share memory. */
+/** Copies a message, so that its texts don't share memory with others, as if it came from the network. */
 function asReceived(message: object): object {
   return JSON.parse(JSON.stringify(message)) as object
 }
@@ -148,7 +148,7 @@ function runFrame(): void {
   for (const callback of due) callback()
 }
 
-/** Reads the same as a window does for its visible threads after each change. */
+/** Reads the state that a window reads for its visible threads after each change. */
 function look(ids: readonly string[]): void {
   const state = useAppStore.getState()
   for (const id of ids) {

@@ -38,7 +38,8 @@ globalThis.measureRuntime = async () => {
       measurements.push({ name: `parse ${megabytes} MB`, place, ...parsing })
     }
     for (const { place, engine } of engines) {
-      // Without a worker, the size of the JSON isn't calculated first.
+      // Call `JSON.stringify` directly. The engine would first calculate the size of the JSON, which only a
+      // worker needs.
       const write =
         place === 'on the page' ? async () => JSON.stringify(value) : () => engine.stringifyJson(value)
       measurements.push({ name: `write ${megabytes} MB`, place, ...(await measure(write)) })
@@ -111,8 +112,8 @@ async function measure(work: () => Promise<unknown>): Promise<Pick<Measurement, 
 }
 
 /**
- * Meanwhile, the page sends itself messages as fast as it can. Users would notice
- * the longest pause between two of them.
+ * Measures some work, and how long it blocks the page. Meanwhile, the page sends itself messages as fast as
+ * it can. Users would notice the longest pause between two of them.
  */
 async function measureOnce(work: () => Promise<unknown>) {
   const { port1, port2 } = new MessageChannel()

@@ -28,7 +28,10 @@ const THREADS = 12
 const KILLS_PER_TASK = 0.2
 const SENDS = /\/api\/threads\/(?:start|[^/]+\/send)$/
 const IDLE_MS = 20_000
-/** The allowed growth during the second half. The conversations themselves grow, too. */
+/**
+ * How many times larger each value may be after the second half of the run. Some growth is normal, because
+ * the conversations get longer.
+ */
 const MAY_GROW = {
   'MB of script memory': 1.25,
   'DOM nodes': 1.25,
@@ -57,7 +60,7 @@ await withApp(
     for (let number = 1; number <= THREADS; number += 1) {
       const title = `Thread ${number}`
       const thread = await world.addThread({ title, prompt: 'Begin', ...crew.choose(number) })
-      // Agents rename threads, except for those that the user has named.
+      // Name the thread as a user would. Otherwise, its agent would rename it.
       await world.command(thread, { kind: 'rename', title })
       threads.push(thread)
     }
@@ -83,8 +86,9 @@ await withApp(
       }
       await ledger.settle()
       await leaveScreens(app)
-      // Opened conversations stay in the window. So that both halves can be compared, each ends with all of
-      // them opened in the same order, and with two visible ones that haven't changed.
+      // End both halves of the run in the same state, so that they can be compared: with all conversations
+      // opened in the same order, because they stay in the window, and with two visible ones that haven't
+      // changed.
       const { long, rough } = world.threads
       for (const thread of [...threads, long, rough]) await app.openThread(thread)
       for (const { id } of threads) await world.client.post(`/api/threads/${id}/close`)
@@ -135,7 +139,7 @@ function keepLedger({ world }: App, threads: readonly ThreadName[]) {
     newMessage,
     note: (thread: ThreadName, word: string) => void acknowledged.push({ thread, word }),
 
-    /** Sends a message like a client, which repeats the same command until the host answers. */
+    /** Sends a message. Like a window, this repeats the same command until the host answers. */
     async send(thread: ThreadName): Promise<void> {
       const { word, prompt } = newMessage(thread)
       const commandId = randomUUID()
@@ -145,7 +149,7 @@ function keepLedger({ world }: App, threads: readonly ThreadName[]) {
           await world.client.post(`/api/threads/${thread.id}/send`, { prompt, config }, { commandId })
           return void acknowledged.push({ thread, word })
         } catch (error) {
-          // Only the window starts the agent of a resting thread.
+          // The thread's agent isn't running, and only a window would start it. Skip the message.
           if (error instanceof TestRequestError && error.code === 'thread_session_not_live') return
           if (error instanceof TestRequestError) throw error
           await wait(100)
@@ -162,7 +166,7 @@ function keepLedger({ world }: App, threads: readonly ThreadName[]) {
       const faults: string[] = []
       for (const { id, title } of threads) {
         const { prompts } = await world.client.get<ThreadPromptIndex>(`/api/threads/${id}/history/prompts`)
-        // After a kill, messages that were queued for the agent wait for the user.
+        // Include the queue: after a kill, queued messages wait there until the user resumes it.
         const { followUpQueue } = await world.client.get<ThreadSnapshot>(`/api/threads/${id}/history`)
         const texts = [
           ...prompts.map(({ text }) => text),
@@ -187,7 +191,7 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
   async function open(): Promise<ThreadName> {
     const thread = anyThread()
     await app.openThread(thread)
-    // The last thread's pane stays in the page, but hidden. So only look for visible elements.
+    // Only look for visible elements, because the pane of the previous thread stays in the page, but hidden.
     await page
       .getByRole('heading', { name: thread.title, exact: true })
       .filter({ visible: true })
@@ -220,7 +224,7 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
       await open()
       await page.keyboard.press('Control+`')
       await run('echo shell-$((6 * 7))')
-      // Killing the host also ends the shell, and loses what was typed there.
+      // Limit the wait: if the host is killed, its shell ends, too, and never runs the command.
       const end = Date.now() + 60_000
       while (!(await screen()).includes('shell-42')) {
         if (Date.now() > end) throw new Error('The shell does not answer.')
@@ -250,7 +254,7 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     async 'tokens renewed'() {
       const renewed = page.waitForResponse('**/oauth/token')
       await expireAccessToken(app)
-      // A thread that was open before may send no requests, but its panels always do.
+      // Open panels, because they always send requests. A thread that was open before may send none.
       await Promise.all([renewed, openPanels()]).finally(() => page.unroute('**/api/**'))
     },
   }
@@ -259,7 +263,7 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
 /** Closes everything that was open when a task failed. */
 async function leaveScreens({ page, press }: App): Promise<void> {
   const back = page.getByRole('button', { name: 'Back to app' })
-  // The settings may be closing already.
+  // Ignore a failed press, because the settings may be closing already.
   if (await back.isVisible()) await press(back, { timeout: 5000 }).catch(() => undefined)
   while (await page.getByRole('dialog').filter({ visible: true }).count()) await page.keyboard.press('Escape')
   // A terminal stays open if its shell has ended with a killed host.
@@ -312,7 +316,7 @@ function processesOf(home: string): { pid: string; command: string }[] {
         ? { pid, command: readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ') }
         : []
     } catch {
-      return [] // It has just ended.
+      return [] // The process has just ended.
     }
   })
 }

@@ -13,7 +13,9 @@ export type Crew = {
   settleIn?: (world: World) => Promise<void>
   leave?: () => unknown
   choose(number: number): Partial<NewThread>
-  /** Returns a prompt: this thread's agent runs a command, answers at length, and ends with the word. */
+  /**
+   * Returns a prompt that makes the thread's agent run a command, answer at length, and end with the word.
+   */
   task(number: number, word: string): string
 }
 
@@ -28,7 +30,8 @@ export async function hireRealAgents(kinds: readonly string[]): Promise<Crew> {
   const model = await startModelStandIn()
   const agents = REAL_AGENTS.filter(({ kind }) => kinds.includes(kind))
   const agentOf = (number: number) => agents[number % agents.length]!
-  // Containers set this variable. Claude's adapter then requests permissions that Claude refuses to root.
+  // Remove `IS_SANDBOX`, which containers set. With it, Claude's adapter requests permissions that Claude
+  // refuses to root.
   const env: NodeJS.ProcessEnv = { ...npmSettings(), IS_SANDBOX: undefined }
   for (const agent of agents) Object.assign(env, agent.setUp(model.address).env)
   const models = new Map<string, string>()
@@ -63,7 +66,7 @@ export async function hireRealAgents(kinds: readonly string[]): Promise<Crew> {
       return { agentKind: kind, config: { model: models.get(kind)!, approvalPolicy } }
     },
     task(number, word) {
-      // A cue may only contain letters.
+      // Replace digits, because a cue for the fake model may only contain letters.
       const name = word.replaceAll('-', '').replace(/\d/g, (digit) => 'ghijklmnop'[Number(digit)]!)
       const moves = [agentOf(number).run('git status --short'), { text: `${answer}\n\n${word}` }]
       return `${word} ${model.cue(name, ...moves)}`

@@ -51,7 +51,7 @@ function untilShown(page: Page, text: string) {
   )
 }
 
-/** Measures inside the page, from the `keydown` event until the row has been rendered. */
+/** Measures in the page how long it takes from a `keydown` event until the terminal shows this row. */
 async function timeEcho(page: Page, key: string, row: string): Promise<number> {
   const watch = await page.evaluateHandle((wanted) => {
     const rows = document.querySelector('.xterm-rows')!

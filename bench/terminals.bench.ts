@@ -75,7 +75,7 @@ function watchScreen(socket: TestSocket) {
       newest = (newest + frame.data).slice(-100)
     }
   }
-  // Replaces the test client's list, which would keep all 50 MB.
+  // Don't store the messages: the test client's own list would keep all 50 MB.
   socket.frames.push = (...frames) => {
     frames.forEach(follow)
     return 0

@@ -12,7 +12,7 @@ const KEYS = 200
 const SWITCHES = 20
 const LONG = { id: crypto.randomUUID(), title: 'Long' }
 
-/** The part of React's tree that the counting needs. */
+/** A node of React's internal tree, with only the fields that are needed to count renders. */
 type Fiber = {
   flags: number
   tag: number
@@ -30,9 +30,9 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
   await page.addInitScript(`var __name = (value) => value; (${countRedraws.toString()})()`)
   await reload()
   await openThread(LONG)
-  // Keep the thread open, so that the items pass through the window and not only through the host.
+  // Create the items while the thread is open, so that they pass through the window, too.
   await world.prompt(LONG, `many ${ITEMS}`)
-  // The quick model would finish before the typing does.
+  // Use the `steady` model, because the quick one would finish its answer before all keys are typed.
   const config = { ...(await world.readThread(LONG)).config, model: 'steady' }
   await world.client.post(`/api/threads/${LONG.id}/send`, { prompt: 'long 2000', config })
   // Wait for any section: a busy window may still process the items while the first sections stream past.
@@ -58,7 +58,7 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
     await count(() => editor.fill('')),
   )
 
-  // This button only exists if the answer has been streaming all the time.
+  // Check that the answer has been streaming all the time. Otherwise, there would be no such button.
   await page.getByRole('button', { name: 'Stop', exact: true }).click()
   const timings = []
   for (let run = 0; run < SWITCHES + 2; run += 1) {
@@ -93,7 +93,7 @@ function watchSwitch(page: Page, title: string) {
       let start = 0
       addEventListener('pointerup', ({ timeStamp }) => (start = timeStamp), { capture: true, once: true })
       new MutationObserver((_changes, observer) => {
-        // The panes that were shown before stay in the page, but hidden.
+        // Panes of earlier threads stay in the page, but hidden.
         const panes = [...document.querySelectorAll('[data-quorvane-thread-pane]')]
         const pane = panes.find((one) => !one.closest('[inert], [data-resting]'))
         if (
@@ -110,8 +110,8 @@ function watchSwitch(page: Page, title: string) {
 }
 
 /**
- * Counts renders in place of React's developer tools. A build has no component names, so this recognizes
- * the pane and the editor by their props.
+ * Counts renders, by taking the place of React's developer tools. A build has no component names, so this
+ * recognizes the pane and the editor by their props.
  */
 function countRedraws(): void {
   const counts = { commits: 0, pane: 0, editor: 0 }

@@ -42,11 +42,11 @@ async function wordToFrame({ page, world, openThread }: App): Promise<void> {
       const [held, shown] = [new Map<string, number>(), new Map<string, number>()]
       while (held.size < words || shown.size < words) {
         await new Promise(requestAnimationFrame)
-        // After the frame's own work, and its paint.
+        // Wait until the browser has painted the frame.
         await new Promise((resolve) => setTimeout(resolve))
         const now = performance.timeOrigin + performance.now()
         for (const row of document.querySelectorAll(`${selector} [data-chat-virtual-row]`)) {
-          // A row reveals its text at an even pace, so it may have more than it shows. Only React has it all.
+          // A row reveals its text gradually. Read the complete text from React's internal tree.
           let fiber = Object.entries(row).find(([key]) => key.startsWith('__reactFiber'))?.[1] as
             | Fiber
             | undefined

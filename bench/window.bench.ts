@@ -10,7 +10,7 @@ const SIDEBAR = '.quorvane-shell-sidebar'
 const ROW = `${SIDEBAR} [data-sidebar-thread]`
 const PANE = '[data-quorvane-thread-pane]'
 
-/** The part of React's tree that the counting needs. */
+/** A node of React's internal tree, with only the fields that are needed to count renders. */
 type Fiber = {
   child?: Fiber
   sibling?: Fiber
@@ -101,7 +101,7 @@ async function measureStart() {
   return { ms, beforePaint: scriptBefore(paintAt), beforeRows: scriptBefore(ms) }
 }
 
-/** Collects the elements that got new props, in place of React's developer tools. */
+/** Collects the elements that got new props, by taking the place of React's developer tools. */
 function watchRedraws(): void {
   const redrawn = new Set<Element>()
   function visit(first: Fiber | undefined): void {
