@@ -2,7 +2,7 @@ import { createHttpRelay } from './mcp/createHttpRelay.ts'
 import { readRelayConfig } from './mcp/readLaunchConfig.ts'
 import { runWorker } from './mcp/runWorker.ts'
 
-/* Replaces an HTTP server for agents that can only start programs. */
+/* Connects agents that can only start programs to an HTTP server. */
 
 const LAST_EXIT_MS = 1000
 

@@ -50,7 +50,7 @@ export default {
           if (own) notes.enter(own)
           const { id, sessionID = '' } = properties
           const isAsked = () => state.session.permission(sessionID).some((question) => question.id === id)
-          // OpenCode may be configured to approve requests itself.
+          // Skip requests for permission that OpenCode approves itself, if it is configured to.
           if (type !== 'permission.asked' || isAsked()) notes.read({ type, properties })
         })
       })
@@ -74,6 +74,6 @@ function withoutHarm(act: () => void): void {
   try {
     act()
   } catch {
-    // OpenCode works without this.
+    // Ignored, because OpenCode works without this plugin.
   }
 }

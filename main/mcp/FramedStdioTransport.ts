@@ -25,7 +25,7 @@ export class FramedStdioTransport implements Transport {
   readonly #isLenient: boolean
   #unread: Buffer[] = []
   #unreadLength = 0
-  /** Where the current frame ends, if that is known yet. */
+  /** The length of the received data at which the current message is complete. Undefined if unknown. */
   #awaitedLength: number | undefined
   #isStarted = false
   #isClosed = false

@@ -10,7 +10,7 @@ import type { McpServerConfig } from '../../renderer/contracts/records/extension
 import { isMcpToolVisible } from '../../renderer/contracts/wire/mcpLaunch.ts'
 import { createServerTransport } from './createServerTransport.ts'
 
-/* For agents that don't support MCP servers, but load modules with tools into their own process. */
+/* Provides MCP tools to agents that don't support MCP servers, but load modules with tools. */
 
 const ToolPageSchema = z.looseObject({
   tools: z.array(
@@ -62,7 +62,8 @@ export async function registerAgentMcpTools(
         const ask: AskMcpServer = (method, params) =>
           client.request({ method, params }, AnythingSchema, {
             timeout: timeoutMs,
-            // A server reports progress only to clients that listen, and progress resets the time limit.
+            // Reset the time limit when the server reports progress. Servers only do so if there is a
+            // listener.
             resetTimeoutOnProgress: true,
             onprogress: () => undefined,
             ...(signal && { signal }),
@@ -91,7 +92,10 @@ export async function registerAgentMcpTools(
     })())
 }
 
-/** Agents allow only 64 plain characters. The hash distinguishes tools whose names would become equal. */
+/**
+ * Returns the name of a tool for Command Code, which allows only 64 plain characters. The hash distinguishes
+ * tools whose names would become equal.
+ */
 export function commandCodeMcpToolName(serverName: string, toolName: string): string {
   const readable = `mcp__${serverName}__${toolName}`.replace(/[^\w-]/gu, '_')
   const hash = createHash('sha256')

@@ -25,7 +25,7 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
   let unread = ''
   let sessionId: string | undefined
   let protocolVersion: string | undefined
-  /** Other messages wait until the server has answered `initialize`. */
+  /** Resolves when the server has answered `initialize`. Other messages wait for this. */
   let initialized: Promise<unknown> = Promise.resolve()
   let closing: Promise<void> | undefined
 

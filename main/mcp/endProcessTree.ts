@@ -25,9 +25,10 @@ export type ProcessGuard = {
 }
 
 /**
- * Finds a program by its environment variables if this process was killed just after starting it. The program
- * has these only once it runs, which can take a while on a busy machine. Exits without a mark, because
- * searching for an empty text would match every program of the user.
+ * A shell script that kills a program once the script's input closes. If this process was killed before it
+ * could pass on the program's id, the script searches all processes for an environment variable with a unique
+ * mark. The program has this variable only once it runs, which can take a while on a busy machine. Exits
+ * without a mark, because searching for an empty text would match every program of the user.
  */
 const GUARD = `
 read -r mark; read -r pid; read -r _
@@ -72,7 +73,7 @@ export function startProcessGuard(): ProcessGuard {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   })
-  // If there is no shell, servers still notice that their input closes.
+  // Ignore errors: without a shell there is no guard, but servers still notice that their input closes.
   guard.on('error', () => undefined).unref()
   ;(guard.stdin as Socket).on('error', () => undefined).unref()
   guard.stdin.write(`${mark}\n`)

@@ -10,7 +10,7 @@ const GREETING: readonly unknown[] = ['initialize', 'notifications/initialized']
  */
 export function greetAgain(ask: FetchLike): FetchLike {
   let greeting: string[] = []
-  /** Each stream has its own address for messages. */
+  /** The address for messages to the server. Each stream has a new one. */
   let address: string | undefined
   let greeted: Promise<void> | undefined
 

@@ -19,7 +19,7 @@ export function postToServer({ url, method, headers, body, signal, idleMs }: Req
   return new Promise((resolve, reject) => {
     const asked = request(url, { method, headers, agent: tunnelAgent(url), signal }, (response) => {
       const pieces: Buffer[] = []
-      // Errors are reported when the response closes.
+      // Ignore errors here, because they are reported when the response closes.
       response.on('data', (piece: Buffer) => pieces.push(piece)).on('error', () => undefined)
       response.on('close', () => {
         if (!response.complete) return reject(new Error('MCP server response was interrupted'))

@@ -76,7 +76,7 @@ export async function probeMcpServerConnection({
   } finally {
     const hasSession = transport instanceof StreamableHTTPClientTransport && transport.sessionId
     if (hasSession && !deadline.aborted) await orAfter(transport.terminateSession(), SESSION_END_MS)
-    // This also stops a stdio server with everything that it has started.
+    // Closing also stops a stdio server with everything that it has started.
     await orAfter(Promise.all([client.close(), transport.close()]), CLOSE_MS)
   }
 }
@@ -104,7 +104,10 @@ export async function listProbeToolNames(client: Client, limits?: RequestOptions
   throw new Error('Invalid tools/list result: too many pages')
 }
 
-/** The library's own schema refuses the whole list if one tool has an odd schema. */
+/**
+ * A page of a server's list of tools. Less strict than the library's schema, which refuses the whole list if
+ * one tool has an odd schema.
+ */
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.unknown() })),
   nextCursor: z.string().optional(),

@@ -61,7 +61,7 @@ export function readFilterConfig(env: Environment): McpToolFilterConfig {
   return config
 }
 
-/** Returns undefined if the agent was started without servers. */
+/** Reads the configuration of an agent. Returns undefined if the agent was started without MCP servers. */
 export function readAgentConfig(value: string | undefined): AgentMcpLaunchConfig | undefined {
   if (!value) return undefined
   const config = decode(value) as AgentMcpLaunchConfig

@@ -6,7 +6,7 @@ import { limitToolSchemaDepth, removeInvalidSchemaPatterns, type SchemaTool } fr
 
 const CONNECT_LIMIT_MS = 60_000
 
-/** Passes on everything that the server answers. The library's own schemas would remove unknown fields. */
+/** Accepts every answer of the server. The library's own schemas would remove unknown fields. */
 const AnythingSchema = z.looseObject({})
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string() })),
@@ -125,7 +125,7 @@ export async function startFilterProxy(
     if (disabled.has(tool)) return refuse(`Tool disabled by Quorvane: ${tool}`)
     if (isolates && hasFailed) return refuse(unavailable)
     try {
-      // Use the result instead of `known`, which stays empty if the tools change meanwhile.
+      // Use the result of `listTools`, because `known` stays empty if the tools change during the request.
       const tools = known ? [...known.values()] : await listTools({ signal })
       const listed = tools.find(({ name }) => name === tool)
       if (listed && !isMcpToolVisible(listed, 'model'))

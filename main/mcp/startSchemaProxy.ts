@@ -16,7 +16,7 @@ type Options = {
   onEnd: () => unknown
 }
 
-/** These are sent before the agent has reported that it is ready. That report is one of them. */
+/** Messages that are passed on at once. All others must not overtake `notifications/initialized`. */
 const UNGATED = ['initialize', 'notifications/initialized', 'notifications/cancelled']
 
 type Message = { id?: string | number; method?: string; params?: unknown; result?: unknown }
@@ -35,7 +35,10 @@ export async function startMcpSchemaProxy(options: Options): Promise<{ close: ()
   let closing: Promise<void> | undefined
   const started = createGate()
   const closed = createGate()
-  /** Other messages wait until the server has been told that the agent is ready. */
+  /**
+   * Resolves when the agent's `notifications/initialized` has been sent to the server. Other messages wait
+   * for this.
+   */
   let initialized = Promise.resolve()
 
   function close(): Promise<void> {
@@ -113,7 +116,7 @@ export async function startMcpSchemaProxy(options: Options): Promise<{ close: ()
   async function connect(): Promise<void> {
     await downstream.start()
     if (!closing) await upstream.start()
-    // If the proxy was closed meanwhile, stop the server that has just started.
+    // If the proxy was closed during the start, stop the server that has just started.
     if (closing) await Promise.allSettled([upstream.close(), downstream.close()])
   }
   let timer: NodeJS.Timeout | undefined
@@ -122,7 +125,7 @@ export async function startMcpSchemaProxy(options: Options): Promise<{ close: ()
   })
   try {
     await Promise.race([connect(), expired, closed.passed])
-    // oxlint-disable-next-line typescript/no-unnecessary-condition -- set by whatever ended it meanwhile
+    // oxlint-disable-next-line typescript/no-unnecessary-condition -- may be set during the `await`
     if (closing) throw new Error('MCP schema proxy closed during startup.')
     started.open()
   } catch (error) {

@@ -1,7 +1,10 @@
 import type { AgentMcpLaunchConfig } from '../../renderer/contracts/wire/mcpLaunch.ts'
 import { readAgentConfig } from './readLaunchConfig.ts'
 
-/** Stored globally, because an agent may reload its modules, even from another copy of this file. */
+/**
+ * The key of the configuration, which is stored globally: an agent may reload its modules, even from another
+ * copy of this file.
+ */
 const TAKEN = Symbol.for('quorvane.mcp-launch-config')
 const taken = ((globalThis as Record<symbol, unknown>)[TAKEN] ??= {}) as Record<string, string | undefined>
 

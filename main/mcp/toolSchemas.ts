@@ -49,7 +49,10 @@ type Visited = { node: unknown; isCut: boolean }
 type Visit = (node: unknown, depth: number, resolving: readonly string[]) => Visited
 
 function createDepthLimiter(root: unknown, limit: number): Visit {
-  /** Caches whether a reference is cut, for each depth at which it occurs. */
+  /**
+   * Caches whether the schema behind a `$ref` has levels that must be removed. The key includes the depth of
+   * the `$ref`.
+   */
   const known = new Map<string, boolean>()
 
   function isReferenceCut(reference: string, depth: number, resolving: readonly string[]): boolean {
@@ -84,7 +87,7 @@ function isContainer({ type, ...node }: Schema): boolean {
   return [type].flat().some((one) => one === 'object' || one === 'array')
 }
 
-/** Resolves references within this schema only. */
+/** Returns the part of the schema to which a `$ref` points. Undefined if the target is not in this schema. */
 function resolveReference(root: unknown, reference: string): unknown {
   if (reference === '#') return root
   if (!reference.startsWith('#/') || reference.includes('%')) return undefined
