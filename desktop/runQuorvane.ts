@@ -46,7 +46,8 @@ export type Running = { pairingLink?: () => string; close(): Promise<void> }
  * request.
  */
 export function runQuorvane(options: RunOptions): Promise<Running | undefined> {
-  // Without a view, a running host has nothing to do, so don't wait for its folder.
+  // If no window is requested and a host is already running, there is nothing to do, so don't wait for its
+  // folder.
   return startWhenFree(
     () => run(options),
     () => options.view === 'none' && isServed(options.dataDir),
@@ -101,8 +102,8 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
   const showing = wantsWindow
     ? showDesktop({ ...options, host, origin: host.address, onWindowsClosed, onWindowsLost }).catch(explain)
     : undefined
-  // Answer later starts from now on. Otherwise, an impatient second start would find the folder locked, and
-  // no process to ask.
+  // Answer later starts even before the window is open. Otherwise, an impatient second start would find the
+  // folder locked, and no process to ask.
   const close = await serve(dataDir, host, showing)
   const desktop = await showing
   if (!desktop) await offerToBrowser(host.pairingLink, { openBrowser: view !== 'none', dataDir })
@@ -131,7 +132,10 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
   }
 }
 
-/** When the computer starts, the desktop's panel may appear later than Quorvane. */
+/**
+ * Waits for the tray icon, and returns whether it is visible. When the computer starts, the desktop's panel
+ * may appear later than Quorvane.
+ */
 async function waitForPanel(tray: TrayIcon | undefined): Promise<boolean> {
   for (let tries = 0; tray && !tray.isShown() && tries < PANEL_TRIES; tries += 1) await wait(500)
   return tray?.isShown() ?? false
@@ -218,7 +222,7 @@ async function showDesktop(
   return desktop
 }
 
-/** Answers later starts. Returns a function that stops this, the windows and the host. */
+/** Answers the requests of later starts. Returns a function that stops this, the windows and the host. */
 async function serve(
   dataDir: string,
   host: RunningHost,

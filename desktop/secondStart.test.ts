@@ -46,7 +46,7 @@ it('waits for a host that still ends, and not for one that goes on', async () =>
   rmSync(dataDir, { recursive: true })
 })
 
-/** Runs the program in the same way as on the remote machine. */
+/** Runs a program like SSH does on a remote machine: Node.js reads it from standard input. */
 async function runThere(program: string, home: string): Promise<string> {
   const env = { ...process.env, XDG_DATA_HOME: home }
   const child = spawn(process.execPath, ['--input-type=module', '-'], {

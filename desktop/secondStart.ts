@@ -20,13 +20,14 @@ import { FolderTakenError, StartError } from '../host/startError.ts'
 import { normalizeScopes, type Scope } from '../renderer/contracts/wire/scopes.ts'
 
 /*
- * Lets a second start reach the process that uses its data folder, through a local socket that only the owner
- * can open.
+ * Lets a second start of Quorvane reach the process that already uses its data folder, through a local socket
+ * that only the owner can open.
  */
 
 /**
- * `link` is for a browser, `attach` for a window that uses the other process. `network` allows other devices
- * to connect, and asks for a link for them.
+ * What a second start requests from the running process. `window` and `quick` open one of its windows. The
+ * others return a pairing link: `link` for a browser, `attach` for a window that the second process opens,
+ * and `network` for other devices, which may then connect.
  */
 export type Wish = 'window' | 'quick' | 'link' | 'attach' | 'network'
 
@@ -37,17 +38,20 @@ export type Reply =
   | { kind: 'failed'; reason: string }
 
 const REPLY_LIMIT_MS = 90_000
-/** The other host has stopped after this time, even if something delays it. */
+/** How long to wait for another host that is stopping. It has ended by then, even if something delays it. */
 const END_LIMIT_MS = CLOSE_LIMIT_MS + 5000
 /** The maximum length of a socket path on all systems. */
 const MAX_SOCKET_PATH = 100
 
 const addressFile = (dataDir: string) => join(dataDir, 'run', 'address')
 
-/** Whether a process answers for this folder, or was killed while it did. */
+/** Whether a process uses this data folder and answers later starts, or was killed while it did. */
 export const isServed = (dataDir: string) => existsSync(addressFile(dataDir))
 
-/** Retries while the folder is locked. A host that is starting or stopping locks it, but doesn't answer. */
+/**
+ * Calls `start` until the data folder is no longer locked. A host that is starting or stopping locks it, but
+ * doesn't answer.
+ */
 export async function startWhenFree<T>(start: () => Promise<T>, isHopeless: () => boolean): Promise<T> {
   const giveUpAt = Date.now() + END_LIMIT_MS
   for (let tries = 0; ; tries += 1) {
@@ -61,7 +65,7 @@ export async function startWhenFree<T>(start: () => Promise<T>, isHopeless: () =
   }
 }
 
-/** Returns undefined if no process uses this folder. */
+/** Sends a request to the process that uses this data folder. Returns undefined if there is none. */
 export async function askRunning(
   dataDir: string,
   wish: Wish,

@@ -55,7 +55,7 @@ export type Desktop = {
 /** If the browser crashes again within this time, it would probably continue to do so. */
 const CRASH_PAUSE_MS = 60_000
 
-/** Starts the shell for a running host. There is no window until one is shown. */
+/** Starts the shell for a running host. It has no windows until one is requested. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { host, dataDir, origin, attachInfo } = options
   const links = await listenForLinks(origin)
@@ -64,7 +64,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let isClosed = false
   let crashedAt = -Infinity
 
-  // Only windows call this, so they exist.
+  // Windows exist whenever this is called, because only they call it.
   const windows = () => current!
   const shell: Shell = {
     ...options,
@@ -116,7 +116,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       if (hasCrashed) crashedAt = Date.now()
       if (hasCrashed && !isRepeated && !isClosed && (await reopen(lost))) return
       shell.sideChats.allWindowsClosed()
-      // The host may keep running, and the next main window would look for the browser's own window.
+      // Move the browser panel back to the main window. The host may keep running, and the next main window
+      // would look for the panel's own window.
       host.context.browser.setExtracted(false)
       if (isClosed) return
       if (hasCrashed) options.onWindowsLost()
@@ -138,7 +139,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 
   async function withWindows(): Promise<Windows> {
-    // A browser that is quitting still locks the profile.
+    // Wait until the previous browser has quit, because it still locks the profile.
     if (current && !current.find('main')) await current.ended
     return (opening ??= launch().catch((error: unknown) => {
       opening = undefined
@@ -182,7 +183,7 @@ function windowHandlers(shell: Shell): Pick<WindowsOptions, Extract<keyof Window
   const { sideChats, threadWindows, quickComposer } = shell
   return {
     onCall: (name, argument, caller) => callNativeFunction(name, argument, { ...caller, shell }),
-    // A page that loads late or has lost its link needs the current state.
+    // Sends the current state when a page adds a listener, because the page may have missed earlier events.
     onListen(name, { link }) {
       if (name === 'onWindowPanelState') link?.send(name, sideChats.state())
       if (name === 'onThreadWindowsChanged') link?.send(name, { threadIds: threadWindows.ids() })

@@ -67,7 +67,8 @@ export function bridgeRequest(
   async function download(response: IncomingMessage) {
     const isPacked = response.headers['content-encoding'] === 'gzip'
     const body = isPacked ? pipeline(response, createGunzip(), () => undefined) : response
-    // The window gets the unpacked body, as with a page's own requests.
+    // Leave out headers that describe the packed body: the window gets the unpacked one, as a page does with
+    // its own requests.
     const isTold = (name: string) => !isPacked || !/^content-(?:encoding|length)$/.test(name)
     answer({
       kind: 'head',

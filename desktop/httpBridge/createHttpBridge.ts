@@ -18,7 +18,7 @@ export type HttpBridge = {
   close: () => void
 }
 
-/** Far more than a client needs. Only stops a client with a fault. */
+/** Far more requests than a working client has open. The limit only stops a faulty one. */
 const MAX_OPEN_REQUESTS = 256
 
 const OpenRequestSchema = z.object({
@@ -39,8 +39,8 @@ export function createHttpBridge(send: (frame: HttpBridgeFrame) => void): HttpBr
   const agents = new Map<string, Agent>()
 
   /**
-   * Agents are separate for each pin, so that a connection that passed one check never serves a request with
-   * another pin.
+   * Returns the connection pool for a request. Each certificate fingerprint has its own, so that a connection
+   * that passed one check never serves a request with another fingerprint.
    */
   function agentFor({ url, certFingerprint: pin }: HttpBridgeOpenRequest): Agent {
     const isPlain = new URL(url).protocol === 'http:'

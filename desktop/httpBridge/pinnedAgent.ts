@@ -8,7 +8,8 @@ export class CertificateMismatchError extends Error {
 }
 
 /**
- * Shorter than servers keep an idle connection. Otherwise a request could use one that is just being closed.
+ * Closes idle connections earlier than servers do. Otherwise, a request could use a connection that the
+ * server is just closing.
  */
 export const KEEP_ALIVE = { keepAlive: true, timeout: 4000 }
 const HANDSHAKE_LIMIT_MS = 10_000

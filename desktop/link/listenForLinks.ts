@@ -19,7 +19,10 @@ type Pass = { secret: string; revoke(): void }
 /** The origin of the browser's own page for developer tools. No website can have it. */
 const DEVELOPER_TOOLS = 'devtools://devtools'
 
-/** Uses a separate port, so that remote access to the host never includes these links. */
+/**
+ * Starts the server to which windows connect. It has its own port, so that remote access to the host never
+ * includes these connections.
+ */
 export async function listenForLinks(origin: string): Promise<LinkServer> {
   const windows = new Map<string, (socket: WebSocket) => void>()
   const keyOf = (secret: string, who: string) => `${who} ${hashSecret(secret)}`
@@ -46,7 +49,7 @@ export async function listenForLinks(origin: string): Promise<LinkServer> {
       windows.set(keyOf(secret, who), onLink)
       return { secret, revoke: () => void windows.delete(keyOf(secret, who)) }
     },
-    /** Waits for the last messages of closing windows. */
+    /** Stops the server, but first waits for the last messages of closing windows. */
     async close() {
       const patience = setTimeout(() => server.clients.forEach((socket) => socket.terminate()), 1000)
       await new Promise((resolve) => server.close(resolve))

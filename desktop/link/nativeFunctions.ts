@@ -29,7 +29,7 @@ type Rows = {
     : never
 }
 
-/** The functions of the host object. Each entry here becomes a method there. */
+/** The functions of the shell that a page can call. Each becomes a method of the page's host object. */
 export const nativeFunctions: Rows = {
   getStandaloneAttachInfo: (_, { shell }) => shell.attachInfo?.() ?? null,
   openExternalNative: (address, { shell }) => shell.system.openExternal(address),
@@ -76,7 +76,7 @@ async function showInMainWindow(request: ThreadOpenRequest, shell: Shell): Promi
   await main.focus()
 }
 
-/** The events of the host object. */
+/** The events of the shell for which a page can listen through its host object. */
 export const NATIVE_EVENTS = [
   ...WINDOW_NOTICES,
   'onUpdateStatus',
@@ -87,7 +87,7 @@ export const NATIVE_EVENTS = [
   'onQuickComposerSubmit',
   'onQuickComposerDismissRequested',
   'onPageView',
-  // These never happen: events arrive through the host's socket, and the host never restarts alone.
+  // The shell never sends these: events arrive through the host's socket, and the host never restarts alone.
   'onSupervisorEvent',
   'onBackendSupervisorReset',
 ] as const satisfies readonly EventName[]

@@ -4,7 +4,7 @@ import type { Shell } from '../shell.ts'
 /** Opens a web page where the user wants to see links: next to the threads, or in the system's browser. */
 export async function openLink(address: string, shell: Shell): Promise<void> {
   const { host, system, attachInfo } = shell
-  // An attached window shows the pages of the other host next to the threads.
+  // An attached window shows the browser of another host, so it opens links in the system's browser.
   const isSystems = attachInfo || host.context.settings.read().browser.linkOpenTarget === 'system'
   if (isSystems || !parseHttpUrl(address)) return system.openExternal(address)
   await openBesideThreads(address, shell)
@@ -18,6 +18,6 @@ export async function openForeign(address: string, shell: Shell): Promise<void> 
 
 async function openBesideThreads(address: string, { host, windows }: Shell): Promise<void> {
   const opened = host.context.browser.open(address, { activate: true, reveal: true })
-  // If the browser has its own window, that may be behind the others.
+  // If the browser panel has a window of its own, bring that to the front.
   await Promise.all([opened, windows().find('browser')?.focus()])
 }

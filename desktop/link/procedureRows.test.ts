@@ -11,15 +11,15 @@ import {
 import { windowProcedures } from '../preload/windowProcedures.ts'
 import { shellProcedures } from './shellProcedures.ts'
 
-/** The client sends these over HTTP, in a special format. */
+/** Procedures that the client calls over HTTP, in a special format. */
 const SPECIAL_ROUTES = ['closeThread', 'startShell', 'saveClipboardImage', 'saveHandoffContext']
 
-/** The host runs nothing in WSL. */
+/** Left out on purpose, because the host runs nothing in WSL. */
 const ABSENT_BY_DECISION = ['listWslDistros']
 
 /**
- * These procedures reject. The client never calls them, or works without them. If you implement one, remove
- * its name here.
+ * Procedures that always reject. The client never calls them, or works without them. If you implement one,
+ * remove its name here.
  */
 const NOT_OFFERED = `
   getResourceAdmissionStatus controlThreadExecution reserveThreadExecution appThreadRequests

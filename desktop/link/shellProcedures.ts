@@ -57,7 +57,7 @@ export const shellProcedures: Rows = {
 
   async browserCreateTab(request, { host, windows }) {
     const opened = host.procedures.call('browserCreateTab', request)
-    // If the browser has its own window, that may be behind the others.
+    // If the browser panel has a window of its own, bring that to the front.
     const [tab] = await Promise.all([opened, request.reveal && windows().find('browser')?.focus()])
     return tab as BrowserTab
   },
@@ -104,7 +104,7 @@ export const shellProcedures: Rows = {
   },
   setGlobalShortcutsSuspended: ({ suspended }, { quickComposer }) => quickComposer.suspendChords(suspended),
 
-  // This needs a helper that is a signed part of the system.
+  // Using a locked computer would need a helper that is a signed part of the system.
   getLockedComputerUseStatus: () => NOT_INSTALLED,
   installLockedComputerUse: unsupported,
   uninstallLockedComputerUse: unsupported,

@@ -51,8 +51,8 @@ function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Pro
 function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['values']): void {
   const tell = (name: string, argument?: unknown) => ignoreFailure(link.call(name, argument))
 
-  // The browser lets a page close its window only while its history has one entry, but the client adds one
-  // for each screen if the window is narrow.
+  // Let the shell close the window. The browser lets a page do that only while its history has one entry, but
+  // the client adds one for each screen if the window is narrow.
   window.close = () => tell('closeWindow')
 
   const notifications = new Map<string, Notification>()
@@ -60,8 +60,8 @@ function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['v
   link.listen(
     'showNotification',
     ({ title, body, threadId, silent }: ProcedurePayload<'showNotification'>) => {
-      // The main window checks itself what the user sees there, but doesn't know when the user is in a
-      // thread's own window.
+      // Show no notification while the user is in this thread's own window. The main window only knows what
+      // the user sees in the main window.
       if (windowKind === 'thread' && document.hasFocus()) return
       const notification = new Notification(title, { body, silent })
       if (threadId) {
@@ -83,7 +83,8 @@ function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['v
     return true
   })
 
-  // There is no event for a moved window, so also save the position when the user leaves or closes it.
+  // Save the window's position when it is resized, and when the user leaves or closes it: there is no event
+  // for a moved window.
   let resizing: number | undefined
   addEventListener('resize', () => {
     clearTimeout(resizing)

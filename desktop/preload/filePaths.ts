@@ -33,7 +33,7 @@ export function followFileDrops(link: WindowLink): (files: readonly File[]) => s
       if (!drop.isTrusted || !real?.files.length) return
       drop.preventDefault()
       drop.stopImmediatePropagation()
-      // The browser empties the original after this event.
+      // Copy the files, because the browser empties the original event after its listeners have run.
       const dataTransfer = new DataTransfer()
       for (const type of real.types) if (type !== 'Files') dataTransfer.setData(type, real.getData(type))
       for (const file of real.files) dataTransfer.items.add(file)

@@ -48,7 +48,7 @@ export function matchesChord(chord: string, keys: Keys): boolean {
   const held = { ctrl: keys.ctrlKey, meta: keys.metaKey, alt: keys.altKey, shift: keys.shiftKey }
   return (
     Object.entries(held).every(([modifier, isHeld]) => parts.includes(modifier) === isHeld) &&
-    // With Shift or Alt, `key` is another character than the one on the key.
+    // Also compare the character without Shift and the key's position, because Shift and Alt change `key`.
     [
       keys.key,
       UNSHIFTED.charAt(SHIFTED.indexOf(keys.key)),

@@ -3,7 +3,8 @@ import type { PreloadValues } from './preloadValues.ts'
 
 declare const preloadValues: PreloadValues
 
-// This script runs in every frame. `location.origin` isn't enough, because sandboxed frames have ours, too.
+// Only continue in the client's own page: this script runs in every frame, and even sandboxed frames have the
+// client's `location.origin`.
 if (window === top && self.origin === preloadValues.origin && location.pathname === '/') {
   Object.defineProperty(window, 'quorvaneHost', { value: createHostObject(preloadValues), enumerable: true })
 }

@@ -11,7 +11,7 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 export const crashReceiver = ({ QUORVANE_CRASH_REPORTS_URL: address = '' }: NodeJS.ProcessEnv): string =>
   dumpAddress(address) ? address : ''
 
-/** Returns the address to which such a service accepts memory dumps. */
+/** Returns the address at which the service for crash reports accepts memory dumps. */
 export function dumpAddress(receiver: string): string | undefined {
   const url = parseHttpUrl(receiver)
   const project = url?.pathname.split('/').pop()

@@ -32,7 +32,7 @@ export const commandRunner: CommandRunner = {
     await once(child, 'spawn')
     if (!command.tellsFailure) return
     const ended = once(child, 'exit')
-    // On some systems, the command turns into the program that it opens, and keeps running.
+    // A command that keeps running has succeeded: on some systems, it turns into the program that it opens.
     const stays = pause(OPENER_LIMIT_MS, undefined, { ref: false }).then(() => [0])
     const [exitCode] = await Promise.race([ended, stays])
     if (exitCode) throw new Error('No program on this computer opens that.')
@@ -53,7 +53,7 @@ export const commandRunner: CommandRunner = {
       stdio: ['pipe', 'ignore', 'ignore'],
       windowsHide: true,
     })
-    // If the program is missing, there is nothing to hold.
+    // Ignore errors: if the program is missing, there is nothing to keep running.
     for (const each of [child, child.stdin]) each.on('error', () => undefined)
     return () => void child.stdin.end()
   },

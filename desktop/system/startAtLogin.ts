@@ -58,7 +58,7 @@ ${command.map((part) => `    <string>${escapeXml(part)}</string>`).join('\n')}
 const escapeXml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
-/** Quotes an argument, and then escapes it as a value of the file. */
+/** Quotes an argument of a command, and then escapes it as a value of a desktop entry. */
 const quoteForDesktopEntry = (part: string) =>
   `"${part.replaceAll(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')
 
@@ -106,7 +106,7 @@ export function runKeyCommand(
 ): Command {
   const value = ['/v', 'Quorvane', '/f']
   if (!launchAtStartup) return { program: 'reg', args: ['delete', RUN_KEY, ...value] }
-  // Without this, an empty terminal would open as well.
+  // Start the command through `conhost.exe`. Otherwise, an empty terminal would open as well.
   const line = ['conhost.exe', '--headless', ...commandWith(startMinimized ? ['--minimized'] : [])]
   // A backslash at the end would escape the closing quote.
   const quoted = line.map((part) => (/\s/.test(part) ? `"${part.replace(/\\$/, '\\\\')}"` : part))

@@ -22,8 +22,8 @@ export type SystemCommands = {
   openFile(path: string): Command
   reveal(path: string): Command
   /**
-   * Returns alternatives, of which the first installed one is used. It prints the folder, or nothing if the
-   * user cancels.
+   * Returns alternative commands that let the user choose a folder. The first installed one is used. It
+   * prints the folder, or nothing if the user cancels.
    */
   pickFolder(start: string): Command[]
   microphoneSettings?: Command

@@ -13,7 +13,7 @@ export const HEADLESS_FLAGS = [
   '--disable-dev-shm-usage',
   '--password-store=basic',
   '--use-mock-keychain',
-  // Without a screen, the browser assumes that there is no mouse.
+  // Pretend that there is a mouse. Without a screen, the browser assumes that there is none.
   '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
 ]
 

@@ -14,12 +14,12 @@ import type { Command } from '../system/systemCommands.ts'
 import { connectToDesktop } from './connectToDesktop.ts'
 import { HEADLESS_FLAGS } from './showHeadlessDesktop.ts'
 
-/** Only exists in the stand-in page. */
+/** The host object, which only exists in the stand-in page. */
 declare const shell: ShellHost
 
 export type TestDesktop = Awaited<ReturnType<typeof startTestDesktop>>
 
-/** Replaces the client. `shell` is the host object as the page's first script found it. */
+/** A page that replaces the client. Its first script stores the host object as `shell`. */
 const STAND_IN = `<!doctype html>
 <script>
   window.shell = window.quorvaneHost
@@ -91,13 +91,13 @@ export async function startTestDesktop({
 
 type EventName = (typeof NATIVE_EVENTS)[number]
 
-/** Makes the page record these events, for `heard`. */
+/** Makes the page record these events. `heard` returns them. */
 export async function listen(page: Page, event: EventName): Promise<void> {
   await page.evaluate(async (name) => {
     const values: unknown[] = []
     Reflect.set(window, name, values)
     shell[name]((value?: unknown) => values.push(value))
-    // When this call returns, the shell also knows the new listener.
+    // Wait for any answer of the shell, which knows the new listener by then.
     await shell.getThreadWindowIds()
   }, event)
 }

@@ -24,13 +24,13 @@ const NOWHERE = { isWindowFocused: false, isThreadShown: false }
 export async function notifyWithoutWindow({ host, hasWindow, open }: Options): Promise<() => void> {
   const bus = await openSessionBus()
   if (!bus) return () => undefined
-  /** By thread, with the desktop's ids. */
+  /** The visible notifications by thread id, each with the id that the desktop has given it. */
   const shown = new Map<string, { id: number; outcome: ThreadNotice['outcome'] }>()
   for (const event of ['error', 'end'] as const) bus.connection.on(event, () => shown.clear())
 
   function ask(member: string, signature: string, body: unknown[], take?: (answer: unknown) => void): void {
     const message = { destination: SERVICE, path: PATH, interface: SERVICE, member, signature, body }
-    // Without this service, the dot on the tray icon has to suffice.
+    // Ignore errors: without a notification service, the user still sees the dot on the tray icon.
     bus!.invoke(message, (error, answer) => (error ? undefined : take?.(answer)))
   }
 
@@ -77,6 +77,6 @@ export async function notifyWithoutWindow({ host, hasWindow, open }: Options): P
   }
 }
 
-/** Desktops interpret simple HTML in the text. */
+/** Escapes a notification's text, because desktops interpret simple HTML in it. */
 const escapeMarkup = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')

@@ -19,7 +19,7 @@ const MENU = { path: '/MenuBar', service: 'com.canonical.dbusmenu' }
 const WATCHER = 'org.kde.StatusNotifierWatcher'
 const DBUS = { path: '/org/freedesktop/DBus', service: 'org.freedesktop.DBus' }
 
-/** Returns undefined if there is no session bus, as on a machine without a desktop. */
+/** Creates the icon. Returns undefined if there is no session bus, as on a machine without a desktop. */
 export async function createStatusItem(
   entries: readonly MenuEntry[],
   onPress: () => void,
@@ -90,7 +90,7 @@ export async function createStatusItem(
       },
       (error) => (isShown = !error),
     )
-  // A panel that starts later or restarts doesn't know the icon.
+  // Register the icon again when a panel starts later or restarts, because the panel doesn't know it.
   bus.signals.on(bus.mangle(DBUS.path, DBUS.service, 'NameOwnerChanged'), ([name, , owner]) => {
     if (name !== WATCHER) return
     isShown = false

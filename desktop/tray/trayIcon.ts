@@ -18,8 +18,8 @@ const SIZES = [24, 48]
 const DOT = '#ef7722'
 
 /**
- * Shows an icon next to the clock. It tells whether agents are working or waiting, even while no window is
- * open.
+ * Shows an icon next to the clock, which indicates whether agents are working or waiting, even while no
+ * window is open.
  */
 export async function showTrayIcon({ host, origin, open, quit }: Options): Promise<TrayIcon | undefined> {
   const item = await createStatusItem(

@@ -35,7 +35,10 @@ export function createDeveloperTools(windows: () => Windows, links: LinkServer, 
     }
   }
 
-  /** Called again whenever the user reconnects the tools, as after a crash of the page. */
+  /**
+   * Connects the developer tools to a page. Called again whenever the user reconnects them, as after a crash
+   * of the page.
+   */
   async function serve(socket: WebSocket, tabId: string) {
     const early: string[] = []
     let take: (message: string) => void = (message) => early.push(message)

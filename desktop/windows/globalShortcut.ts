@@ -29,7 +29,7 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
   let current: { chord: string | undefined; isTaken: boolean } = { chord: undefined, isTaken: true }
 
   async function start() {
-    // Let the first window load before this.
+    // Wait a while, so that the first window can load without delay.
     await wait(START_AFTER_MS, undefined, { ref: false })
     const extension = await loadExtension(engine, {
       folder: options.folder,

@@ -13,7 +13,7 @@ export type Target = { id: string } & PipeClient
 type PausedRequest = { requestId: string; frameId: string; resourceType: string; request: { url: string } }
 
 const LOCAL_FILES = 'quorvane-local://local/'
-/** The image is sent as text in a single message. */
+/** The largest local image that a window can show. It is sent as text in a single message. */
 const MAX_IMAGE_BYTES = 50 * 1024 * 1024
 
 /** Keeps a window on the client's page. The window has no address bar that would reveal another page. */
@@ -28,17 +28,19 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
       const isClient = url?.origin === origin && url.pathname === '/'
       if (!isTop || isClient) return target.send('Fetch.continueRequest', { requestId })
     }
-    // Any other reason would replace the client with an error page.
+    // Give `Aborted` as the reason, because any other would replace the client with an error page.
     return target.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }
 
   target.on('Fetch.requestPaused', (paused: PausedRequest) => ignoreFailure(decide(paused)))
-  // Addresses such as `blob:` and `about:blank` are loaded without a request that could be blocked.
+  // Return to the client from addresses such as `blob:` and `about:blank`, which are loaded without a request
+  // that could be blocked.
   target.on('Page.frameNavigated', ({ frame }: { frame: { id: string; url: string } }) => {
     if (frame.id !== target.id || !/^(?:blob|about):/.test(frame.url)) return
     ignoreFailure(target.send('Page.navigate', { url: `${origin}/` }))
   })
-  // A page with unsaved changes asks the user itself, and then closes the window.
+  // Cancel the browser's own question about unsaved changes: the page asks the user itself, and then closes
+  // the window.
   target.on('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
     if (type === 'beforeunload') ignoreFailure(target.send('Page.handleJavaScriptDialog', { accept: false }))
   })

@@ -68,7 +68,7 @@ const LAST_WORDS_MS = 2000
 const STEP = 32
 const BROWSER_PAGE_SIZE = { width: 1100, height: 760 }
 
-/** Starts the browser. `main.opened()` resolves when the main window is there. */
+/** Starts the browser. `main.opened()` resolves when the main window is open. */
 export async function openWindows(options: WindowsOptions): Promise<Windows> {
   const { origin, links, bounds } = options
   const firstAddress = newBlankAddress(origin)
@@ -104,8 +104,8 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
         ),
       ),
     )
-    // Place one window after another, because each avoids those before it. If this fails, the window is still
-    // shown.
+    // Place windows one after another, because each avoids the positions of earlier ones. If this fails, the
+    // window is still shown.
     const others = all(kind)
     placed = placed.then(() => putInPlace(window, others)).catch(() => undefined)
     window.placed = placed
@@ -121,7 +121,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     return window
   }
 
-  /** Moves a window to where the last of its kind was, but never exactly over another one. */
+  /** Moves a window to the last position of its kind, but never exactly over another window. */
   async function putInPlace(window: ShellWindow, others: ShellWindow[]) {
     const place = await usualPlace(window.kind)
     const taken = (await Promise.allSettled(others.map((other) => other.bounds()))).flatMap((outcome) =>

@@ -27,7 +27,7 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
 
   function tellChords() {
     const chords = isSuspended ? [] : toggleChords(bindings)
-    // While the user records a shortcut, that window must get all keys.
+    // `chords` is empty while the user records a shortcut, because that window must get all keys.
     ignoreFailure(takeEverywhere(chords[0]))
     for (const { link } of windows().all()) link?.send('quickComposerChords', chords)
   }
@@ -46,11 +46,11 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
     async toggle(pressedIn?: ShellWindow) {
       const press = (presses += 1)
       const window = windows().find('quickComposer')
-      // The window may be open but hidden behind the one that the user is in.
+      // Whether the user is in another window, which may hide the quick composer.
       const isInBack = pressedIn ? pressedIn !== window : window && !(await window.hasFocus())
       if (!window || isInBack || (await window.isMinimized())) {
         await windows().show('quickComposer')
-        // If the user has pressed the shortcut again meanwhile, the window is being hidden.
+        // Do nothing if the user has pressed the shortcut again, because the window is then being hidden.
         if (press === presses) window?.link?.send('onQuickComposerShown')
       } else if (window.link?.hears('onQuickComposerDismissRequested')) {
         // Let the page decide, because it may be sending a message.
@@ -73,7 +73,7 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
     async tryBindings(file: KeybindingsFile) {
       const [chord] = toggleChords(file)
       if (!hasGlobalKeys || chord === toggleChords(bindings)[0]) return
-      // If the system has no such shortcuts at all, it still works in our windows.
+      // Accept the shortcut if the system supports no global ones at all: it still works in our windows.
       if (await takeEverywhere(chord).catch(() => true)) return
       tellChords()
       throw new Error(`${QUICK_COMPOSER_SHORTCUT_UNAVAILABLE}: ${chord} can't work in every program.`)

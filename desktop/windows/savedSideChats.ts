@@ -34,6 +34,6 @@ export function saveSideChats(file: string, { entries, shownId, disposing }: Sid
     writeFileSync(`${file}.new`, JSON.stringify({ entries, shownId, disposing }), { mode: 0o600 })
     renameSync(`${file}.new`, file)
   } catch {
-    // If the disk is full, the side chats lose their place at the next start. Until then, nothing changes.
+    // Ignore errors, as from a full disk: the side chats only lose their place at the next start.
   }
 }

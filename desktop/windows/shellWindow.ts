@@ -66,7 +66,7 @@ export class ShellWindow {
   }
 
   async minimize(): Promise<void> {
-    // Moving the window would restore it.
+    // Wait until the window has been moved to its place, because moving a minimized window would restore it.
     await this.placed
     await this.#setBounds({ windowState: 'minimized' })
   }
@@ -89,7 +89,8 @@ export class ShellWindow {
 
   /** Moves the window. `aside` is an offset to the right and down, if another window has the same place. */
   async place({ isMaximized, left, top, ...size }: Bounds, aside = 0): Promise<void> {
-    // The browser restores its own state, and changes the size only in the normal one.
+    // Make the window normal first, because the browser changes the size only in that state, and may have
+    // restored another one.
     if ((await this.bounds()).windowState !== 'normal') await this.#setBounds({ windowState: 'normal' })
     await this.#setBounds({
       ...size,
@@ -101,7 +102,10 @@ export class ShellWindow {
     if (isMaximized) await this.#setBounds({ windowState: 'maximized' })
   }
 
-  /** Returns the screen, or undefined if there are several: a page only knows the one that it is on. */
+  /**
+   * Returns the area of the screen. Undefined if there are several screens, because a page only knows its
+   * own.
+   */
   async onlyScreen(): Promise<Area | undefined> {
     const { result } = await this.#send<{ result: { value?: Area } }>('Runtime.evaluate', {
       expression: `screen.isExtended === false
@@ -126,7 +130,7 @@ export class ShellWindow {
     await this.#send('Page.close')
   }
 
-  /** Runs a script as if the user had just clicked. Only then may pages open dialogs and windows. */
+  /** Runs a script as if the user had just clicked. Otherwise, a page may not open dialogs and windows. */
   async runAsUser(expression: string): Promise<void> {
     await this.#send('Runtime.evaluate', { expression, userGesture: true })
   }

@@ -19,12 +19,12 @@ export type SideChatTable = {
 export const NO_SIDE_CHATS: SideChatTable = { entries: [], detachedIds: [], disposing: [] }
 
 /**
- * The main window doesn't report that a thread was deleted, and may be reloading. So the newest ones always
- * stay in the list.
+ * How many closed side chats are kept in `disposing`. The main window may be reloading, and doesn't report
+ * that it has deleted a thread, so the newest ones always stay in the list.
  */
 const MAX_DISPOSING = 50
 
-/** Opens or moves a side chat. It replaces another one of the same thread. */
+/** Opens a side chat, or moves it. This closes any other side chat of the same thread. */
 export function placeSideChat(
   table: SideChatTable,
   entry: KeptSideChat,

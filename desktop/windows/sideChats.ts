@@ -19,8 +19,8 @@ import {
 } from './sideChatTable.ts'
 
 /**
- * How long to wait after a window has closed. If the user quits the browser, all windows close at once, and
- * the main one may be the last.
+ * How long to wait after a side chat's window has closed, before hiding the side chat. If the user quits the
+ * browser, all windows close at once, and the main one may be the last.
  */
 const QUIT_MS = 1000
 
@@ -50,7 +50,7 @@ export function createSideChats(windows: () => Windows, file: string) {
   async function open({ appendText, ...request }: SideChatRequest, place: 'panel' | 'window') {
     const entry = { ...request, id: request.id ?? randomUUID() }
     const { id } = entry
-    // If the side chat has a window, its draft there is newer than the caller's.
+    // If the side chat already has a window, keep the draft in it, which is newer than the caller's.
     if (place === 'panel' || !table.detachedIds.includes(id)) change(placeSideChat(table, entry, place))
     await (place === 'panel' ? windows().main.focus() : windows().show('sideChat', id))
     if (!appendText) return
@@ -91,7 +91,7 @@ export function createSideChats(windows: () => Windows, file: string) {
       }
       setTimeout(end, QUIT_MS).unref()
     },
-    /** Side chats whose windows closed with the main one are in its panel next time. */
+    /** Moves the side chats of closed windows to the panel of the next main window. */
     allWindowsClosed() {
       table = { ...table, detachedIds: [] }
     },

@@ -38,7 +38,7 @@ export function createThreadWindows(windows: () => Windows) {
       if (!window) return
       // Don't wait for the answer, which may get lost when the window closes.
       ignoreFailure(window.close())
-      // The main window shows the thread only after that.
+      // Wait until the window has closed, because the main window shows the thread only after that.
       await gone(window)
     },
   }

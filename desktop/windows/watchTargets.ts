@@ -52,7 +52,7 @@ export function watchTargets(engine: PipeClient, onForeign: (address: string) =>
 
   function look({ targetInfo: { targetId, type, subtype, url } }: { targetInfo: TargetInfo }) {
     if (type !== 'page' || subtype || decided.has(targetId)) return
-    // Pages of the browser itself that we have opened.
+    // Ignore pages of the browser itself that we have opened.
     if (url.startsWith('devtools:') || url.startsWith(EXTENSIONS_PAGE)) return
     filled.delete(targetId)
     const adopt = expected.get(url)

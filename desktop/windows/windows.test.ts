@@ -19,7 +19,10 @@ const openThread = (threadId: string) =>
   test.page.evaluate((id) => shell.openThreadWindow({ threadId: id, title: `About ${id}` }), threadId)
 const lastHeard = async (page: Page, name: Parameters<typeof heard>[1]) => (await heard(page, name)).at(-1)
 
-/** If a call closes its own window, the test never gets the answer. */
+/**
+ * Makes a call that closes the page's own window, so that the test never gets an answer. Waits for the
+ * closing instead.
+ */
 const untilClosed = (page: Page, act: () => Promise<unknown>) =>
   Promise.all([page.waitForEvent('close'), act().catch(() => undefined)])
 
