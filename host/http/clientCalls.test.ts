@@ -60,7 +60,7 @@ const FOR_WATCHING = {
   procedures: `
     getProviderUsage resolveLinkMetadata fetchImage getLatestAgentVersion resolveAgentAccount
     getAgentConfigDefaults getNativeMcpSetup getAgentHookPluginStatuses listSkillMarketplace
-    listThreadSessionActions getThreadFollowUpQueue listFileCheckpoints listFilesToRevert subagentSubscribe
+    listThreadSessionActions listWorkOfProject getThreadFollowUpQueue listFileCheckpoints listFilesToRevert subagentSubscribe
     subagentUnsubscribe readTerminalScrollback readTerminalSize readTerminalSnapshot readThreadBackgroundTasks
     searchProjectFiles findProjectPaths listProjectTree searchProjectTree readProjectFile detectSetupScript
     getGitStatus getGitDiff getGitFileContent gitListBranches gitListWorktrees gitProjectSnapshot
@@ -84,7 +84,7 @@ function clientPaths(): string[] {
   const paths = sources.flatMap((file) =>
     [
       ...readFileSync(join(renderer, file), 'utf8')
-        .replaceAll(/\/\*\*.*\*\//g, '')
+        .replaceAll(/^\s*(\/\*|\*|\/\/).*$/gm, '')
         .matchAll(/(['`])(\/api\/[^'`?\s]*[^'`?\s/])\1/g),
     ].map(([, , path]) => path!.replaceAll(/\$\{[^}]*\}/g, 'x')),
   )
