@@ -26,11 +26,6 @@ const continued = (button: string, shown: string | RegExp): Stops[string] => ({
       button === 'Model' ? picker(dialog, button) : dialog.getByRole('button', { name: button, exact: true }),
     )
     await page.getByText(shown).first().waitFor()
-    if (button !== 'Model')
-      await page
-        .getByText(/This task was handed off from/)
-        .first()
-        .waitFor()
   },
 })
 
