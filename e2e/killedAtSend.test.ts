@@ -51,6 +51,7 @@ journey(
     await page.getByPlaceholder('Type your own answer').fill('Keep them in files')
     await app.restartHost(undefined, 'SIGKILL')
     await page.getByText('Quorvane ended before you answered.').waitFor()
+    await press(page.getByRole('button', { name: 'Restore', exact: true }))
     await page.locator('[contenteditable=true]', { hasText: 'Keep them in files' }).waitFor()
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.locator('[data-user-message]', { hasText: 'Keep them in files' }).waitFor()
