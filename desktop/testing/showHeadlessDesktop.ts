@@ -4,7 +4,7 @@ import { startDesktop, type Desktop, type DesktopOptions } from '../startDesktop
 import { commandRunner } from '../system/runCommand.ts'
 import type { Command } from '../system/systemCommands.ts'
 
-/** For tests only: through this port, any program on the machine could control the windows. */
+/** Flags for tests only: any program on the machine could control the windows through the debugging port. */
 export const HEADLESS_FLAGS = [
   '--headless',
   '--remote-debugging-port=0',

@@ -25,7 +25,7 @@ export type WindowsOptions = {
   onListen(name: string, window: ShellWindow): void
   /** Called when a window has loaded a new page, also after a reload. */
   onLoad(window: ShellWindow): void
-  /** Not called for windows that close together with the main window. */
+  /** Called when a window closes, except when it closes together with the main window. */
   onClosed(window: ShellWindow): void
   /** Called when a page wanted to open this address in a new window. */
   onForeign(address: string): void
