@@ -77,15 +77,16 @@ async function offerAdapterOfClaude(place: Place) {
 
 journey(
   'leads to a first project, and to an answer of the Claude that is there, whose adapter comes with the message',
-  { on: ['browser', 'phone'], fresh: true, prepare: offerAdapterOfClaude },
+  { on: ['desktop', 'phone'], fresh: true, prepare: offerAdapterOfClaude },
   async (app) => {
     const { page, press, world } = app
-    await press(page.getByRole('button', { name: 'Add a project' }))
+    await press(page.getByRole('button', { name: 'Add a project' }).last())
     await press(page.getByText('Add folder'))
     const picker = page.getByRole('dialog', { name: /^Choose a folder/ })
     for (const name of projectPath(world, 'bakery').slice(world.home.length).split('/').filter(Boolean))
       await press(picker.getByRole('button', { name, exact: true }))
     await press(picker.getByRole('button', { name: 'Use this folder' }))
+    if (app.setting === 'desktop') await press(page.getByRole('button', { name: /^Done/ }))
 
     await page.getByText('Claude needs its adapter').waitFor()
     await app.send('files')

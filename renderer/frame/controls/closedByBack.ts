@@ -1,4 +1,4 @@
-import { useEffectEvent, useLayoutEffect } from 'react'
+import { useEffectEvent, useLayoutEffect, useSyncExternalStore } from 'react'
 
 /** The close functions of open dialogs, the topmost last. Dialogs that are closing are not included. */
 let closers: readonly (() => void)[] = []
@@ -18,6 +18,9 @@ export const openDialogs = {
     return () => void listeners.delete(listener)
   },
 }
+
+export const useHasOpenDialog = (): boolean =>
+  useSyncExternalStore(openDialogs.subscribe, () => openDialogs.count() > 0)
 
 /**
  * Makes a phone's Back close this dialog. `close` may do nothing, for example if typed text would be lost.

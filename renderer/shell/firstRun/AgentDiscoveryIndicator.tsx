@@ -4,12 +4,12 @@ import { Suspense } from 'react'
 import { stopAgentDiscovery, useRemoteDiscoveryStore } from '../../agents/statuses/discoveryRuns.ts'
 import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { useHasOpenDialog } from '../../frame/controls/closedByBack.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { keepClearOfControls } from '../../frame/toast/keepClearOfControls.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { type DiscoveredAgentRow, discoveredAgentRows, isPracticeOnly } from './discoveredAgentRows.ts'
 
 const AgentDiscoveryScreen = createDeferredComponent(
@@ -22,12 +22,11 @@ const PILL = 'flex items-center gap-1 rounded-panel bg-overlay p-1 text-sm shado
 export function AgentDiscoveryIndicator() {
   const isRunning = useAgentDiscoveryStore((state) => state.inFirstLaunchDiscovery)
   const isHidden = useAgentDiscoveryStore((state) => state.discoveryHidden)
-  // On a first start, the search begins while the user may be naming their first project.
-  const isAddingProject = usePanelStore(
-    (panels) => panels.createProjectModalOpen || panels.cloneProjectModalOpen,
-  )
+  // On a first start, the search begins while the user may be adding their first project in a dialog. The
+  // screen would make that dialog inert.
+  const isInDialog = useHasOpenDialog()
   const remoteRuns = useRemoteDiscoveryStore((state) => state.running)
-  const showsScreen = isRunning && !isHidden && !isAddingProject
+  const showsScreen = isRunning && !isHidden && !isInDialog
   const showsNote = isRunning && isHidden
   const needsScreen = useHasBeenTrue(showsScreen)
   return (
