@@ -46,8 +46,8 @@ export type Running = { pairingLink?: () => string; close(): Promise<void> }
  * request.
  */
 export function runQuorvane(options: RunOptions): Promise<Running | undefined> {
-  // If no window is requested and a host is already running, there is nothing to do, so don't wait for its
-  // folder.
+  // If no window is requested and a host is already running, there is nothing to do, so don't wait until that
+  // host releases the data folder.
   return startWhenFree(
     () => run(options),
     () => options.view === 'none' && isServed(options.dataDir),

@@ -96,8 +96,8 @@ export function runsSinceBefore(file: string, dataDir: string): boolean {
 
 /**
  * Answers later starts, and returns a function that stops this. Only call it while holding the folder's
- * database, because it removes what a killed process has left. After the request, callers over SSH can add
- * the rights that their link may grant at most.
+ * database, because it removes what a killed process has left. Requests over SSH can also contain `scopes`,
+ * the rights that the returned link may grant at most.
  */
 export async function answerSecondStarts(
   dataDir: string,

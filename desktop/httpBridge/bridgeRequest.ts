@@ -67,8 +67,7 @@ export function bridgeRequest(
   async function download(response: IncomingMessage) {
     const isPacked = response.headers['content-encoding'] === 'gzip'
     const body = isPacked ? pipeline(response, createGunzip(), () => undefined) : response
-    // Leave out headers that describe the packed body: the window gets the unpacked one, as a page does with
-    // its own requests.
+    // Leave out headers that describe the compressed body, because the window gets the decompressed one.
     const isTold = (name: string) => !isPacked || !/^content-(?:encoding|length)$/.test(name)
     answer({
       kind: 'head',

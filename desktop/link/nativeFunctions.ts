@@ -51,7 +51,7 @@ export const nativeFunctions: Rows = {
   openSideChatWindow: (request, { shell }) => shell.sideChats.open(request, 'window'),
   async attachSideChatWindow(draft, { shell, window }) {
     const source = shell.sideChats.entryOf(window)?.source
-    // The panel shows a side chat only next to its thread.
+    // Open the side chat's thread, too, because the panel shows a side chat only next to its thread.
     if (source) shell.windows().main.deliver('onThreadOpenRequested', { threadId: source.id })
     await shell.sideChats.attach(window, draft)
   },

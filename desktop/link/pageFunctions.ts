@@ -13,7 +13,7 @@ import type { Link } from './serveLink.ts'
 
 type Call = { shell: Shell; link: Link }
 
-/** The amount of unsent data above which the next picture has to wait. */
+/** The amount of unsent data above which a web page's next picture has to wait. */
 const BUSY_BYTES = 64 * 1024
 
 const viewsOfLink = new WeakMap<Link, Set<number>>()

@@ -59,8 +59,8 @@ export function serveLink(socket: WebSocket, handlers: LinkHandlers): Link {
     try {
       take(decodeLinkMessage(data))
     } catch {
-      // The request is unknown, so it can't be answered. Closing the link makes the page's open calls fail,
-      // and the page connects again.
+      // The message can't be read, so it can't be answered. Closing the link makes the page's open calls
+      // fail, and the page connects again.
       socket.terminate()
     }
   })

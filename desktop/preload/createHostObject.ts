@@ -37,8 +37,8 @@ export function createHostObject({ linkAddress, secret, values, functions, event
 }
 
 function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Promise<unknown> {
-  // Derive the name from the channel: the catalogue that contains it is too large to load twice in every
-  // page.
+  // Derive the procedure's name from its channel. The catalogue of all procedures also contains the name, but
+  // is too large to load twice in every page.
   const name = invocation.channel
     .replace('quorvane:', '')
     .replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())

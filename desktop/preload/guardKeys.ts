@@ -6,11 +6,17 @@ type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey
  */
 const BROWSER_KEYS = /^[tnwrpsouj]$/i
 
-/** Saved shortcuts contain the key's character without Shift. */
+/**
+ * The characters that keys type with Shift, and below those of the same keys without it. Saved shortcuts
+ * contain the latter.
+ */
 const SHIFTED = '~!@#$%^&*()_+{}|:"<>?'
 const UNSHIFTED = "`1234567890-=[]\\;',./"
 
-/** Disables the browser's own shortcuts. The shell's shortcut takes precedence over all others. */
+/**
+ * Disables the browser's own shortcuts. `takesKey` gets each key first, and returns true if it has handled
+ * the key.
+ */
 export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => boolean): void {
   addEventListener(
     'keydown',

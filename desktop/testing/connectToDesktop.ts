@@ -2,7 +2,10 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chromium, type BrowserContext, type Page } from 'playwright-core'
 
-/** Connects a test to the desktop that runs headless with this data folder, while the shell uses the pipe. */
+/**
+ * Connects a test to the windows of the headless desktop with this data folder. Uses the browser's debugging
+ * port, because the shell itself uses the browser's pipe.
+ */
 export async function connectToDesktop(dataDir: string): Promise<{ page: Page; context: BrowserContext }> {
   const [port] = (await readFile(join(dataDir, 'window', 'DevToolsActivePort'), 'utf8')).split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)

@@ -26,7 +26,7 @@ type Options = Pick<DesktopOptions, 'host' | 'dataDir' | 'appVersion'> & {
   standIns: string
 }
 
-/** Starts a built program without visible windows. The preload script is next to it. */
+/** Starts the desktop without visible windows. Loads the built preload script from this module's folder. */
 export async function showHeadlessDesktop({ program, standIns, ...options }: Options): Promise<Desktop> {
   const standIn = (command: Command) => ({ ...command, program: join(standIns, command.program) })
   const desktop = await startDesktop({

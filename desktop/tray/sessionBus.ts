@@ -1,4 +1,4 @@
-/** The part of the library that we use. Its own types omit most of it. */
+/** The parts of the D-Bus library that we use. The library's own types omit most of them. */
 export type Bus = {
   connection: { on(event: 'error' | 'end', listener: () => void): void; end(): void }
   signals: { on(signal: string, listener: (body: unknown[]) => void): void }

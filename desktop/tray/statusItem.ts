@@ -5,7 +5,7 @@
 
 import { type Bus, openSessionBus } from './sessionBus.ts'
 
-export type Picture = { size: number; /** Alpha first, then red, green and blue. */ argb: Buffer }
+export type Picture = { size: number; /** Four bytes per pixel: alpha, red, green, blue. */ argb: Buffer }
 export type StatusItem = {
   /** Whether a panel currently shows the icon. */
   isShown(): boolean

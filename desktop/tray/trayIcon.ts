@@ -5,7 +5,7 @@ import { createStatusItem, type Picture } from './statusItem.ts'
 
 type Options = {
   host: Pick<HostContext, 'events' | 'signals'>
-  /** The address of the client, which includes the icon. */
+  /** The address of the client, from which the icon's picture is loaded. */
   origin: string
   open(): void
   quit(): void

@@ -161,7 +161,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
 
   async function popUp({ width, height }: { width: number; height: number }) {
     const address = newBlankAddress(origin)
-    // Windows that the protocol creates itself have tabs and an address bar.
+    // Let a page open the window. The DevTools protocol could only create one with tabs and an address bar.
     const script = `void open('${address}', '_blank', 'popup,noopener,width=${width},height=${height}')`
     const [targetId] = await Promise.all([targets.expect(address), main.runAsUser(script)])
     return targetId

@@ -27,7 +27,7 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
 
   function tellChords() {
     const chords = isSuspended ? [] : toggleChords(bindings)
-    // `chords` is empty while the user records a shortcut, because that window must get all keys.
+    // `chords` is empty while the user records a shortcut, because the settings page needs all keys for that.
     ignoreFailure(takeEverywhere(chords[0]))
     for (const { link } of windows().all()) link?.send('quickComposerChords', chords)
   }

@@ -19,8 +19,8 @@ import {
 } from './sideChatTable.ts'
 
 /**
- * How long to wait after a side chat's window has closed, before hiding the side chat. If the user quits the
- * browser, all windows close at once, and the main one may be the last.
+ * How long to wait after a side chat's window has closed, before hiding the side chat. If the main window has
+ * closed by then, the user has quit, and the side chat is not hidden.
  */
 const QUIT_MS = 1000
 
