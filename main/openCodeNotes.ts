@@ -18,8 +18,9 @@ type Interface = {
 }
 
 /**
- * Stored globally, because OpenCode may reload its plugins. The variable is removed, because OpenCode may
- * start further copies of itself, which must not use the same file.
+ * The key under which the file's path is stored globally, because OpenCode may reload its plugins. The
+ * environment variable is removed, because OpenCode may start copies of itself, which must not use the same
+ * file.
  */
 const TAKEN = Symbol.for('quorvane.session-file')
 const taken = globalThis as Record<symbol, string | undefined>

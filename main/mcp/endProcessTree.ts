@@ -27,8 +27,8 @@ export type ProcessGuard = {
 /**
  * A shell script that kills a program once the script's input closes. If this process was killed before it
  * could pass on the program's id, the script searches all processes for an environment variable with a unique
- * mark. The program has this variable only once it runs, which can take a while on a busy machine. Exits
- * without a mark, because searching for an empty text would match every program of the user.
+ * mark. The program has this variable only once it runs, which can take a while on a busy machine. If the
+ * script never got the mark, it exits, because an empty text would match every program of the user.
  */
 const GUARD = `
 read -r mark; read -r pid; read -r _

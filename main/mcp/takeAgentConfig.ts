@@ -2,8 +2,8 @@ import type { AgentMcpLaunchConfig } from '../../renderer/contracts/wire/mcpLaun
 import { readAgentConfig } from './readLaunchConfig.ts'
 
 /**
- * The key of the configuration, which is stored globally: an agent may reload its modules, even from another
- * copy of this file.
+ * The key under which the launch configurations are stored globally, because an agent may reload this module,
+ * even from another copy of the file.
  */
 const TAKEN = Symbol.for('quorvane.mcp-launch-config')
 const taken = ((globalThis as Record<symbol, unknown>)[TAKEN] ??= {}) as Record<string, string | undefined>

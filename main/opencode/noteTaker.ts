@@ -51,7 +51,7 @@ export function createNoteTaker(write: (note: InterfaceNote) => void) {
           working.add(sessionID)
           hasFailed = false
         }
-        // A turn that is stopped withdraws its questions without an event.
+        // OpenCode sends no event for the questions of a turn that the user has stopped.
         if (working.size === 0) questions.clear()
       } else if (type === 'session.error' && sessionID === session) {
         // OpenCode also reports an error when the user stops a turn.
