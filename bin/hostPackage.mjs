@@ -22,7 +22,7 @@ void import('./dist/host/main.js')
  */
 const EARLIER_START = `import './quorvane.cjs'\n`
 
-/** A Rollup plugin that adds `package.json`, its lock file and the command to the host's build. */
+/** A Rollup plugin that adds `package.json`, its lock file and the `quorvane` command to the host's build. */
 export const withPackage = {
   name: 'host-package',
   generateBundle(_options, bundle) {

@@ -38,7 +38,10 @@ function write() {
   reportProblems(messages, [])
 }
 
-/** Only changes the given language, since other translators may be working on theirs. */
+/**
+ * Merges a language's files into one, without translations whose English is gone or has changed. Changes no
+ * other language, since other translators may be working on theirs.
+ */
 function tidy(language) {
   if (!translatedLanguages().includes(language)) fail('Usage: npm run messages -- tidy <language>')
   const { messages } = readSources(['renderer'])

@@ -5,8 +5,8 @@ const { stat } = require('node:fs')
 
 if (!process.env.UV_THREADPOOL_SIZE) {
   process.env.UV_THREADPOOL_SIZE = '64'
-  // The first file request starts all threads. After that, remove the variable again, so that programs that
-  // the host starts use their own number.
+  // Make Node start its threads now, which the first file request does. Then remove the environment variable,
+  // so that it doesn't apply to the programs that the host starts.
   stat('/', () => undefined)
   delete process.env.UV_THREADPOOL_SIZE
 }

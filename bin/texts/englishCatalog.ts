@@ -12,7 +12,7 @@ export const readCatalog = (path: string) => JSON.parse(readFileSync(join(LOCALE
 export interface EnglishCatalog {
   /** English texts by their given ids, which stay the same when the text is reworded. */
   given: Catalog
-  /** English texts by their message keys. */
+  /** English texts by message keys, such as `thread.alreadyExists` (see `messageCatalogIds.ts`). */
   keys: Catalog
   /** Returns the id under which the page looks up a text. */
   idOf: (english: string, context?: string) => string
