@@ -100,7 +100,8 @@ await withApp(
     })
     const answers = () => fetch(address, { signal: AbortSignal.timeout(1000) }).catch(() => undefined)
     while (!(await answers())) await wait(50)
-    // OpenCode caches its first answer to these requests for good, even one that a closed page has cut off.
+    // Make these requests before a page does, and read the whole answers: OpenCode caches the first answer
+    // for good, even one that a closed page has cut off.
     for (const query of ['', `?${new URLSearchParams({ directory: cwd }).toString()}`])
       await (await fetch(`${address}/provider${query}`)).text()
     const context = await browser.newContext({ viewport: WIDE, locale: 'en-US' })

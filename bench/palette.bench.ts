@@ -11,7 +11,8 @@ await withApp(
   'browser',
   { prepare: ({ dataDir }) => fillCatalog(dataDir, { projects: 30, threads: THREADS }) },
   async ({ page }) => {
-    const everyThread = page.getByRole('group', { name: /^Threads 10\d\d/ }) // The others are archived.
+    // The other half of the 2,000 threads is archived.
+    const everyThread = page.getByRole('group', { name: /^Threads 10\d\d/ })
     const takeTimings = await watchKeys(page)
     const timings = { opening: [] as number[], letter: [] as number[] }
     for (let run = 0; run <= RUNS; run += 1) {

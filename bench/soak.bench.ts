@@ -22,7 +22,7 @@ import { hireRealAgents, practiceCrew } from './soakCrew.ts'
 
 const MINUTES = Number(process.env.QUORVANE_MINUTES ?? 4)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
-/** Uses three real agents instead of the practice agent, which takes ten times the memory. */
+/** Whether to use three real agents instead of the practice agent. This takes ten times the memory. */
 const IS_REAL = process.env.QUORVANE_REAL_AGENTS === '1'
 const THREADS = 12
 const KILLS_PER_TASK = 0.2

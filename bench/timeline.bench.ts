@@ -119,7 +119,8 @@ async function fastScroll({ page, world, openThread }: App): Promise<void> {
       !result.isAtStart && performance.now() < deadline;
       result.frames++
     ) {
-      // First checks what the compositor shows if it is a frame ahead of the page, then what the page paints.
+      // Count blank areas twice: right after scrolling, which the compositor may show before the page has
+      // rendered the new rows, and after the page's next frame.
       for (const count of ['blankAhead', 'blank'] as const) {
         if (count === 'blankAhead') {
           view.dispatchEvent(new WheelEvent('wheel', { deltaY: -PIXELS_A_FRAME, bubbles: true }))
