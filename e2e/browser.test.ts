@@ -168,7 +168,7 @@ journey(
     await press(page.getByRole('button', { name: 'Close panel' }))
     await openBrowser(app)
     await press(page.getByRole('button', { name: 'Reload', exact: true }))
-    // The page must cover neither the edge of its panel nor the sidebar that slides in over both.
+    // The web page must cover neither the edge of its panel nor the sidebar that slides in over both.
     await page.setViewportSize({ width: 850, height: 800 })
     const { x, y } = (await shownPage(page).boundingBox())!
     await page.mouse.move(x - 2, y + 300)
@@ -182,7 +182,7 @@ journey(
     await press(page.getByRole('button', { name: 'All projects' }))
     await page.keyboard.press('Escape')
     await press(page.getByRole('button', { name: 'Collapse sidebar' }))
-    // Views that open later and fill the window must also cover the page.
+    // Views of Quorvane that open later and fill the window must cover the web page, too.
     await press(page.getByRole('button', { name: 'Open in full window' }))
     await page.getByRole('button', { name: 'Back to the panel' }).waitFor()
     await page.keyboard.press('Control+Comma')

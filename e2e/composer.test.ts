@@ -6,7 +6,8 @@ journey(
   'sends what the controls are set to, with a mentioned file',
   { on: ['desktop', 'browser', 'phone'] },
   async ({ page, world, press, openThread, enterComposer }) => {
-    // A running agent has reported its commands. On a busy machine, the initial check may miss them.
+    // Open a thread whose agent is running, because that one has reported its commands, such as `/settings`.
+    // On a busy machine, the host's initial check of the agents may miss them.
     await openThread(await world.addThread({ title: 'Ours', prompt: 'Hello', trusted: true }))
     const composer = page.locator('[data-quorvane-composer]')
     const editor = await enterComposer()

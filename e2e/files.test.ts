@@ -38,8 +38,9 @@ journey('makes, renames, moves and deletes files in the tree', WITH_A_REFUSAL, a
   await expect.poll(() => exists('public/bread.md')).toBe(true)
 
   await page.getByRole('searchbox', { name: 'Search files' }).fill('bread')
-  await page.keyboard.press('Enter') // The search hasn't found anything yet.
-  await treeRow(app, 'shop.css').waitFor() // Wait until the whole tree is shown again.
+  // Press Enter before the search has found the file, which must then open by itself and end the search.
+  await page.keyboard.press('Enter')
+  await treeRow(app, 'shop.css').waitFor()
   await choose('bread.md', 'Delete')
   await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }))
   await expect.poll(() => exists('public/bread.md')).toBe(false)

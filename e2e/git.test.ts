@@ -59,7 +59,7 @@ journey(
       .toBe('Give a discount\n\nsrc/discounts.ts\n')
     await page.getByText('Pushed “Give a discount”').waitFor()
     await page.getByRole('region', { name: 'Staged' }).waitFor({ state: 'detached' })
-    // The list may show the commit before the form does.
+    // The form may be cleared a moment after the list has been updated.
     await expect.poll(() => messageField(app).inputValue()).toBe('')
   },
 )

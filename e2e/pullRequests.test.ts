@@ -86,8 +86,8 @@ describe.skipIf(!hasGh)('pull requests', () => {
       const { bakery } = forgeOf(world)
       await openPullRequest(app, 'Load one font less')
       await page.getByText('There are no comments yet.').waitFor()
-      // Stop the automatic refresh, which would show the user the new commit.
       await page.getByRole('button', { name: 'Merge', exact: true, disabled: false }).waitFor()
+      // Stop the automatic refresh, which would show the user the new commit.
       await page.route('**/api/git/call', (route) =>
         route.request().postData()?.includes('ghPollPullRequests') ? undefined : route.fallback(),
       )

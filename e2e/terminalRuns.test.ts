@@ -183,7 +183,7 @@ journey(
     await press(picker(page, 'Where the thread works'))
     await press(page.getByRole('option', { name: /^New worktree(?! with)/ }))
     await app.send('Hello')
-    // The setup's row must be in the thread's history, where every client sees it.
+    // The thread's history must contain the run of the setup script, so that every client shows it.
     const setup = async () => {
       const { threads } = await world.client.get<{ threads: { id: string; title: string }[] }>(
         '/api/snapshot',

@@ -243,8 +243,8 @@ journey(
 
 journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async (app) => {
   const { page, press, world } = app
-  // Wait until the threads are shown: events arrive over the same connection, so the window receives them,
-  // too.
+  // Wait until the threads are shown. They arrive over the same connection as the host's events, so from then
+  // on, the window gets those, too.
   await page.getByText(world.threads.finished.title).first().waitFor()
   // Replace the system's notifications, because a test can neither read nor click them.
   await page.evaluate(() => {

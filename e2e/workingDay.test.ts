@@ -90,7 +90,8 @@ async function startInWorktree({ page, press, send, world, button, said, turnEnd
   const { id: projectId } = await world.addProject(world.projects.bakery.path)
   const scripts = { actions: [], setupScript: 'echo flour > .env' }
   await world.client.post('/api/projects/command', { kind: 'update', projectId, patch: { scripts } })
-  // Wait for the menu. Until the folder is known to have changes, this button is a plain toggle.
+  // Wait until this button opens a menu. Before the window knows that the folder has changes, the button only
+  // switches between two values, and has `aria-pressed`.
   await press(picker(page, 'Where the thread works').and(page.locator(':not([aria-pressed])')))
   await press(page.getByText('New worktree', { exact: true }))
   await button('Where the thread works: New worktree').waitFor()

@@ -168,7 +168,7 @@ export async function prepareLater(
         return
       } catch (error) {
         if (!(error instanceof TestRequestError)) await wait(100)
-        else if (road === 'answer') return // The agent's request is gone.
+        else if (road === 'answer') return // The agent no longer waits for the answer.
         else if (error.code !== NO_LIVE_SESSION_CODE) throw error
         else {
           const projectLocation = { kind: 'posix', path: '/' }
