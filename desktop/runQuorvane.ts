@@ -142,8 +142,9 @@ async function waitForPanel(tray: TrayIcon | undefined): Promise<boolean> {
 }
 
 /**
- * Opens windows for a host that runs without any. The windows store their own data in a separate folder, with
- * a host that has no agents. Otherwise the other host's own windows would list them among their paired hosts.
+ * Opens windows for a host that runs without any. These windows pair with it, and store the pairing in a
+ * separate folder, with a second host that has no agents. Otherwise, the running host would later appear in
+ * its own list of paired hosts.
  */
 async function runAttached(options: RunOptions, origin: string): Promise<Running | undefined> {
   const dataDir = join(options.dataDir, 'attached')

@@ -14,12 +14,13 @@ import { CertificateMismatchError } from './pinnedAgent.ts'
 type WithoutAddress<Frame> = Frame extends unknown ? Omit<Frame, 'v' | 'requestId' | 'generation'> : never
 export type Answer = WithoutAddress<HttpBridgeFrame>
 
-/** The connection sets these headers itself, and ignores the window's. */
+/** Headers that depend on the connection to the host. The window's values for them are ignored. */
 const OWN_HEADERS = /^(?:host|connection|content-length|transfer-encoding|upgrade|accept-encoding)$/i
 
 /**
- * Makes one request, and returns a function that takes the window's frames for it. The last answer is `end`
- * or `error`. Redirects aren't followed, because they would send the token to another server.
+ * Makes one request for a window. Returns a function that takes the window's further messages about this
+ * request, such as parts of its body. The last answer is `end` or `error`. Redirects aren't followed, because
+ * they would send the token to another server.
  */
 export function bridgeRequest(
   { url, method, headers, hasBody, bodyBytes }: HttpBridgeOpenRequest,

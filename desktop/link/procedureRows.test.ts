@@ -11,10 +11,10 @@ import {
 import { windowProcedures } from '../preload/windowProcedures.ts'
 import { shellProcedures } from './shellProcedures.ts'
 
-/** Procedures that the client calls over HTTP, in a special format. */
+/** Procedures that don't need a row, because the client calls them through HTTP routes of their own. */
 const SPECIAL_ROUTES = ['closeThread', 'startShell', 'saveClipboardImage', 'saveHandoffContext']
 
-/** Left out on purpose, because the host runs nothing in WSL. */
+/** Procedures that are left out on purpose, because the host runs nothing in WSL. */
 const ABSENT_BY_DECISION = ['listWslDistros']
 
 /**

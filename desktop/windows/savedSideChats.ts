@@ -16,8 +16,8 @@ const SavedSchema = z.object({
 })
 
 /**
- * Reads the side chats of the last start. Without them, their threads would appear among the others. All are
- * moved to the panel, and unsent messages become drafts.
+ * Reads the side chats that Quorvane had when it last ran. Otherwise, their threads would appear in the list
+ * of threads. All side chats are moved to the panel, and unsent messages become drafts.
  */
 export function readSideChats(file: string): SideChatTable {
   try {
