@@ -35,7 +35,8 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
   // Use the `steady` model, because the quick one would finish its answer before all keys are typed.
   const config = { ...(await world.readThread(LONG)).config, model: 'steady' }
   await world.client.post(`/api/threads/${LONG.id}/send`, { prompt: 'long 2000', config })
-  // Wait for any section: a busy window may still process the items while the first sections stream past.
+  // Wait until the answer has begun. Match any of its sections, because a busy window may show the answer
+  // only after the first ones have scrolled away.
   await page
     .getByText(/Section \d+/)
     .first()
@@ -71,7 +72,10 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
   report('switch between two open threads, press to the frame with its rows', 50, timings.slice(2))
 })
 
-/** Measures from each key press, which includes waiting for the stream, to the end of the next frame. */
+/**
+ * Measures from each key press to the end of the next frame. This includes the time for which the key waits
+ * while the page handles the streamed answer.
+ */
 async function timeKeys(page: Page): Promise<number[]> {
   const timings = await page.evaluateHandle(() => {
     const all: number[] = []
