@@ -19,7 +19,8 @@ journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world 
   await page.getByRole('heading', { name: 'You', exact: true }).first().waitFor({ state: 'attached' })
   await page.getByRole('heading', { name: 'Practice agent' }).first().waitFor({ state: 'attached' })
 
-  // While the user is writing, Shift+Tab switches the mode. Otherwise it moves the focus back.
+  // After the user has typed into the composer, Shift+Tab turns the plan mode on and off. If the user has
+  // only reached the composer with Tab, Shift+Tab moves the focus back.
   await focused()
     .and(page.getByRole('textbox', { name: 'Message' }))
     .waitFor()

@@ -19,7 +19,7 @@ journey(
     panel.on('request', (request) => requests.push(new URL(request.url()).origin))
     const { origin } = new URL(page.url())
     const record = { endpoint: `${origin}/`, pairingUrl: await pairingLink() }
-    // Replaces the extension, which isn't part of the product.
+    // Take the place of the browser extension that opens the side panel, which isn't part of the product.
     await panel.addInitScript((bootstrap) => {
       const connection = { version: 1, session: 'c'.repeat(64), endpoint: bootstrap.endpoint }
       let isTaken = true

@@ -48,7 +48,7 @@ journey('goes on behind a quote', { on: ['desktop', 'browser'] }, async ({ page,
     }),
   )
   const answer = page.locator('[data-assistant-message] p')
-  // Once the host has found the file, a button replaces this text, which would clear a selection.
+  // Wait until the host has found the file. A button then replaces its path, which would clear a selection.
   await answer.getByRole('button', { name: 'src/cart.ts · L12' }).waitFor()
   await answer.selectText()
   await answer.click({ button: 'right' })

@@ -352,8 +352,8 @@ journey(
     await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
     await expect.poll(() => editorOf(quick).innerText()).not.toContain('Proof')
 
-    // Text that was typed after sending stays visible. Once it is removed, the next thread belongs to
-    // the project that the main window shows.
+    // Text that the user typed after sending must stay in the quick composer. Once the user has removed it,
+    // the quick composer must switch to the project that the main window shows.
     await app.openDraft('tides')
     const project = quick.page.getByRole('button', { name: 'Switch project' })
     const hasFocus = () => editorOf(quick).evaluate((editor) => editor === document.activeElement)

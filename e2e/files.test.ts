@@ -235,7 +235,7 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
     await openThreadTool(window, 'Notes')
     await window.page.getByLabel('New todo').waitFor()
   }
-  // Wait for the request that contains the todo. On a slow machine, the text may be saved separately before.
+  // Wait until the todo has been saved, because on a slow machine, an earlier request may save only the text.
   const saved = app.page.waitForResponse(
     (response) =>
       response.url().endsWith('/notes') && Boolean(response.request().postData()?.includes('Order flour')),

@@ -22,7 +22,7 @@ async function askToMove(app: App, title: string) {
 
 journey(
   'moves a thread to another host with its work, and loses none when that host is gone',
-  // The moved thread has no running agent at first, and one of the hosts ends.
+  // A host refuses the moved thread's first message, because its agent isn't running, and one host ends.
   { on: ['browser', 'desktop'], expectedErrors: [/409|ERR_|WebSocket|Failed to (load|fetch)/] },
   async (app) => {
     const { page, press, world } = app

@@ -107,8 +107,8 @@ journey(
   { on: ['tablet'], loadsLate: false, expectedErrors },
   async (app) => {
     const { page, press } = app
-    // Playwright disables the browser's cache for pages with routes, so this page starts like the first one
-    // after an update.
+    // Add a route, because Playwright then disables the browser's cache. The reloaded page has to fetch all
+    // files, as after an update.
     await page.route('**/copies', (route) => route.abort())
     await app.reload()
     await press(page.getByRole('button', { name: 'Settings', exact: true }))

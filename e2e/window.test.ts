@@ -283,7 +283,7 @@ journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] },
   await press(question.getByRole('button', { name: 'Cancel' }))
   expect(await dialog.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Weather')
 
-  // The dialog must also get the focus back after the question.
+  // When the user cancels the question about unsaved text, the dialog with that text must get the focus back.
   await page.keyboard.press('Control+K')
   await press(page.getByRole('dialog', { name: 'Search' }).getByRole('option', { name: /^Hours/ }))
   await press(question.getByRole('button', { name: 'Cancel' }))

@@ -83,7 +83,7 @@ export const stops: Stops = {
     },
   },
   'of-a-project': {
-    alone: true, // Other stops add servers.
+    alone: true, // Other stops add MCP servers, but this one shows a project without any.
     async reach(app) {
       const { page, press } = app
       await openMcpServers(app)

@@ -4,7 +4,7 @@
  */
 
 const MEL_BINS = 80
-/** In this kind of vocabulary "Ġ" stands for a space. */
+/** The words that the model can write. Vocabularies of speech models contain "Ġ" in place of a space. */
 const WORDS = ['ĠA', 'Ġlow', 'Ġhigh', 'Ġtone']
 const [END, START, NO_TIMES] = ['<|endoftext|>', '<|startoftranscript|>', '<|notimestamps|>']
 const TOKENS = [...WORDS, END, START, NO_TIMES]
