@@ -120,7 +120,7 @@ export async function sendUntilArrived<Answer>(
 ): Promise<Answer> {
   let deadline = 0
   let lastLostAt = -Infinity
-  let uncertain: unknown
+  let uncertainError: unknown
   for (let patiences = 3; ;) {
     try {
       return await send()
@@ -129,9 +129,9 @@ export async function sendUntilArrived<Answer>(
       if (now - lastLostAt > WAKING_MS && patiences-- > 0) deadline = now + patienceMs
       lastLostAt = now
       if (!isLost(error)) throw error
-      if (error.requestMayHaveCommitted) uncertain ??= error
+      if (error.requestMayHaveCommitted) uncertainError ??= error
       // Even if the last attempt was never sent, an earlier one may have arrived.
-      if (now >= deadline) throw uncertain ?? error
+      if (now >= deadline) throw uncertainError ?? error
     }
     await pause()
   }

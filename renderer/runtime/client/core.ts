@@ -185,10 +185,10 @@ export class HostRequests extends CertPinnedEndpoint {
   }
 
   /**
-   * Sends a user's message or its files, which may safely be repeated. On phones, users often write before
-   * the connection is back.
+   * Sends a request that belongs to a user's message, and repeats it while the host is out of reach. The request
+   * must be safe to repeat. On phones, users often write before the connection is back.
    */
-  protected deliverMessage<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+  protected withMessageRetries<Answer>(send: () => Promise<Answer>): Promise<Answer> {
     if (!this.isAwaited()) return send()
     const noted = this.filesNoted
     let isAway = !this.isConnected()

@@ -85,12 +85,12 @@ export class HostFiles extends HostHistory {
   /** Returns the path on the host, to be mentioned in the prompt. */
   async uploadAttachment({ threadId, fileName: name, data, onProgress }: AttachmentUpload): Promise<string> {
     const file = { threadId, name }
-    if (data.length > FIRST_PIECE_BYTES && (await this.deliverMessage(() => this.#takesPieces())))
+    if (data.length > FIRST_PIECE_BYTES && (await this.withMessageRetries(() => this.#takesPieces())))
       return this.#uploadInPieces(file, data, onProgress)
     const send = () =>
       this.#postAttachment(file, data, { record: StoredAttachmentSchema, timeoutMs: TIME_LIMITS.transfer })
     // Repeating the request may leave extra copies. The host deletes those that no message mentions.
-    return (await this.deliverMessage(send)).path
+    return (await this.withMessageRetries(send)).path
   }
 
   async #takesPieces(): Promise<boolean> {
@@ -108,7 +108,7 @@ export class HostFiles extends HostHistory {
     for (;;) {
       onProgress?.(offset / data.length)
       let startedAt = 0
-      const answer = await this.deliverMessage(async () => {
+      const answer = await this.withMessageRetries(async () => {
         startedAt = Date.now()
         const place = { ...file, upload, offset: String(offset), size: String(data.length) }
         const piece = data.slice(offset, offset + length)

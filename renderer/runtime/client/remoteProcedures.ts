@@ -91,7 +91,7 @@ export class HostProcedureCalls extends HostThreads {
     const isPlain = isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
     const send = () => (isPlain ? this.requestJson(path, options) : this.carryOut(path, options))
     const waits = name === 'startThread' || name === GOES_WITH_MESSAGE
-    const answered = waits ? this.deliverMessage(send) : send()
+    const answered = waits ? this.withMessageRetries(send) : send()
     if (name === GOES_WITH_MESSAGE) this.filesNoted = answered.catch(() => undefined)
     const answer = await answered
     if (resultSchema === VOID_RESULT) {

@@ -70,7 +70,7 @@ export class HostThreads extends HostCatalog {
       label: 'thread',
     } as const
     const send = () => this.ask(start)
-    return request.userMessageItemId ? this.deliverMessage(send) : send()
+    return request.userMessageItemId ? this.withMessageRetries(send) : send()
   }
 
   async sendThreadInput(request: ThreadInput): Promise<void> {
@@ -82,7 +82,7 @@ export class HostThreads extends HostCatalog {
       mutation: true,
       outlivesPage: true,
     }
-    await this.deliverMessage(() => this.tell(message))
+    await this.withMessageRetries(() => this.tell(message))
   }
 
   async sendThreadCommand(command: ThreadCommand, options: CommandOptions = {}): Promise<void> {

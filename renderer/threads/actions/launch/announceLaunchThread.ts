@@ -122,16 +122,17 @@ async function tryAgain<Answer>(
   isWanted: () => boolean,
 ): Promise<Answer> {
   const patience = Date.now() + TUNNEL_MS
-  let uncertain: unknown
+  let uncertainError: unknown
   for (let tries = 0; ; tries += 1) {
     try {
       return await ask()
     } catch (error) {
       const isAway = isHostConnectionError(error)
-      if (isOutcomeUncertainError(error)) uncertain = error
+      if (isOutcomeUncertainError(error)) uncertainError = error
       const isInTime = tries < AGAIN_AFTER_MS.length || (isAway && Date.now() < patience)
       // If the last attempt was never sent, that says nothing about the earlier ones.
-      if (!isInTime || !isWanted() || !(isAway || mayHelp(error))) throw isAway ? (uncertain ?? error) : error
+      if (!isInTime || !isWanted() || !(isAway || mayHelp(error)))
+        throw isAway ? (uncertainError ?? error) : error
     }
     await new Promise((resolve) => setTimeout(resolve, AGAIN_AFTER_MS[tries] ?? LOOK_OUT_MS))
   }
