@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { readStatus } from '../host/git/readStatus.ts'
 
 /*
- * Measures what the host adds to `git status` in a large repository. Both run in turns, so that other
- * programs slow down both of them equally.
+ * Measures how much longer the host takes than `git status` in a large repository. Git and the host run in
+ * turns, so that other programs slow down both of them equally.
  */
 
 const FILES = 20_000
