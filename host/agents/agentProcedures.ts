@@ -38,7 +38,10 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
     }
   }
 
-  /** `expected` applies to agents that don't report whether the user is signed in. */
+  /**
+   * Checks the agent again after the user has signed in or out. `expected` is shown for agents that don't
+   * report whether the user is signed in.
+   */
   async function lookAgain(kind: string, expected: 'authenticated' | 'missing'): Promise<void> {
     agents.noteSignIn(kind, expected)
     agents.noteOtherAccount()

@@ -41,7 +41,10 @@ export type UpdateMapper = {
   withKnown(call: ToolCallUpdate): ToolCallUpdate
   /** The item that shows a call. */
   itemOf(toolCallId: string): string | undefined
-  /** Call when the user has refused a call. The agent's later reports about it are meant for its model. */
+  /**
+   * Call when the user has refused a tool call. The result that the agent reports for the call is then left
+   * out, because it is written for the agent's model.
+   */
   refuse(toolCallId: string): void
   /** Call when the agent is told to stop. Calls that fail afterwards are shown as stopped. */
   stopping(as: StoppedAs): void

@@ -52,7 +52,10 @@ async function askForCargo(programs: ServerProgram[], root: string): Promise<Fou
   return (await isProgramAllowed(root, command)) ? { programs, held: [] } : { programs: [], held: [command] }
 }
 
-/** `typescript-language-server` has no compiler of its own, and prefers the project's to the user's. */
+/**
+ * Selects the compiler for `typescript-language-server`, which has none of its own: the project's if the user
+ * has allowed to run it, or else the user's own.
+ */
 async function chooseTypeScript(
   programs: ServerProgram[],
   path: string,
