@@ -66,7 +66,8 @@ export class DraftLedger {
   /** Notes a pending change in the journal, in case this window closes before writing it. */
   note(name: string): void {
     const pending = this.#pending.get(name)
-    // A record from another window's journal or from the former format is still stored there.
+    // Skip a record that was only read from another window's journal or the former format, and not changed
+    // since: it is still stored in that place.
     if (!pending || pending.record === pending.origin?.record) return
     this.#storage.writeJournal(this.#windowId, name, this.#shown.get(name)?.text ?? null, pending.record)
   }

@@ -10,7 +10,7 @@ export function keepToLayout(widget: Terminal, event: KeyboardEvent): void {
   const { key, code, ctrlKey, altKey, metaKey, shiftKey } = event
   const forms = widget.options.vtExtensions!
   const isDead = key === 'Dead'
-  // In the new format, Shift alone would count as the key that follows a dead key.
+  // Use the old format for Shift, too. In a newer one, it would count as the key that follows a dead key.
   const isText = key === 'Shift' || (key.length === 1 && !ctrlKey && !altKey && !metaKey)
   const isChord = (ctrlKey || altKey) && !metaKey && !shiftKey && /^\p{L}$/u.test(key)
   const isForeign = isChord && !/[a-z]/i.test(key)

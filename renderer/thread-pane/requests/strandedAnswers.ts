@@ -53,7 +53,7 @@ function isSaid(state: AppState, threadId: string, requestId: string, words: str
         ? `${question}\n${customAnswer || selected.map(({ label }) => label).join(', ')}`
         : [],
   )
-  // The record has secret answers too, but the typed message doesn't.
+  // Leave out secret answers. The host's record contains them, but the text that this page stores doesn't.
   return answers.filter((answer) => words.includes(answer)).join('\n\n') === words
 }
 
