@@ -42,7 +42,7 @@ export async function relaySocket(
 function handOn(from: WebSocket, to: WebSocket): void {
   from.on('message', (data: Buffer, binary) => to.send(data, { binary }))
   from.once('close', (code, reason) => {
-    // Pass on the code and reason, unless the code only means that the connection broke, which can't be sent.
+    // Pass on the codes that hosts and pages use. Most others, such as for a lost connection, can't be sent.
     if (code === 1000 || code === 1008 || code >= 3000) to.close(code, reason)
     else to.terminate()
   })
