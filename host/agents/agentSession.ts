@@ -42,7 +42,7 @@ import {
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
-import { inOneOrder } from './inOneOrder.ts'
+import { withSortedOptions } from './withSortedOptions.ts'
 import { countOpenCodeTurns, type CountedTurn, startFolderServices, tellOpenCode } from './openCodePort.ts'
 import { readFailureOfPi } from './own/piRecord.ts'
 import { trackPrinted } from './printedPieces.ts'
@@ -205,7 +205,7 @@ export function isSignInMissing(error: unknown): boolean {
 
 export async function startAgentSession(start: SessionStart): Promise<AgentSession> {
   const { definition, cwd, appVersion, signal, within } = start
-  const listener = inOneOrder(start.listener)
+  const listener = withSortedOptions(start.listener)
   const commands = new AgentCommands({ cwd, onOutput: (id, text) => listener.onCommandOutput(id, text) })
   const background = trackBackgroundCommands(
     commands,
@@ -647,7 +647,7 @@ function describeSession(
         if (stops !== stopsBefore) return 'cancelled'
       }
       const withheldBefore = state.withheld.length
-      const message = dropsUnknownCommands ? asMeant(prompt, state) : prompt
+      const message = dropsUnknownCommands ? arrangeForCommands(prompt, state) : prompt
       // Don't wait for the next message. There may be none, for instance in a schedule.
       if (state.withheld.length > 0 && state.tellApart) {
         const told = await state.tellApart(textsOf(state.withheld)).then(
@@ -750,7 +750,7 @@ const asBackground = (text: string): ContentBlock => ({ type: 'text', text, _met
  * a command become its arguments, and may reach a shell. So only the user's own words go along, and never
  * untrusted ones such as the title of a web page. Memories and the like wait for the next message.
  */
-function asMeant(prompt: ContentBlock[], { commands, withheld }: SessionState): ContentBlock[] {
+function arrangeForCommands(prompt: ContentBlock[], { commands, withheld }: SessionState): ContentBlock[] {
   if (isUnknownCommand(prompt, commands)) return [INTRODUCTION, ...prompt, ...withheld.splice(0)]
   if (commandIn(prompt) === undefined) return [...prompt, ...withheld.splice(0)]
   withheld.push(...prompt.filter(({ _meta }) => _meta?.background === true))

@@ -73,7 +73,7 @@ export class Delegation {
   }
 
   /** Whether the lead hasn't got the result of some run yet. */
-  get isOwed(): boolean {
+  get hasUndeliveredResults(): boolean {
     return this.#owed.size > 0
   }
 

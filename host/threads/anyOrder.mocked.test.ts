@@ -29,7 +29,9 @@ beforeEach(() => {
   const { prototype } = Delegation
   const { helpers } = world
   vi.spyOn(prototype, 'isBusy', 'get').mockImplementation(() => helpers.running > 0)
-  vi.spyOn(prototype, 'isOwed', 'get').mockImplementation(() => helpers.running + helpers.done > 0)
+  vi.spyOn(prototype, 'hasUndeliveredResults', 'get').mockImplementation(
+    () => helpers.running + helpers.done > 0,
+  )
   vi.spyOn(prototype, 'permit').mockImplementation(() => (helpers.running > 0 ? ['Helper'] : []))
   vi.spyOn(prototype, 'takeResults').mockImplementation(() => {
     const { done } = helpers

@@ -274,7 +274,9 @@ it('gives an agent a command with a file as it reads one, also while its helpers
   const crew = { crossagentMcp: true, steering: () => steering }
   const { session, prompt, send, finishSetup } = setUp({ readsCommandLast: true }, crew)
   onTestFinished(() => void vi.restoreAllMocks())
-  vi.spyOn(Delegation.prototype, 'isOwed', 'get').mockImplementation(() => prompt.mock.calls.length < 2)
+  vi.spyOn(Delegation.prototype, 'hasUndeliveredResults', 'get').mockImplementation(
+    () => prompt.mock.calls.length < 2,
+  )
   const rests = vi.spyOn(Delegation.prototype, 'takeLateResults')
   rests.mockImplementation((spoken) => spoken.then(() => []))
   const opened = session.open()
@@ -304,7 +306,9 @@ it('tells an agent that waits for its helpers what it refused a moment before', 
     {},
     { config: { crossagentMcp: true }, steering: () => input },
   )
-  vi.spyOn(Delegation.prototype, 'isOwed', 'get').mockImplementation(() => prompt.mock.calls.length < 2)
+  vi.spyOn(Delegation.prototype, 'hasUndeliveredResults', 'get').mockImplementation(
+    () => prompt.mock.calls.length < 2,
+  )
   const rests = vi.spyOn(Delegation.prototype, 'takeLateResults')
   rests.mockImplementation((spoken) => spoken.then(() => []))
   await session.open()

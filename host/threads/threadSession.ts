@@ -27,7 +27,7 @@ import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
 import { isCodexAtWork, readCodexGoal } from '../agents/goals/codexGoal.ts'
 import { followGoal, type FollowedGoal, type GoalChange } from '../agents/goals/followGoal.ts'
-import { everyPlace } from '../agents/everyPlace.ts'
+import { expandReplaceAll } from '../agents/expandReplaceAll.ts'
 import { readClaudeMove, type SessionMove } from '../agents/claudeMoves.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
@@ -172,9 +172,9 @@ export class ThreadSession {
   /** The thread's permissions at that time. */
   #permitted: ThreadPermissions | undefined
   /** Settles when the latest turn that a message started is over and its end is recorded. */
-  #told: Promise<void> | undefined
+  #turnRecorded: Promise<void> | undefined
   /** Settles when the exit of the agent's process is recorded. */
-  #left: Promise<void> | undefined
+  #exitRecorded: Promise<void> | undefined
   /** The agent's open questions. Each settles once its answer has reached the agent. */
   readonly #asked = new Set<Promise<void>>()
   #isFirstTurn = true
@@ -205,7 +205,7 @@ export class ThreadSession {
 
   /** Whether the agent works on a message. */
   get isWorking(): boolean {
-    return this.isAtWork && this.#turn?.isAsked === true
+    return this.isAtWork && this.#turn?.isStartedByMessage === true
   }
 
   /** Whether the agent works at all, also by itself, for instance towards a goal. */
@@ -327,7 +327,7 @@ export class ThreadSession {
     const agent = this.#agent
     this.#goal = this.#followGoal(agent)
     void this.#goal?.refresh()
-    agent.exited.then(() => (this.#left = this.#leave())).catch(() => undefined)
+    agent.exited.then(() => (this.#exitRecorded = this.#leave())).catch(() => undefined)
     const sessionRef: SessionRef = {
       providerSessionId: agent.id,
       discoveredAt: new Date().toISOString(),
@@ -352,7 +352,7 @@ export class ThreadSession {
     if (this.isWorking || !this.isReady) return
     try {
       const input = this.#inputs.shift() ?? this.#options.nextInput()
-      if (input) this.#told = this.#workOn(input).catch((error: unknown) => this.#breakOff(error))
+      if (input) this.#turnRecorded = this.#workOn(input).catch((error: unknown) => this.#breakOff(error))
     } catch (error) {
       this.#breakOff(error)
     }
@@ -505,14 +505,14 @@ export class ThreadSession {
     if (!agent || !turn || turn.isOver) return
     // These commands only stop when the agent's process ends. For a turn
     // that a message started, #workOn ends it.
-    if (!turn.isAsked && this.definition.leavesCommandsRunning && this.#mapper.hasOpenCalls)
+    if (!turn.isStartedByMessage && this.definition.leavesCommandsRunning && this.#mapper.hasOpenCalls)
       return ignoreFailure(this.close())
     turn.stop('cancelled')
     this.#mapper.stopping('cancelled')
     const stopped = Promise.all([agent.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
     // No prompt is pending whose answer would end this turn.
-    if (!turn.isAsked) this.#finish(turn, { kind: 'cancelled' })
+    if (!turn.isStartedByMessage) this.#finish(turn, { kind: 'cancelled' })
     await stopped
     void this.#goal?.rest()
     setTimeout(() => {
@@ -527,11 +527,11 @@ export class ThreadSession {
     turn?.stop(as)
     if (isStopped || as === 'interrupted') this.#mapper.stopping(as)
     this.#requests.cancelAll()
-    if (turn && !turn.isAsked) this.#finish(turn, { kind: as })
+    if (turn && !turn.isStartedByMessage) this.#finish(turn, { kind: as })
     if (!this.#agent) this.#starting.abort()
     if (isStopped) await this.#restGoal()
     await Promise.all([this.#agent?.close(), this.#closeTools()])
-    await Promise.all([this.#told, this.#left])
+    await Promise.all([this.#turnRecorded, this.#exitRecorded])
   }
 
   /**
@@ -651,7 +651,7 @@ export class ThreadSession {
         ? this.#arrange([...message, ...known, ...briefing])
         : [...briefing, ...message, ...known],
     )
-    while (reason === 'end_turn' && delegation?.isOwed) {
+    while (reason === 'end_turn' && delegation?.hasUndeliveredResults) {
       const { results, said } = await this.#awaitNews(turn, delegation)
       // The agent can't take the results any more. The caller finds out why it
       // has ended, and reports that instead.
@@ -779,7 +779,7 @@ export class ThreadSession {
   ): Promise<RequestPermissionResponse> {
     this.#beginToAsk()
     this.#report(this.#mapper.mapQuestion(asked.toolCall, asked.sessionId))
-    const content = await everyPlace(this.#mapper.withKnown(asked.toolCall))
+    const content = await expandReplaceAll(this.#mapper.withKnown(asked.toolCall))
     if (content && !withdrawn?.aborted)
       this.#report(this.#mapper.mapQuestion({ ...asked.toolCall, content }, asked.sessionId))
     const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
@@ -815,7 +815,8 @@ export class ThreadSession {
     // Agents that report the cost of a turn do so at its end.
     const isEnd = update.sessionUpdate === 'usage_update' && update.cost && !this.#requests.status
     const turn = this.#turn
-    if (isEnd && turn && !turn.isAsked && !this.#delegation?.isOwed) this.#finish(turn, { kind: 'completed' })
+    if (isEnd && turn && !turn.isStartedByMessage && !this.#delegation?.hasUndeliveredResults)
+      this.#finish(turn, { kind: 'completed' })
   }
 
   /**
@@ -913,7 +914,8 @@ export class ThreadSession {
   }
 
   #failOwnWork(failure: Error): void {
-    if (this.#turn && !this.#turn.isAsked) this.#finish(this.#turn, failureOf(this.definition, failure))
+    if (this.#turn && !this.#turn.isStartedByMessage)
+      this.#finish(this.#turn, failureOf(this.definition, failure))
   }
 
   /**
@@ -983,7 +985,7 @@ export class ThreadSession {
     if (this.#inputs.length > 0) this.wake()
     if (this.isReady) this.#life = { at: 'gone' }
     const turn = this.#turn
-    if (turn && !turn.isAsked && !turn.isOver) {
+    if (turn && !turn.isStartedByMessage && !turn.isOver) {
       // If the computer is shutting down, the host is told to end during this wait, and
       // the turn ends as interrupted instead.
       const reason = await this.#agent!.explain(undefined)
@@ -992,7 +994,7 @@ export class ThreadSession {
     this.#requests.cancelAll()
     void this.#closeTools()
     // A turn that a message started records its own end.
-    await this.#told
+    await this.#turnRecorded
     // Sub-agents in the background end with their agent.
     const left = this.#mapper.endTurn({ kind: 'failed', message: '' })
     feed.record(threadId, [...left, { type: 'session.exited', threadId }])

@@ -127,7 +127,7 @@ export function createThreadSupervisor(
     if (project && locationHostPath(placeIn(project, thread)) !== session.cwd) return true
     return (
       !isSameData(setUpOf(definition), setUpOf(session.definition)) ||
-      hasNews(thread, session, config, definition)
+      needsRestartForServersOrAccount(thread, session, config, definition)
     )
   }
 
@@ -136,7 +136,7 @@ export function createThreadSupervisor(
    * returns false and warns the user instead, since a restart would end that work. While the key store is
    * locked, changed servers can't be detected.
    */
-  function hasNews(
+  function needsRestartForServersOrAccount(
     { id, projectId }: Thread,
     session: ThreadSession,
     config: Thread['config'],

@@ -22,7 +22,7 @@ export type Steering = { id: string; at: 'waiting' | 'being prepared' | 'offered
 export class Turn {
   readonly id: string
   /** Whether a message started this turn. If not, the agent works by itself, for instance towards a goal. */
-  readonly isAsked: boolean
+  readonly isStartedByMessage: boolean
   /**
    * Fires after the agent has been silent for a while. Turns that no message started
    * may have no other sign of their end.
@@ -32,8 +32,8 @@ export class Turn {
   #phase: Phase = { at: 'working' }
   #stoppedAs: StoppedAs | undefined
 
-  constructor(isAsked: boolean, id: string = randomUUID()) {
-    this.isAsked = isAsked
+  constructor(isStartedByMessage: boolean, id: string = randomUUID()) {
+    this.isStartedByMessage = isStartedByMessage
     this.id = id
   }
 

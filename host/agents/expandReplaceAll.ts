@@ -9,7 +9,7 @@ const MAX_BYTES = 1024 * 1024
  * Returns the diff of the whole file for a call that replaces every occurrence of a text. Claude only shows
  * one occurrence, so the user would approve one line and allow hundreds.
  */
-export async function everyPlace({
+export async function expandReplaceAll({
   content,
   rawInput,
 }: Pick<ToolCallUpdate, 'content' | 'rawInput'>): Promise<ToolCallContent[] | undefined> {

@@ -7,7 +7,7 @@ const ORDER: PermissionOption['kind'][] = ['allow_once', 'allow_always', 'reject
  * Sorts the options of each question. Users answer by number and by habit, but the same agent may change the
  * order: Claude begins with No in one mode, and with Yes in another.
  */
-export function inOneOrder<Listener extends Pick<SessionListener, 'onPermission'>>(
+export function withSortedOptions<Listener extends Pick<SessionListener, 'onPermission'>>(
   listener: Listener,
 ): Listener {
   return {

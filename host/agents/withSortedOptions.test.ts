@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { sortOptions } from './inOneOrder.ts'
+import { sortOptions } from './withSortedOptions.ts'
 
 it.each([
   ['Claude in its automatic mode', 'no:reject_once yes:allow_once', 'yes no'],
