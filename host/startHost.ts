@@ -10,6 +10,7 @@ import { createCatalogRoutes } from './catalog/catalogRoutes.ts'
 import { agentSearchPath } from './agents/agentSearchPath.ts'
 import { createDeviceSessions } from './devices/deviceSessions.ts'
 import { createEventHub } from './events/eventHub.ts'
+import { noteRun } from './events/refuseOvertaken.ts'
 import { serveEventSockets } from './events/eventSockets.ts'
 import { followMovedFolder } from './files/followMovedFolder.ts'
 import type { HostContext, HostLog } from './hostContext.ts'
@@ -36,7 +37,7 @@ import type { KeyStore } from './secrets/keyStore.ts'
 import { openSecretStore } from './secrets/secretStore.ts'
 import { createSettingsStore } from './settings/settingsStore.ts'
 import { createCatalog } from './store/catalog.ts'
-import { DAMAGED } from './store/diskFailure.ts'
+import { DAMAGED, writeIfRoom } from './store/diskFailure.ts'
 import { openStore } from './store/openStore.ts'
 
 export type HostOptions = {
@@ -83,6 +84,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
       log('store', `quorvane.sqlite is a backup. The log of the file before it was kept as ${path}.`),
     onDamage: () => events.publish({ type: 'data-damaged', reason: DAMAGED }),
   })
+  writeIfRoom(() => noteRun(store, events.epoch))
   followMovedFolder(store, dataDir)
   const secrets = await openSecretStore(dataDir, options.keyStore)
   const signals = createHostSignals()

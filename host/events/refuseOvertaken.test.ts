@@ -33,6 +33,21 @@ it.each([
   await thread.post(action, { ...request, asSeen: await seenNow() })
 })
 
+it('refuses it also after restarts of the host', async () => {
+  const thread = await driveThread(host.client, script({ say: 'Yes?' }))
+  await thread.until('finished')
+  const asSeen = await seenNow()
+  await thread.send(script({ say: 'Done.' }))
+  await thread.until('finished')
+  const asSeenLater = await seenNow()
+  await host.restart()
+  await host.restart()
+  await expect(thread.post('command', { kind: 'delete', asSeen })).rejects.toMatchObject({
+    code: 'overtaken',
+  })
+  await thread.post('command', { kind: 'delete', asSeen: asSeenLater })
+})
+
 it('goes on with what was asked for while other threads are at work, also after a restart', async () => {
   const [ours, other] = await Promise.all([1, 2].map(() => driveThread(host.client, script({ say: 'Yes?' }))))
   await Promise.all([ours!.until('finished'), other!.until('finished')])

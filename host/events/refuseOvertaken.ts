@@ -1,7 +1,17 @@
 import type { AsSeen } from '../../renderer/contracts/records/asSeen.ts'
+import { createThreadStateStore } from '../history/threadStateStore.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
-import type { PublishedEvent } from './eventHub.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import type { Store } from '../store/openStore.ts'
+
+const RUNS = 'runs'
+const MAX_RUNS = 100
+
+/** Remembers the order of the host's runs, because their epochs are random. Call once at the start. */
+export function noteRun(store: Store, epoch: string): void {
+  writeHostValue(store, RUNS, [...(readHostValue<string[]>(store, RUNS) ?? []), epoch].slice(-MAX_RUNS))
+}
 
 /**
  * Refuses a request if the user has written in one of these threads since the state that the client saw. A
@@ -9,28 +19,21 @@ import type { PublishedEvent } from './eventHub.ts'
  * clients don't send `asSeen` and aren't checked.
  */
 export function refuseOvertaken(
-  { events }: HostContext,
+  { store }: Pick<HostContext, 'store'>,
   asSeen: AsSeen | undefined,
   threadIds: readonly string[],
 ): void {
   if (!asSeen) return
-  // Event numbers restart with each run of the host. If the client saw an earlier run, check all events of
-  // this one. Those of the earlier run are no longer known.
-  const since = events.since(asSeen.epoch === events.epoch ? asSeen.seq : 0)
-  const isOvertaken =
-    !since || since.some(({ event }) => writtenIn(event).some((id) => threadIds.includes(id)))
+  const runs = readHostValue<string[]>(store, RUNS) ?? []
+  const states = createThreadStateStore(store)
+  const isOvertaken = threadIds.some((id) => {
+    const { writtenAt } = states.read(id)
+    if (!writtenAt) return false
+    if (writtenAt.epoch === asSeen.epoch) return writtenAt.seq >= asSeen.seq
+    return runs.indexOf(writtenAt.epoch) > runs.indexOf(asSeen.epoch)
+  })
   if (!isOvertaken) return
   const message =
     'Somebody has written there since you pressed, so nothing was changed. Look at it, then try again.'
   throw new HostError(409, 'overtaken', message)
-}
-
-/** The threads to which the event adds a message from the user. */
-function writtenIn(event: PublishedEvent): string[] {
-  if (event.type !== 'thread-runtime-events-multi') return []
-  return event.batches.flatMap(({ threadId, events }) =>
-    events.some((one) => one.type === 'item.started' && one.itemType === 'user_message' && !one.parentItemId)
-      ? threadId
-      : [],
-  )
 }

@@ -11,6 +11,8 @@ import type { Store } from '../store/openStore.ts'
 /** The state of a conversation besides its items. */
 export type ThreadState = {
   openTurnStartedAt?: string
+  /** The newest event of the host before the latest message was added. */
+  writtenAt?: { epoch: string; seq: number }
   contextUsage?: ContextUsage
   backgroundTasks?: BackgroundTask[]
   /** Whether a sub-agent has continued after the end of its turn. */

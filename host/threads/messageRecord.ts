@@ -15,7 +15,7 @@ type Parts = Pick<ThreadParts, 'host' | 'histories' | 'feed' | 'followUps'> & { 
 
 /** Records the users' messages in the histories of their threads, before an agent gets them. */
 export function createMessageRecord({ host, histories, feed, followUps, activity }: Parts) {
-  const { catalog, store } = host
+  const { catalog, events: hub, store } = host
   const unheard = createUnheardMessages(histories)
 
   /**
@@ -74,6 +74,7 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
         { type: 'item.started', threadId, itemId, itemType: 'user_message', payload },
         { type: 'item.completed', threadId, itemId },
       ]
+      histories.states.write(threadId, { writtenAt: { epoch: hub.epoch, seq: hub.seq } })
       feed.recordNow(threadId, events)
       wait()
       const provider = catalog.thread(threadId)?.agentKind ?? ''
