@@ -22,13 +22,13 @@ export function showDeparting(threadId: string, message: FollowUp): () => void {
 }
 
 /** After a lost connection, the host's response arrives long before its events. */
-const TOLD_LIMIT_MS = 5000
+const REPORT_LIMIT_MS = 5000
 
 /**
  * Calls `done` once the host reports where an accepted message is, or after a time limit. Until then,
  * nothing else shows the message.
  */
-export function onceTold(threadId: string, messageId: string, done: () => void): void {
+export function onceReported(threadId: string, messageId: string, done: () => void): void {
   function look() {
     const { pendingSteerByThreadId, runtimeItemsByIdByThread } = useAppStore.getState()
     const queue = useFollowUpQueueStore.getState().byThread[threadId]?.queue
@@ -41,7 +41,7 @@ export function onceTold(threadId: string, messageId: string, done: () => void):
     for (const stop of stops) stop()
     done()
   }
-  const timer = setTimeout(end, TOLD_LIMIT_MS)
+  const timer = setTimeout(end, REPORT_LIMIT_MS)
   const stops = [useAppStore.subscribe(look), useFollowUpQueueStore.subscribe(look)]
   look()
 }

@@ -18,7 +18,7 @@ const FATE_LIMIT_MS = 10_000
 const LOOK_MS = 1000
 
 /** By thread: pending while it is unknown whether its last message has arrived. */
-const uncertain = new Map<string, Promise<unknown>>()
+const pendingFates = new Map<string, Promise<unknown>>()
 /** By thread: when a message was found to be lost. */
 const lossKnownAt = new Map<string, number>()
 
@@ -27,12 +27,12 @@ export function holdLaterMessages(threadId: string, fate: Promise<MessageFate | 
     if (told === 'lost') lossKnownAt.set(threadId, performance.now())
   })
   const held = Promise.race([known, hostHadTime(threadId)])
-  uncertain.set(threadId, held)
-  void held.then(() => uncertain.get(threadId) === held && uncertain.delete(threadId))
+  pendingFates.set(threadId, held)
+  void held.then(() => pendingFates.get(threadId) === held && pendingFates.delete(threadId))
 }
 
 /** Whether a message would have to wait until more is known about an earlier one. */
-export const isHeldBack = (threadId: string): boolean => uncertain.has(threadId)
+export const isHeldBack = (threadId: string): boolean => pendingFates.has(threadId)
 
 async function hostHadTime(threadId: string): Promise<void> {
   for (let leftMs = FATE_LIMIT_MS; leftMs > 0;) {
@@ -42,7 +42,7 @@ async function hostHadTime(threadId: string): Promise<void> {
 }
 
 /** Finds out what became of a message that waits for its agent, which no conversation shows. */
-export async function fateOfWaiting(
+export async function fateOfStagedMessage(
   threadId: string,
   submissionId: string,
 ): Promise<MessageFate | undefined> {
@@ -53,14 +53,14 @@ export async function fateOfWaiting(
     const hasArrived = await findOutWhetherArrived(record)
     if (hasArrived !== undefined) return hasArrived ? 'arrived' : 'lost'
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
-  } while (uncertain.has(threadId))
+  } while (pendingFates.has(threadId))
   return undefined
 }
 
 /** Rejects for a message that was sent before the loss of the previous one was known. */
 export async function requireEarlierArrived(threadId: string, sentAt: number): Promise<void> {
   // No message waits longer than this for its host.
-  await withTimeLimit(uncertain.get(threadId) ?? Promise.resolve(), TUNNEL_MS).catch(() => {
+  await withTimeLimit(pendingFates.get(threadId) ?? Promise.resolve(), TUNNEL_MS).catch(() => {
     throw new Error(outcomeUnknownMessage())
   })
   if (sentAt < (lossKnownAt.get(threadId) ?? -Infinity))

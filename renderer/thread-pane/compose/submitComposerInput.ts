@@ -22,7 +22,7 @@ import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
 import { canOpenSideChat, revealSideChat } from '../side-chat/openSideChat.ts'
-import { type DeliveryContext, deliverSubmission, type SubmitIntent } from './deliverSubmission.ts'
+import { type DeliveryContext, sendFromComposer, type SubmitIntent } from './sendFromComposer.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
 export type FollowUpBehavior = 'steer' | 'queue'
@@ -59,7 +59,7 @@ export async function submitComposerInput(content: DraftContent, context: Submit
   const typed = prepareSlashSegments(content.segments, availableCommands, slash)
   const change = resolveLeadingChange(typed, slash)
   const deliver = (intent: SubmitIntent, segments: PromptSegment[]) =>
-    deliverSubmission(
+    sendFromComposer(
       { content, intent, segments, prompt: segmentsToPromptText(segments) },
       change ? { ...context, thread: getThread(threadId) ?? thread } : context,
     )

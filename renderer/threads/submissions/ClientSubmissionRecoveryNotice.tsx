@@ -79,9 +79,9 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
   const draft = useAppStore(
     (state) => (kind === 'project' ? state.draftContents : state.threadDraftContents)[ownerId],
   )
-  const isUncertain = mayHaveReachedHost(record)
+  const mayHaveArrived = mayHaveReachedHost(record)
   const held = draft ?? getComposerDraftStore()?.currentDraft(kind, ownerId)
-  if (isDiscarded || (!isUncertain && submissionMatchesDraftContent(record, held))) return null
+  if (isDiscarded || (!mayHaveArrived && submissionMatchesDraftContent(record, held))) return null
 
   async function remove(force: boolean) {
     if (await deleteClientSubmission(record.id, force, record)) reclaimClientDraftAssets(record.assets)
@@ -94,7 +94,7 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
       onRestore(merged, true),
     )
     // Keep a record that may have reached the host until the user has checked.
-    if (isUncertain) setRestored(true)
+    if (mayHaveArrived) setRestored(true)
     else await remove(false)
   }
   function run(action: Promise<void>) {
@@ -113,10 +113,10 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
   return (
     <div role="status" className="flex flex-wrap items-center gap-x-1 px-3 py-1 text-xs text-muted">
       <span className="min-w-0 flex-1">
-        {isUncertain ? outcomeUnknownMessage() : t("An earlier draft wasn't sent.")}
+        {mayHaveArrived ? outcomeUnknownMessage() : t("An earlier draft wasn't sent.")}
       </span>
       <Button size="sm" variant="ghost" isDisabled={isBusy || isRestored} onPress={() => run(restore())}>
-        {t(isUncertain ? 'Restore a copy' : 'Restore')}
+        {t(mayHaveArrived ? 'Restore a copy' : 'Restore')}
       </Button>
       <Button size="sm" variant="ghost" isDisabled={isBusy} onPress={discard}>
         {t('Discard')}

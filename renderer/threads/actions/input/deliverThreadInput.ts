@@ -114,7 +114,7 @@ export async function deliverThreadInput(
   const isAgentBusy = (message?.before ?? thread).status === 'working'
   const touchUnlessChanged = rememberActivity(thread)
 
-  const outcome = await inSendOrder(thread.id, () => dispatch(request, message, release))
+  const outcome = await inSendOrder(thread.id, () => sendOrLaunch(request, message, release))
   switch (outcome.kind) {
     case 'accepted':
       if (message) markDelivered(message, 'accepted')
@@ -153,7 +153,7 @@ export async function deliverThreadInput(
 /**
  * Sends the input to the thread's agent, or launches the agent with it. A launch updates the message itself.
  */
-async function dispatch(
+async function sendOrLaunch(
   request: DeliverThreadInputRequest,
   message: ShownMessage | undefined,
   release: () => void,

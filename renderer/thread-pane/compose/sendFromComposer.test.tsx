@@ -17,7 +17,7 @@ import {
 import { renderHook } from 'vitest-browser-react'
 import type { ComposerInputHandle } from '../../composer/types.ts'
 import { useDepartingTo } from './departingMessages.ts'
-import { deliverSubmission } from './deliverSubmission.ts'
+import { sendFromComposer } from './sendFromComposer.ts'
 import { useThreadDraft } from './useThreadDraft.ts'
 
 vi.mock('../../remote/catalog/managedHost.ts', { spy: true })
@@ -64,7 +64,7 @@ it.each([
     const segments = [{ kind: 'file' as const, path: 'src/[id].tsx' }]
     const clientContext = { browserFocus: { activeTab: { tabId: 1 } } }
 
-    await deliverSubmission(
+    await sendFromComposer(
       { content: { segments, attachments: [] }, intent, prompt: 'src/[id].tsx', segments },
       {
         thread: threadOf('t1')!,
@@ -97,7 +97,7 @@ it.each([
   const environment = async () => ({ capabilities: { answeringMessages: { versions: [1] } } })
   startOwningHost({ environment }, { sessionKey: `new host, ${intent}` })
   const segments = [{ kind: 'text' as const, content: 'Rye, please' }]
-  await deliverSubmission(
+  await sendFromComposer(
     { content: { segments, attachments: [] }, intent, prompt: 'Rye, please', segments },
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
@@ -115,7 +115,7 @@ it('reaches the agent also where another device has just answered what the messa
   const tooLate = () => Promise.reject(new RemoteRequestError('Too late.', 404, REQUEST_CLOSED_CODE))
   const host = startFakeHost({ [ANSWER]: tooLate, sendThreadInput: () => undefined })
   const segments = [{ kind: 'text' as const, content: 'Rye, please' }]
-  await deliverSubmission(
+  await sendFromComposer(
     { content: { segments, attachments: [] }, intent: 'send', prompt: 'Rye, please', segments },
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
@@ -137,7 +137,7 @@ it.each([
   if (isBefore) ask()
   const host = startFakeHost({ setPendingSteer: ask, [ANSWER]: () => undefined })
   const segments = [{ kind: 'text' as const, content: 'Rye, please' }]
-  await deliverSubmission(
+  await sendFromComposer(
     { content: { segments, attachments: [] }, intent: 'steer', prompt: 'Rye, please', segments },
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
@@ -177,7 +177,7 @@ it.each([
   vi.advanceTimersByTime(5000)
   const content = write('Bake rye')
   const host = startFakeHost({ setPendingSteer: () => undefined, [ANSWER]: () => undefined })
-  await deliverSubmission(
+  await sendFromComposer(
     { content, intent: 'steer', prompt: 'Bake rye', segments: content.segments },
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
@@ -203,7 +203,7 @@ it.each([
     },
   })
   const segments = [{ kind: 'text' as const, content: 'Bake' }]
-  await deliverSubmission(
+  await sendFromComposer(
     { content: { segments, attachments: [] }, intent: 'send', prompt: 'Bake', segments },
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
@@ -224,7 +224,7 @@ it('is ready to go by the time the message is shown: its page may be closed then
     }),
   )
   const segments = [{ kind: 'text' as const, content: 'Bake rye' }]
-  await deliverSubmission(
+  await sendFromComposer(
     { content: { segments, attachments: [] }, intent: 'send', prompt: 'Bake rye', segments },
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
@@ -236,7 +236,7 @@ it('asks the model of the moment of Enter, and allows nothing that was forbidden
   showChat({ config: chosen })
   const host = startFakeHost({ sendThreadInput: () => undefined })
   const segments = [{ kind: 'text' as const, content: 'Bake' }]
-  await deliverSubmission(
+  await sendFromComposer(
     { content: { segments, attachments: [] }, intent: 'send', prompt: 'Bake', segments },
     {
       thread: threadOf('t1')!,
@@ -266,7 +266,7 @@ it('takes back that a message was not sent, once the thread has one', async () =
     ['Bake bread', []],
   ] as const) {
     const segments = [{ kind: 'text' as const, content: text }]
-    await deliverSubmission(
+    await sendFromComposer(
       { content: { segments, attachments: [] }, intent: 'send', prompt: text, segments },
       { thread: threadOf('t1')!, clearComposer: () => undefined },
     )
@@ -282,7 +282,7 @@ it.each(['steer', 'queue'] as const)(
     const host = startFakeHost({ setPendingSteer: () => answer, queueThreadFollowUp: () => answer })
     const { result } = await renderHook(() => useDepartingTo('t1'))
     const segments = [{ kind: 'text' as const, content: 'Bake' }]
-    const delivered = deliverSubmission(
+    const delivered = sendFromComposer(
       { content: { segments, attachments: [] }, intent, prompt: 'Bake', segments },
       { thread: threadOf('t1')!, clearComposer: () => undefined },
     )
@@ -314,7 +314,7 @@ it.each(['steer', 'queue'] as const)(
       startThread: () => undefined,
     })
     const segments = [{ kind: 'text' as const, content: 'Bake' }]
-    await deliverSubmission(
+    await sendFromComposer(
       { content: { segments, attachments: [] }, intent, prompt: 'Bake', segments },
       { thread: threadOf('t1')!, clearComposer: () => undefined },
     )
@@ -332,7 +332,7 @@ it('keeps a message in sight that waits behind one on its way', async () => {
   const { result } = await renderHook(() => useDepartingTo('t1'))
   const deliver = (text: string, intent: 'steer' | 'send') => {
     const segments = [{ kind: 'text' as const, content: text }]
-    return deliverSubmission(
+    return sendFromComposer(
       { content: { segments, attachments: [] }, intent, prompt: text, segments },
       { thread: threadOf('t1')!, clearComposer: () => undefined },
     )
@@ -363,7 +363,7 @@ it.each([
   const host = startFakeHost({ sendThreadInput: () => answers.shift()?.(), startThread: () => undefined })
   const deliver = (text: string) => {
     const segments = [{ kind: 'text' as const, content: text }]
-    return deliverSubmission(
+    return sendFromComposer(
       { content: { segments, attachments: [] }, intent: 'send', prompt: text, segments },
       { thread: threadOf('t1')!, clearComposer: () => undefined },
     )
@@ -402,7 +402,7 @@ it('leaves only what was added in the composer of a terminal once its message ha
   const content = draftOf('Rye')
   saveThreadDraftContent('t1', content)
   startFakeHost({ sendThreadInput: () => saveThreadDraftContent('t1', draftOf('Rye and salt')) })
-  await deliverSubmission(
+  await sendFromComposer(
     { content, intent: 'send', prompt: 'Rye', segments: content.segments },
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )

@@ -45,8 +45,8 @@ import type { SubmitInput } from '../pane/paneProps.ts'
 import { answerByMessage } from '../requests/answerByMessage.ts'
 import { offerUnreadMessage } from '../docks/unreadMessage.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
-import { onceTold, showDeparting } from './departingMessages.ts'
-import { fateOfWaiting, holdLaterMessages, isHeldBack, requireEarlierArrived } from './laterMessages.ts'
+import { onceReported, showDeparting } from './departingMessages.ts'
+import { fateOfStagedMessage, holdLaterMessages, isHeldBack, requireEarlierArrived } from './laterMessages.ts'
 import { wasBegunBefore } from './messageBeginnings.ts'
 import { learnMessageFate, type MessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
@@ -94,7 +94,7 @@ export const useIsSubmitting = (threadId: string): boolean =>
   useUnderWay((counts) => Boolean(counts[threadId]))
 
 /** Shows errors itself, and never rejects. */
-export async function deliverSubmission(message: Message, context: DeliveryContext): Promise<void> {
+export async function sendFromComposer(message: Message, context: DeliveryContext): Promise<void> {
   const { thread } = context
   const { content, intent, prompt, segments } = message
   const progress: Progress = {}
@@ -129,14 +129,17 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     ignoreFailure(onRecord)
     // Join the queue now, because a later message may be recorded or have its files uploaded sooner.
     const handedOver = await inSendOrder(composerLine(thread.id), async () => {
-      const outcome = await dispatch(message, context, await onRecord, progress, { ...press, clientContext })
+      const outcome = await prepareAndSend(message, context, await onRecord, progress, {
+        ...press,
+        clientContext,
+      })
       if (outcome.kind === 'uncertain') holdLaterMessages(thread.id, fateOf(message, thread.id, progress))
       return outcome
     })
     const submission = await onRecord
     const waits = intent === 'steer' || intent === 'queue'
     if (waits && handedOver.kind === 'accepted') {
-      onceTold(thread.id, submissionMessageId(submission.id), endDeparting)
+      onceReported(thread.id, submissionMessageId(submission.id), endDeparting)
       endDeparting = () => undefined
     } else endDeparting()
     // The side chat sends the message from its own window or panel, and settles the record.
@@ -187,7 +190,7 @@ const leavesAtOnce = ({ intent, segments }: Message, thread: Thread): boolean =>
   !isHeldBack(thread.id) &&
   !isSending(composerLine(thread.id))
 
-async function dispatch(
+async function prepareAndSend(
   { intent, prompt, segments: asTyped }: Message,
   { thread, prepareInput, onSubmitInput }: DeliveryContext,
   submission: PreparedSubmission,
@@ -264,7 +267,7 @@ async function fateOf(
 ): Promise<MessageFate | undefined> {
   if (shown) return new Promise((resolve) => learnMessageFate(shown, resolve))
   const waits = intent === 'steer' || intent === 'queue'
-  return waits && submission ? fateOfWaiting(threadId, submission.id) : undefined
+  return waits && submission ? fateOfStagedMessage(threadId, submission.id) : undefined
 }
 
 async function beginSideChat(...message: Parameters<typeof askInSideChat>): Promise<void> {
