@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
-import { lookAt } from '../../host/files/silentFolders.ts'
+import { checkFolder } from '../../host/files/silentFolders.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import type { CommandRunner } from './runCommand.ts'
 import { systemCommands, type Command } from './systemCommands.ts'
@@ -48,7 +48,7 @@ export function createSystem(runner: CommandRunner, platform = process.platform)
     async pickFolder(wanted?: string): Promise<string | null> {
       const exists =
         wanted &&
-        (await lookAt(wanted)) === 'there' &&
+        (await checkFolder(wanted)) === 'there' &&
         statSync(wanted, { throwIfNoEntry: false })?.isDirectory()
       const dialogs = commands.pickFolder(exists ? resolve(wanted) : homedir())
       for (const dialog of dialogs) {

@@ -12,7 +12,7 @@ import {
   type ClientContext,
   type InitializeResponse,
 } from '@agentclientprotocol/sdk/unstable'
-import { lookAt, requireAnswer } from '../files/silentFolders.ts'
+import { checkFolder, requireReachableFolder } from '../files/silentFolders.ts'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP, signalGroup } from '../processGroup.ts'
 import { pastProxy } from '../proxy/proxyFor.ts'
 import { noteRunning } from '../runningPrograms.ts'
@@ -66,7 +66,7 @@ export class ConversationLostError extends Error {
 
 export async function startAgentProcess(options: Options): Promise<AgentProcess> {
   const { definition, cwd, signal } = options
-  await requireAnswer(cwd)
+  await requireReachableFolder(cwd)
   signal?.throwIfAborted()
   prepareHome(definition)
   const env = {
@@ -122,7 +122,8 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
     const code = await Promise.race([exited, wait(2 * LAST_WORDS_MS, 'running' as const)])
     if (code === 'running') return error
     await Promise.race([logged, wait(LAST_WORDS_MS)])
-    if ((await lookAt(cwd)) === 'missing') return new AgentGoneError(`The folder ${cwd} no longer exists.`)
+    if ((await checkFolder(cwd)) === 'missing')
+      return new AgentGoneError(`The folder ${cwd} no longer exists.`)
     if (spawnError)
       return new AgentGoneError(`${definition.label} could not be started: ${spawnError.message}`)
     // A killed agent can't explain itself, and its earlier output has nothing to do with it.

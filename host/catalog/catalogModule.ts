@@ -9,7 +9,7 @@ import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import { findEngine } from '../chromium/findEngine.ts'
 import { chosenAccount, findGh } from '../forge/gh.ts'
 import { requireFullPath } from '../files/hostPath.ts'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import { cloneRepository } from '../git/cloneRepository.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -61,7 +61,7 @@ function createCommandRoute(host: HostContext): Route {
           : command.kind === 'create'
             ? command.parentPath
             : undefined
-      if (typed !== undefined) await requireAnswer(requireFullPath(typed))
+      if (typed !== undefined) await requireReachableFolder(requireFullPath(typed))
       const folder = command.kind === 'clone' ? await cloneRepository(host, command) : undefined
       const ghAccount = command.kind === 'clone' ? await accountOf(host, command.source) : undefined
       const result = call.commit(() => {

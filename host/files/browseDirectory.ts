@@ -6,7 +6,7 @@ import { HOST_TOP_LEVEL_PATH } from '../../renderer/contracts/wire/limits.ts'
 import { inDisplayOrder } from './displayOrder.ts'
 import { fileError } from './fileError.ts'
 import { expandHome, requireAbsolute } from './hostPath.ts'
-import { lookAt } from './silentFolders.ts'
+import { checkFolder } from './silentFolders.ts'
 
 const MAX_ENTRIES = 2_000
 
@@ -56,7 +56,7 @@ function hiddenLast(entries: readonly Entry[]): Entry[] {
 /** Lists the drives on Windows, the only system with several root folders. */
 async function listDrives(): Promise<Entry[]> {
   const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'.split('').map((letter) => `${letter}:\\`)
-  const found = await Promise.all(letters.map(lookAt))
+  const found = await Promise.all(letters.map(checkFolder))
   return letters
     .filter((_path, index) => found[index] === 'there')
     .map((path) => ({ name: path, path, type: 'directory' }))

@@ -15,7 +15,7 @@ import { detectSetupScript } from './detectSetupScript.ts'
 import { requireAbsolute } from './hostPath.ts'
 import { findPaths } from './findPaths.ts'
 import { createImageRoutes } from './imageRoutes.ts'
-import { leadsToStrangers, onKnownFolders } from './knownFolders.ts'
+import { isForeignNetworkPath, withFolderChecks } from './knownFolders.ts'
 import { listTree } from './listTree.ts'
 import { createMediaRoutes } from './mediaRoutes.ts'
 import { createEntry, deleteEntry, moveEntry, renameEntry } from './projectEntries.ts'
@@ -45,7 +45,7 @@ export function createFilesModule(host: HostContext): HostModule {
   }
 
   return {
-    procedures: onKnownFolders(host, [
+    procedures: withFolderChecks(host, [
       procedure('listProjectTree', async ({ projectLocation, directoryPath }) => ({
         entries: await listTree(projectLocation, directoryPath),
       })),
@@ -54,7 +54,8 @@ export function createFilesModule(host: HostContext): HostModule {
       })),
       procedure('findProjectPaths', async ({ projectLocation, paths }, { session }) => ({
         found: await findPaths(projectLocation, paths, {
-          mayLeave: (place) => session.scopes.includes('projects:manage') && !leadsToStrangers(host, place),
+          mayLeave: (place) =>
+            session.scopes.includes('projects:manage') && !isForeignNetworkPath(host, place),
         }),
       })),
       procedure('searchProjectTree', async ({ projectLocation, ...search }, { signal }) => ({

@@ -12,7 +12,7 @@ import { createTickets } from '../http/tickets.ts'
 import { isAttachment } from './attachments.ts'
 import { fileAnswer } from './fileAnswer.ts'
 import { expandHomeBelowRoot } from './hostPath.ts'
-import { leadsToStrangers, requireKnownFolder } from './knownFolders.ts'
+import { isForeignNetworkPath, requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 
 /** Serves images that conversations mention by their path on this machine. */
@@ -31,7 +31,7 @@ export function createImageRoutes(host: HostContext): Route[] {
   async function findImage(named: string, session: Session | undefined): Promise<string> {
     const path = expandHomeBelowRoot(named)
     if (!isAbsolute(path)) throw new HostError(400, 'invalid_path', 'An image is named by its full path.')
-    const place = leadsToStrangers(host, path) ? undefined : await realpath(path).catch(() => undefined)
+    const place = isForeignNetworkPath(host, path) ? undefined : await realpath(path).catch(() => undefined)
     if (place === undefined) throw notFound('This image no longer exists.')
     if (!mediaType(place)?.startsWith('image/')) {
       throw new HostError(415, 'unsupported_media_type', 'This file is not an image.')

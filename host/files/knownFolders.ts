@@ -9,10 +9,10 @@ import type { Procedure } from '../http/procedure.ts'
 import { requireScope, type Session } from '../http/session.ts'
 import { isOnNetwork, isSamePath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
-import { lookAt, requireAnswer } from './silentFolders.ts'
+import { checkFolder, requireReachableFolder } from './silentFolders.ts'
 
 /** Whether the path is on a network share outside all projects. */
-export function leadsToStrangers({ catalog }: HostContext, path: string): boolean {
+export function isForeignNetworkPath({ catalog }: HostContext, path: string): boolean {
   if (!isOnNetwork(path)) return false
   return !catalog.projects().some(({ location }) => isInside(locationHostPath(location), path))
 }
@@ -20,8 +20,8 @@ export function leadsToStrangers({ catalog }: HostContext, path: string): boolea
 /** Whether a path belongs to a project of this host or to one of its worktrees. */
 async function isKnownFolder(host: HostContext, path: string): Promise<boolean> {
   const { catalog } = host
-  if (leadsToStrangers(host, path)) return false
-  await requireAnswer(path)
+  if (isForeignNetworkPath(host, path)) return false
+  await requireReachableFolder(path)
   const real = await realpath(path).catch(() => undefined)
   if (real === undefined || (await isPrivate(host, real))) return false
   // The home project is for work without a folder, and doesn't grant access to the whole home folder.
@@ -34,7 +34,7 @@ async function isKnownFolder(host: HostContext, path: string): Promise<boolean> 
   }
   // Check the likely project first: the others may be on a disk that is asleep or unreachable.
   for (const folder of all) if (isInside(folder, path) && (await holds(folder))) return true
-  const found = await Promise.all(all.map(lookAt))
+  const found = await Promise.all(all.map(checkFolder))
   const projects = all.filter((_folder, index) => found[index] === 'there')
   for (const folder of projects) if (await holds(folder)) return true
   const repository = await findRepository(real)
@@ -80,7 +80,7 @@ type Located = {
 const NOTING: ReadonlySet<string> = new Set(['gitWatchProject', 'gitWatchWorktrees'])
 
 /** Adds the folder check to procedures, for every folder in their payloads. */
-export function onKnownFolders(host: HostContext, procedures: readonly Procedure[]): Procedure[] {
+export function withFolderChecks(host: HostContext, procedures: readonly Procedure[]): Procedure[] {
   return procedures.map(({ name, handle }) => ({
     name,
     async handle(payload, call) {
@@ -88,7 +88,7 @@ export function onKnownFolders(host: HostContext, procedures: readonly Procedure
       const locations = [projectLocation, worktreeLocation].flatMap((location) => location ?? [])
       for (const path of [...locations.map(locationHostPath), ...worktreePaths]) {
         await requireKnownFolder(host, call.session, path)
-        if (!NOTING.has(name)) await requireAnswer(path)
+        if (!NOTING.has(name)) await requireReachableFolder(path)
       }
       await refusePrivateFiles(host, call.session, payload as Located)
       return handle(payload, call)
@@ -109,7 +109,7 @@ export async function refusePrivateFiles(
   for (const file of [path, filePath, ...untrackedPaths]) {
     if (file === undefined) continue
     const place = resolve(locationHostPath(projectLocation), file)
-    const real = leadsToStrangers(host, place) ? place : await realpath(place).catch(() => place)
+    const real = isForeignNetworkPath(host, place) ? place : await realpath(place).catch(() => place)
     if (await isPrivate(host, real)) requireScope(session, 'projects:manage')
   }
 }

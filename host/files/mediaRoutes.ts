@@ -16,7 +16,7 @@ import { requireScope, type Session } from '../http/session.ts'
 import { isAttachment } from './attachments.ts'
 import { fileAnswer } from './fileAnswer.ts'
 import { requireAbsolute } from './hostPath.ts'
-import { leadsToStrangers, refusePrivateFiles, requireKnownFolder } from './knownFolders.ts'
+import { isForeignNetworkPath, refusePrivateFiles, requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 import { resolveProjectPath } from './projectPath.ts'
 
@@ -100,7 +100,7 @@ async function findFile(
     await refusePrivateFiles(host, session, { projectLocation, path })
     return resolveProjectPath(projectLocation, path)
   }
-  if (leadsToStrangers(host, path)) requireScope(session, 'projects:manage')
+  if (isForeignNetworkPath(host, path)) requireScope(session, 'projects:manage')
   const place = await realpath(requireAbsolute(path)).catch(() => path)
   if (!(await isAttachment(host.dataDir, place))) requireScope(session, 'projects:manage')
   return place

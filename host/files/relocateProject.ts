@@ -15,7 +15,7 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isSamePath, requireFolder, requireFullPath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
-import { requireAnswer } from './silentFolders.ts'
+import { requireReachableFolder } from './silentFolders.ts'
 
 /** Moves a project to another folder after the user has moved its files there. */
 export async function relocateProject(
@@ -26,7 +26,7 @@ export async function relocateProject(
   const { catalog, events, signals, store } = host
   const project = catalog.project(projectId)
   if (!project) throw notFound('This project no longer exists.')
-  await requireAnswer(requireFullPath(folder))
+  await requireReachableFolder(requireFullPath(folder))
   const path = requireFolder(folder)
   const other = catalog
     .projects()

@@ -1,6 +1,6 @@
 import type * as files from 'node:fs/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { lookAt, lookAtAll, requireAnswer } from './silentFolders.ts'
+import { checkFolder, checkFolders, requireReachableFolder } from './silentFolders.ts'
 
 /** Simulates an unreachable disk, where `stat` neither returns nor fails. */
 const stat = vi.hoisted(() => vi.fn<(path?: string) => Promise<void>>())
@@ -11,18 +11,18 @@ it('asks a silent folder once, however many want to know, and goes on when its d
   onTestFinished(() => void vi.useRealTimers())
   let comeBack = () => undefined as void
   stat.mockImplementationOnce(() => new Promise((resolve) => (comeBack = resolve)))
-  const first = expect(requireAnswer('/net/cakes')).rejects.toThrow("/net/cakes doesn't answer")
+  const first = expect(requireReachableFolder('/net/cakes')).rejects.toThrow("/net/cakes doesn't answer")
   await vi.advanceTimersByTimeAsync(60_000)
   await first
   // Later callers don't wait again.
-  expect(await lookAt('/net/cakes')).toBe('silent')
+  expect(await checkFolder('/net/cakes')).toBe('silent')
   expect(stat).toHaveBeenCalledOnce()
 
   comeBack()
   await vi.advanceTimersByTimeAsync(0)
   stat.mockResolvedValueOnce().mockRejectedValueOnce(new Error('ENOENT'))
-  expect(await lookAt('/net/cakes')).toBe('there')
-  expect(await requireAnswer('/net/cakes')).toBe('missing')
+  expect(await checkFolder('/net/cakes')).toBe('there')
+  expect(await requireReachableFolder('/net/cakes')).toBe('missing')
 })
 
 it('asks a silent disk once for all the folders that lie side by side there', async () => {
@@ -32,7 +32,7 @@ it('asks a silent disk once for all the folders that lie side by side there', as
     if (path.startsWith('/net')) await new Promise(() => undefined)
     if (path.endsWith('gone')) throw new Error('ENOENT')
   })
-  const found = lookAtAll(['/net/a', '/home/a', '/net/b', '/home/gone', '/net/c', '/home/a'])
+  const found = checkFolders(['/net/a', '/home/a', '/net/b', '/home/gone', '/net/c', '/home/a'])
   await vi.advanceTimersByTimeAsync(15_000)
   expect(Object.fromEntries(await found)).toEqual({
     '/net/a': 'silent',

@@ -12,7 +12,7 @@ const questions = new Map<string, Promise<Found>>()
  * Checks whether a folder exists, with a timeout. Unreachable network disks never respond, and a synchronous
  * read or a program started there would freeze the whole host: call this first.
  */
-export function lookAt(folder: string): Promise<Found> {
+export function checkFolder(folder: string): Promise<Found> {
   // Only one check per folder: a pending one blocks one of Node's few file system
   // threads until the disk is back.
   const open = questions.get(folder)
@@ -34,7 +34,7 @@ export function lookAt(folder: string): Promise<Found> {
  * Checks many folders. Hundreds of worktrees may be on one disk, and checking all at once could block every
  * file system thread, so the first folder in each parent is checked before its siblings.
  */
-export async function lookAtAll(folders: Iterable<string>): Promise<Map<string, Found>> {
+export async function checkFolders(folders: Iterable<string>): Promise<Map<string, Found>> {
   const found = new Map<string, Found>()
   const neighbours = new Map<string, string[]>()
   for (const folder of new Set(folders)) {
@@ -43,18 +43,18 @@ export async function lookAtAll(folders: Iterable<string>): Promise<Map<string, 
   }
   await Promise.all(
     [...neighbours.values()].map(async ([first = '', ...others]) => {
-      const answer = await lookAt(first)
+      const answer = await checkFolder(first)
       found.set(first, answer)
       const ask = async (folder: string) =>
-        found.set(folder, answer === 'silent' ? answer : await lookAt(folder))
+        found.set(folder, answer === 'silent' ? answer : await checkFolder(folder))
       await Promise.all(others.map(ask))
     }),
   )
   return found
 }
 
-export async function requireAnswer(folder: string): Promise<'there' | 'missing'> {
-  const found = await lookAt(folder)
+export async function requireReachableFolder(folder: string): Promise<'there' | 'missing'> {
+  const found = await checkFolder(folder)
   if (found !== 'silent') return found
   throw new HostError(
     422,

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import type { ForgeAccount } from '../../renderer/contracts/records/projects/project.ts'
-import { onKnownFolders } from '../files/knownFolders.ts'
+import { withFolderChecks } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -18,7 +18,7 @@ export function createForgeModule(host: HostContext): HostModule {
         return { accounts: program ? await listAccounts(program) : [] }
       }),
       procedure('ghListRepos', async ({ account }) => ({ repos: await listRepos(requireGh(host), account) })),
-      ...onKnownFolders(host, [...createPullRequestProcedures(host), ...createCiProcedures(host)]),
+      ...withFolderChecks(host, [...createPullRequestProcedures(host), ...createCiProcedures(host)]),
     ],
   }
 }

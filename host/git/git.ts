@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { programPath } from '../programPath.ts'
@@ -118,7 +118,7 @@ export async function runGit(
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<GitResult> {
-  await requireAnswer(folder)
+  await requireReachableFolder(folder)
   const result = await runGuarded(folder, args, options)
   // Windows fetch all the time. If Git printed nothing, there was nothing new.
   const isFruitless = args[0] === 'fetch' && result.errors === ''
@@ -259,7 +259,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const silence = setTimeout(() => child.kill(), maxSilenceMs)
     // The disk may become unreachable while Git is running. Stop waiting then, but don't end Git, which
     // continues once the disk is back. Killing it could leave half a checkout.
-    const doubt = setInterval(() => void requireAnswer(folder).catch(reject), DOUBT_AFTER_MS)
+    const doubt = setInterval(() => void requireReachableFolder(folder).catch(reject), DOUBT_AFTER_MS)
     const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
       silence.refresh()
       size += chunk.length

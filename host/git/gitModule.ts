@@ -2,7 +2,7 @@ import { relative, sep } from 'node:path'
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { isThreadAtWork } from '../../renderer/contracts/records/threads/thread.ts'
 import { readExperiments } from '../experiments/experimentStore.ts'
-import { onKnownFolders } from '../files/knownFolders.ts'
+import { withFolderChecks } from '../files/knownFolders.ts'
 import { isInside } from '../files/projectPath.ts'
 import { gitSignIn } from '../forge/gitSignIn.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -114,7 +114,7 @@ export function createGitModule(host: HostContext): HostModule {
   }
 
   return {
-    procedures: onKnownFolders(host, [
+    procedures: withFolderChecks(host, [
       ...createGitProcedures(host, checkpoints, feed.reads, waitingStashes),
       procedure('gitWatchProject', ({ projectId, projectLocation }, { session }) => {
         watches.watchProject(session.id, projectId, locationHostPath(projectLocation))

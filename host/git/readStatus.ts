@@ -28,10 +28,10 @@ type Options = {
 
 /** Returns the Git status of a folder. A deleted folder counts as no repository. */
 export function readStatus(folder: string, options: Options = {}): Promise<GitStatusEntry> {
-  return withSecondLook(() => lookAt(folder, options), options.signal)
+  return withSecondLook(() => readStatusOnce(folder, options), options.signal)
 }
 
-async function lookAt(folder: string, options: Options): Promise<GitStatusEntry> {
+async function readStatusOnce(folder: string, options: Options): Promise<GitStatusEntry> {
   const { detail = 'full' } = options
   const repository = await findRepository(folder)
   if (!repository) return existsSync(folder) ? NOT_A_REPOSITORY : { ...NOT_A_REPOSITORY, isFolderGone: true }

@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { access, constants, readlink, realpath, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { isUnsafeFile, readForeignFile } from '../files/readForeignFile.ts'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import { HostError } from '../http/hostError.ts'
 
 export type Repository = {
@@ -22,7 +22,7 @@ type Checkout = Omit<Repository, 'prefix'>
 
 /** Finds the repository that contains a folder. Searches the disk, which is much faster than calling Git. */
 export async function findRepository(folder: string): Promise<Repository | undefined> {
-  await requireAnswer(folder)
+  await requireReachableFolder(folder)
   const start = await realpath(folder).catch(() => undefined)
   if (start === undefined) return undefined
   for (let root = start; ; root = dirname(root)) {

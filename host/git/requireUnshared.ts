@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { isInside } from '../files/projectPath.ts'
-import { lookAtAll, requireAnswer } from '../files/silentFolders.ts'
+import { checkFolders, requireReachableFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { findWorktree } from './worktrees.ts'
@@ -17,10 +17,11 @@ export async function requireUnshared(
   { catalog }: HostContext,
   { folder, path, goesAlong }: { folder: string; path: string; goesAlong: (thread: Thread) => boolean },
 ): Promise<Thread[]> {
-  const worktree = (await requireAnswer(path)) === 'there' ? await findWorktree(folder, path) : undefined
+  const worktree =
+    (await requireReachableFolder(path)) === 'there' ? await findWorktree(folder, path) : undefined
   if (!worktree || worktree.isMain) return []
   const root = await realpath(worktree.root)
-  const found = await lookAtAll([
+  const found = await checkFolders([
     ...catalog.projects().map(({ location }) => locationHostPath(location)),
     ...catalog.threads().flatMap(({ worktreePath }) => worktreePath ?? []),
   ])

@@ -1,4 +1,4 @@
-import { requireAnswer } from '../files/silentFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { isKeptElsewhere } from './keptElsewhere.ts'
 import { runProjectScript } from './runProjectScript.ts'
@@ -22,7 +22,7 @@ const CLEANUP_LIMIT_MS = 30_000
  */
 export async function retireWorktree(folder: string, options: Options): Promise<void> {
   const { path, cleanupScript, windowsShellPath, onBranchKept } = options
-  if ((await requireAnswer(path)) === 'missing') return
+  if ((await requireReachableFolder(path)) === 'missing') return
   const worktree = await findWorktree(folder, path)
   if (!worktree || worktree.isMain) return
   const script = { cwd: path, limitMs: CLEANUP_LIMIT_MS, windowsShellPath }

@@ -2,7 +2,7 @@ import { accessSync, constants, lstatSync, readFileSync, type Stats } from 'node
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
@@ -214,7 +214,7 @@ const inClearingQueue = createKeyedQueue()
  */
 export async function clearOldCopies(commonDir: string): Promise<void> {
   // The repository may be on a disk that is reconnected later.
-  if ((await requireAnswer(commonDir)) === 'missing') return
+  if ((await requireReachableFolder(commonDir)) === 'missing') return
   const inPlace = ['--git-dir=.']
   await inClearingQueue(commonDir, async () => {
     const today = dayOf(Date.now())

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { lookAt } from '../files/silentFolders.ts'
+import { checkFolder } from '../files/silentFolders.ts'
 import { git, gitSucceeds } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hookFailure } from './hookFailure.ts'
@@ -30,7 +30,8 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
     const isSwitched = before !== args.at(-1) && (await currentBranch(folder)) === args.at(-1)
     if ((isFree || isSwitched) && (await hasOnlyHookFailed(newPlace ?? folder, error))) return
     const [, elsewhere, holder = elsewhere] = HELD.exec(error.printed) ?? []
-    if (holder === undefined || (await lookAt(holder)) !== 'missing' || !isFolderDeleted(holder)) throw error
+    if (holder === undefined || (await checkFolder(holder)) !== 'missing' || !isFolderDeleted(holder))
+      throw error
     // Don't remove all missing worktrees: others may be on a disk that is only unplugged.
     if (!(await gitSucceeds(folder, ['worktree', 'remove', '--force', '--', holder]))) throw error
     await takeBranch(folder, args)

@@ -8,7 +8,7 @@ import { fileError } from '../files/fileError.ts'
 import { expandHome, isSamePath } from '../files/hostPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isInside } from '../files/projectPath.ts'
-import { lookAt, lookAtAll } from '../files/silentFolders.ts'
+import { checkFolder, checkFolders } from '../files/silentFolders.ts'
 import { deleteBranch, findRemoteBranch, hasBranch } from './branches.ts'
 import { carryChanges } from './carryChanges.ts'
 import { checkRef } from './checkNames.ts'
@@ -96,7 +96,7 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
   const main = { gitDir: commonDir, root: await realpath(dirname(commonDir)) }
   const all = [main, ...linked.filter(({ root }) => root !== '')]
   // A worktree may be on another disk that is unreachable.
-  const found = await lookAtAll(all.map(({ root }) => root))
+  const found = await checkFolders(all.map(({ root }) => root))
   const present = all.filter(({ root }) => found.get(root) === 'there')
   const checkouts = await Promise.all(
     present.map(async ({ gitDir, root }): Promise<Checkout> => {
@@ -156,7 +156,7 @@ export async function forgetDeletedWorktrees(folder: string): Promise<void> {
     if (
       root === '' ||
       isLocked ||
-      (await lookAt(root)) !== 'missing' ||
+      (await checkFolder(root)) !== 'missing' ||
       !isFolderDeleted(root) ||
       isDiskMissing(root)
     )

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { createMessageConnection, StreamMessageReader, StreamMessageWriter } from 'vscode-jsonrpc/node'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
 import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
@@ -49,7 +49,7 @@ export async function connectServer({
   onMessage,
   signal,
 }: Options): Promise<ServerConnection> {
-  await requireAnswer(root)
+  await requireReachableFolder(root)
   signal.throwIfAborted()
   const child = spawnProgram(program.command, program.args, {
     ...OWN_GROUP,

@@ -3,7 +3,7 @@ import * as z from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { LanguageServerEvent } from '../../renderer/contracts/records/projects/languageServerEvent.ts'
-import { onKnownFolders } from '../files/knownFolders.ts'
+import { withFolderChecks } from '../files/knownFolders.ts'
 import { isInside } from '../files/projectPath.ts'
 import type { FileChange } from '../git/watchCheckout.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -111,7 +111,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
 
   return {
     procedures: [
-      ...onKnownFolders(host, [
+      ...withFolderChecks(host, [
         procedure('lspStart', async ({ sessionId, projectLocation, languageId }) => {
           const root = locationHostPath(projectLocation)
           const { programs, held } = await findServers(languageId, host.agentPath, root)

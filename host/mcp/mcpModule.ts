@@ -7,7 +7,7 @@ import {
   type McpServerOperationResult,
 } from '../../renderer/contracts/records/extensions/mcpSettings.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
-import { onKnownFolders } from '../files/knownFolders.ts'
+import { withFolderChecks } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -95,7 +95,7 @@ export function createMcpModule(host: HostContext): HostModule {
         ({ body }) => operate(body),
       ),
     ],
-    procedures: onKnownFolders(host, [
+    procedures: withFolderChecks(host, [
       procedure('probeMcpServer', ({ server, projectLocation }) =>
         probe(unmaskedServer(host, server), projectLocation),
       ),

@@ -1,6 +1,6 @@
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
-import { onKnownFolders, requireKnownFolder } from '../files/knownFolders.ts'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { withFolderChecks, requireKnownFolder } from '../files/knownFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
@@ -19,7 +19,7 @@ export function createPluginsModule(host: HostContext): HostModule {
   return {
     procedures: [
       // Every scan reads the folders, so there is no cache to refresh.
-      ...onKnownFolders(host, [procedure('listPlugins', list), procedure('refreshPlugins', list)]),
+      ...withFolderChecks(host, [procedure('listPlugins', list), procedure('refreshPlugins', list)]),
       procedure('pluginAccounts', (action) => accounts.run(action)),
       procedure('pluginCatalog', async (action, { session }) => {
         if (action.action !== 'artwork') return catalogs.run(action)
@@ -27,7 +27,7 @@ export function createPluginsModule(host: HostContext): HostModule {
         if (target.type === 'catalog') return withArtwork(await catalogs.catalogIcon(target))
         if (target.projectFsPath) {
           await requireKnownFolder(host, session, target.projectFsPath)
-          await requireAnswer(target.projectFsPath)
+          await requireReachableFolder(target.projectFsPath)
         }
         const plugin = scanPlugins(dataDir, target.projectFsPath).find(
           ({ name }) => name === target.pluginName,

@@ -8,7 +8,7 @@ import { startAgentSession } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { plainTitle } from '../agents/plainTitle.ts'
 import { configWithChoices, type SessionChoice } from '../agents/sessionOptions.ts'
-import { lookAt } from '../files/silentFolders.ts'
+import { checkFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { HostError } from '../http/hostError.ts'
@@ -34,7 +34,9 @@ export async function importSession(
     throw new HostError(404, 'session_not_found', 'The agent no longer has this session.')
   }
   const cwd =
-    session.cwd && (await lookAt(session.cwd)) === 'there' ? session.cwd : locationHostPath(project.location)
+    session.cwd && (await checkFolder(session.cwd)) === 'there'
+      ? session.cwd
+      : locationHostPath(project.location)
   const { replayed, choices } = await replay(
     agents.require(agentKind),
     providerSessionId,

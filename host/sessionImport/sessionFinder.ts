@@ -8,7 +8,7 @@ import { isSignInMissing } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
 import { PROBE_FOLDER_PREFIX } from '../agents/probeAgent.ts'
-import { lookAtAll } from '../files/silentFolders.ts'
+import { checkFolders } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import { ownSessionId, readDeletedSessions } from './deletedSessions.ts'
 import { listAgentSessions } from './listAgentSessions.ts'
@@ -78,7 +78,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
       const offered = sessions.filter(
         ({ cwd }) => !OWN_FOLDERS.some((prefix) => basename(cwd).startsWith(prefix)),
       )
-      const found = await lookAtAll(offered.map(({ cwd }) => cwd))
+      const found = await checkFolders(offered.map(({ cwd }) => cwd))
       return {
         isWhole,
         unlisted: [],

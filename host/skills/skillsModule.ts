@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { SkillMarketplace } from '../../renderer/contracts/records/extensions/skill.ts'
-import { onKnownFolders, requireKnownFolder } from '../files/knownFolders.ts'
+import { withFolderChecks, requireKnownFolder } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError, notFound } from '../http/hostError.ts'
@@ -21,7 +21,7 @@ export function createSkillsModule(host: HostContext): HostModule {
     return { home: homedir(), dataDir, project: location && locationHostPath(location) }
   }
   return {
-    procedures: onKnownFolders(host, [
+    procedures: withFolderChecks(host, [
       procedure('scanSkills', async ({ projectLocation, wslDistro, agentKind, pluginOverrides }) => {
         const place = placeOf(projectLocation, wslDistro)
         const choice = { installed: settings.read().installedPlugins, overrides: pluginOverrides }

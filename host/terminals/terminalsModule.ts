@@ -6,7 +6,7 @@ import { threadProcedures } from '../../renderer/contracts/procedures/groups/thr
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../renderer/contracts/wire/names.ts'
 import { TerminalSizeSchema } from '../../renderer/contracts/wire/terminalWatch.ts'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { notFound } from '../http/hostError.ts'
@@ -64,7 +64,7 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
     // Every window that shows the shell sends this request, and again after a reload.
     if (isRunning()) return
     const cwd = startInHome ? homedir() : (worktreePath ?? locationHostPath(projectLocation))
-    if ((await requireAnswer(cwd)) === 'missing')
+    if ((await requireReachableFolder(cwd)) === 'missing')
       throw notFound(`The folder ${cwd} doesn't exist, so no terminal can start there.`)
     // Check again: another window may have started the shell during the `await`.
     if (isRunning()) return

@@ -8,7 +8,7 @@ import type { ToolOwners } from '../agentTools/agentTool.ts'
 import { isAttached } from '../agentTools/isAttached.ts'
 import { createToolServer, serversOf } from '../agentTools/toolServer.ts'
 import { getsCrossagents } from '../crossagents/delegation.ts'
-import { lookAt } from '../files/silentFolders.ts'
+import { checkFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { launchMcpServers } from '../mcp/threadServers.ts'
@@ -43,7 +43,7 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
       const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
       if (!definition) return
       const cwd = locationHostPath(location)
-      if ((await lookAt(cwd)) === 'silent') return
+      if ((await checkFolder(cwd)) === 'silent') return
       const userMcpServers = offerMcpServers(id, servers)
       const mcpServers = await toolServer.entriesAhead([
         ...(getsCrossagents(lastDraftConfig ?? {}, settings.read()) ? (['crossagents'] as const) : []),

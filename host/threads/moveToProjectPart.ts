@@ -2,7 +2,7 @@ import { existsSync, realpathSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
-import { lookAt } from '../files/silentFolders.ts'
+import { checkFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 
 /**
@@ -17,8 +17,8 @@ export async function moveToProjectPart({
     const places = new Set(catalog.threadsOf(project.id).flatMap(({ worktreePath }) => worktreePath ?? []))
     for (const place of places) {
       // Folders on an unreachable disk are migrated at a later start.
-      if ((await lookAt(locationHostPath(project.location))) !== 'there') break
-      if ((await lookAt(place)) !== 'there') continue
+      if ((await checkFolder(locationHostPath(project.location))) !== 'there') break
+      if ((await checkFolder(place)) !== 'there') continue
       const part = projectPartOf(place, project)
       if (part === place) continue
       store.transaction(() => {

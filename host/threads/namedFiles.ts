@@ -4,7 +4,7 @@ import { extname, isAbsolute, join } from 'node:path'
 import type { PromptCapabilities } from '@agentclientprotocol/sdk/unstable'
 import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import { readForeignFile } from '../files/readForeignFile.ts'
-import { lookAt } from '../files/silentFolders.ts'
+import { checkFolder } from '../files/silentFolders.ts'
 
 /** The files that a message names, as found on the disk. */
 export type NamedFiles = {
@@ -78,7 +78,7 @@ async function findTyped(segments: readonly PromptSegment[], cwd: string): Promi
     if (!/[^./\\~]/.test(bare)) continue
     for (const name of new Set([bare, bare.replace(/(?::\d+)+$/, '')])) {
       const path = placeOf(name, cwd)
-      const answer = await lookAt(path)
+      const answer = await checkFolder(path)
       // The next path is likely on the same unresponsive disk, and each pending request blocks a thread.
       if (answer === 'silent') return [...found]
       if (answer === 'missing' || !(await isMeant(path))) continue
@@ -100,7 +100,7 @@ async function isMeant(path: string): Promise<boolean> {
 
 /** Returns undefined if the picture is missing or can't be read. The agent then gets only its path. */
 async function readPicture(path: string): Promise<string | undefined> {
-  if ((await lookAt(path)) !== 'there') return undefined
+  if ((await checkFolder(path)) !== 'there') return undefined
   const picture = await readForeignFile(path, MAX_IMAGE_BYTES).catch(() => undefined)
   return picture?.toString('base64')
 }

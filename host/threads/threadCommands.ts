@@ -11,7 +11,7 @@ import type {
 } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { moveBeside } from '../catalog/reorder.ts'
 import { refuseCandidateWorktrees, refuseToLeaveExperiment } from '../experiments/experimentStore.ts'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import { refuseOvertaken } from '../events/refuseOvertaken.ts'
 import { HostError } from '../http/hostError.ts'
@@ -130,9 +130,9 @@ export async function reachFolders(
   projectId = catalog.thread(threadId)?.projectId,
 ): Promise<void> {
   const project = projectId === undefined ? undefined : catalog.project(projectId)
-  if (project) await requireAnswer(locationHostPath(project.location))
+  if (project) await requireReachableFolder(locationHostPath(project.location))
   const worktree = catalog.thread(threadId)?.worktreePath
-  if (worktree !== undefined) await requireAnswer(worktree)
+  if (worktree !== undefined) await requireReachableFolder(worktree)
 }
 
 export function requireThread({ catalog }: HostContext, threadId: string): Thread {

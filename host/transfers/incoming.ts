@@ -10,7 +10,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadTransferStep } from '../../renderer/contracts/records/threads/threadTransfer.ts'
 import { threadFolder } from '../files/attachments.ts'
-import { lookAt } from '../files/silentFolders.ts'
+import { checkFolder } from '../files/silentFolders.ts'
 import { findRepository } from '../git/repository.ts'
 import { readHistoryFile } from '../history/portableHistory.ts'
 import { HostError, notFound } from '../http/hostError.ts'
@@ -152,7 +152,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
     async plan(projectId: string, identities: readonly unknown[]) {
       const project = host.catalog.project(projectId)
       const folder = project && locationHostPath(project.location)
-      if (!folder || (await lookAt(folder)) !== 'there') return { kind: 'plan', projects: [] }
+      if (!folder || (await checkFolder(folder)) !== 'there') return { kind: 'plan', projects: [] }
       if (!(await findRepository(folder))) return { kind: 'plan', projects: [{ projectId }], haves: [] }
       const [own, haves] = await Promise.all([repositoryIdentities(folder), listHaves(folder)])
       const git = { sameRepository: own.some((identity) => identities.includes(identity)) }

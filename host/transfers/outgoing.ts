@@ -13,7 +13,7 @@ import {
   attachmentsMark,
   threadFolder,
 } from '../files/attachments.ts'
-import { lookAt } from '../files/silentFolders.ts'
+import { checkFolder } from '../files/silentFolders.ts'
 import { findRepository } from '../git/repository.ts'
 import { writeHistoryFile } from '../history/portableHistory.ts'
 import { hostId } from '../http/discoveryRoute.ts'
@@ -58,7 +58,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
     if (thread.presentationMode !== 'gui') return 'not_chat'
     if (!isThreadAtRest(thread)) return 'busy'
     if (histories.items.newest(thread.id) === undefined) return 'no_history'
-    return (await lookAt(folderOf(thread))) === 'there' ? undefined : 'unsupported_location'
+    return (await checkFolder(folderOf(thread))) === 'there' ? undefined : 'unsupported_location'
   }
 
   async function forget(transferId: string): Promise<void> {

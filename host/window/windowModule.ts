@@ -5,7 +5,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import { nativeLocation } from '../catalog/projectCommands.ts'
 import { fileError } from '../files/fileError.ts'
 import { requireFolder, requireFullPath } from '../files/hostPath.ts'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { requireReachableFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -46,7 +46,7 @@ async function createProjectDirectory(parent: string, name: string): Promise<{ p
   if (name !== basename(name) || name === '.' || name === '..') {
     throw new HostError(422, 'invalid_name', `"${name}" can't be the name of a folder.`)
   }
-  await requireAnswer(requireFullPath(parent))
+  await requireReachableFolder(requireFullPath(parent))
   const path = join(requireFolder(parent), name)
   await mkdir(path).catch((error: unknown) => Promise.reject(fileError(error, path)))
   return { path }

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { parseClaudeProfileConfig } from '../../../renderer/contracts/records/agents/agentProfileConfig.ts'
-import { leadsToStrangers } from '../../files/knownFolders.ts'
+import { isForeignNetworkPath } from '../../files/knownFolders.ts'
 import { isInside, resolveMissing } from '../../files/projectPath.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { requireScope, type Session } from '../../http/session.ts'
@@ -16,7 +16,7 @@ import { resolveFromHome } from '../setup/homeFolder.ts'
 export async function requireClaudesFile(host: HostContext, session: Session, path: string): Promise<string> {
   const place = resolve(path)
   if (session.scopes.includes('projects:manage')) return place
-  if (!leadsToStrangers(host, place)) {
+  if (!isForeignNetworkPath(host, place)) {
     const real = await resolveMissing(place)
     for (const home of claudesHomes(host)) {
       if (isInside(await resolveMissing(join(home, 'projects')), real)) return place

@@ -6,7 +6,7 @@ import type {
 } from '../../../renderer/contracts/records/git/reviewGuide.ts'
 import type { AgentRegistry } from '../../agents/agentRegistry.ts'
 import { askOnce } from '../../agents/askOnce.ts'
-import { onKnownFolders } from '../../files/knownFolders.ts'
+import { withFolderChecks } from '../../files/knownFolders.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { procedure, type Procedure } from '../../http/procedure.ts'
 import { requireRoomFor } from '../../settings/requireRoomFor.ts'
@@ -64,7 +64,7 @@ export function createReviewGuideProcedures(
     writeHostValue(store, nameOf(forge, prNumber), stored)
   }
 
-  const procedures = onKnownFolders(host, [
+  const procedures = withFolderChecks(host, [
     procedure('forgeGetPrReviewGuide', async (request) => {
       const forge = await reachForge(host, request)
       const { pr } = await readDetails(forge, request.prNumber)

@@ -94,17 +94,18 @@ export function createPrWatcher(
 
   function wakeIn(delayMs: number): void {
     cancelTimer()
-    if (!isClosed && records.all().length > 0) cancelTimer = clock.after(delayMs, () => void lookAtAll())
+    if (!isClosed && records.all().length > 0) cancelTimer = clock.after(delayMs, () => void checkAll())
   }
 
-  async function lookAtAll(): Promise<void> {
+  async function checkAll(): Promise<void> {
     // Check one after another: no user is waiting, and the forge limits requests.
-    for (const { watch } of records.all()) if (!isClosed) await lookAt(watch.projectId, watch.prNumber)
+    for (const { watch } of records.all())
+      if (!isClosed) await checkPullRequest(watch.projectId, watch.prNumber)
     wakeIn(POLL_MS)
   }
 
   /** Checks one pull request. Never rejects: errors are stored in the watch. */
-  function lookAt(projectId: string, prNumber: number): Promise<void> {
+  function checkPullRequest(projectId: string, prNumber: number): Promise<void> {
     const key = keyOf({ projectId, prNumber })
     const running = looks.get(key)
     if (running) return running
@@ -385,7 +386,7 @@ export function createPrWatcher(
         if (stored.watch.projectId === projectId)
           records.save({ ...stored, rest: undefined, watch: { ...stored.watch, ...agent } })
     },
-    lookAt,
+    checkPullRequest,
     wake: () => wakeIn(0),
     async close(): Promise<void> {
       isClosed = true

@@ -52,7 +52,7 @@ export function servePrWatches(
       commit(() => save(body)),
     ),
     post('/api/pr-watches/check', 'session:operate', '64 KB', OnPrSchema, ({ body }) =>
-      watcher.lookAt(body.projectId, body.prNumber),
+      watcher.checkPullRequest(body.projectId, body.prNumber),
     ),
     post(
       '/api/pr-watches/agent',
