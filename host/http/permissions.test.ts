@@ -197,7 +197,7 @@ describe('a body', () => {
     ['a question that needs little', 2, undefined, 'getGitStatus'],
   ] as const)('is refused when it is too large for %s', async (_name, megabytes, scopes, procedure) => {
     const client = scopes ? await host().pair(scopes) : host().client
-    const payload = { more: 'x'.repeat(megabytes * 1024 * 1024) }
+    const payload = { more: '語'.repeat((megabytes * 1024 * 1024) / 3) }
     await expect(client.call(procedure, payload)).rejects.toMatchObject({ status: 413 })
   })
 

@@ -37,10 +37,10 @@ export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>)
     // The procedure's name is in the body, so until that is read, the limit can only
     // depend on the session's scopes.
     size: ({ scopes }) => Math.max(...scopes.map((scope) => LARGEST_PAYLOADS.get(scope) ?? 0)),
-    operation(body: z.output<typeof CallSchema>, session, length) {
+    operation(body: z.output<typeof CallSchema>, session, bytes) {
       const name = requireAllowed(body.procedure, session)
       const { scope, size, mutation } = RemoteOwnerRouteTable[name]
-      if (length > bytesOf(size)) throw tooLarge()
+      if (bytes > bytesOf(size)) throw tooLarge()
       return mutation || scope === 'session:operate' ? name : undefined
     },
   }

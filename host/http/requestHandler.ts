@@ -117,7 +117,7 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
   const commandId = request.headers[HEADERS.commandId]
   // A command's id is only unique for one operation on one resource, so the key includes both.
   const operation = route.operation
-    ? route.operation(body, session, text.length)
+    ? route.operation(body, session, Buffer.byteLength(text))
     : usualOperation(route, body)
   const isCommand = typeof commandId === 'string' && operation !== undefined
   const command = isCommand ? `${url.pathname} ${operation} ${commandId}` : undefined

@@ -34,7 +34,7 @@ export type Route = {
    * undefined for a read. The name is part of the command's receipt, from which repeated commands are
    * answered without calling `handle`.
    */
-  operation?(body: unknown, session: Session, bodyLength: number): string | undefined
+  operation?(body: unknown, session: Session, bodyBytes: number): string | undefined
   handle(call: RouteCall<Record<string, string>, unknown>): unknown
 }
 
