@@ -23,7 +23,10 @@ type Known = BrowserDownload & {
   isHeld?: boolean
 }
 
-/** How many held downloads may wait for the user. Further ones are cancelled. */
+/**
+ * How many held downloads may wait for the user. Further ones are cancelled. Counts those of all pages, because
+ * they share the disk, and a page could use many frames.
+ */
 const MAX_HELD = 3
 /** Larger ones are cancelled, because an endless download would fill the disk. */
 const MAX_HELD_BYTES = 2 * 1024 ** 3
