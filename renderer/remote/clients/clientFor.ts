@@ -22,7 +22,7 @@ import {
 import { connectionSubject, type TokenSubject } from '../vault/tokenSubject.ts'
 import { connectionTokenOwner } from './connectionTokens.ts'
 import { environmentSessions } from './environmentClients.ts'
-import { setRemoteServerFailure } from './serverStatus.ts'
+import { setSessionExpired } from './serverStatus.ts'
 
 interface CachedClient {
   endpoint: string
@@ -124,7 +124,7 @@ export function createTokenLifecycle(
       if (!owner.isCurrent() || !isRefusedRefreshGrant(refreshFailure)) return
       forgetRefreshToken(subject)
       dropRefusedRefreshToken(subject)
-      setRemoteServerFailure(key, 'error', t('remote.session.expired'))
+      setSessionExpired(key)
       // An environment has to be paired again through its parent.
       if (subject.kind === 'connection') updateServerRecord(key, (server) => ({ ...server, isRefused: true }))
     },

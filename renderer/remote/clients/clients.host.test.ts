@@ -128,7 +128,7 @@ it('asks to pair again when the host refuses the refresh token, too', async () =
     isCurrent: () => true,
   })
   await expect(readRows()).rejects.toMatchObject({ status: 401 })
-  expect(desk().runtime.desk).toMatchObject({ status: 'error', message: expect.any(String) })
+  expect(desk().runtime.desk).toMatchObject({ status: 'error', isExpired: true })
   expect(refreshTokenForSubject(subject)).toBeUndefined()
   await expect.poll(() => readVaultTokens(subject)).toMatchObject({ refreshToken: undefined })
 })

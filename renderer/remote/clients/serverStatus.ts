@@ -7,15 +7,25 @@ import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { hostEventSocketRegistry } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { withdrawOnceReached } from '../../runtime/failureReports.ts'
 import { remoteServers } from '../servers/state.ts'
-import type { RemoteServerStatus } from '../servers/types.ts'
+import type { RemoteServerRuntime, RemoteServerStatus } from '../servers/types.ts'
 
 /** Sets a host's status and keeps its rows. Without `message`, the current message is removed. */
 export function setRemoteServerStatus(key: string, status: RemoteServerStatus, message?: string): void {
+  setState(key, { status, ...(message !== undefined && { message }) })
+}
+
+/** Shows that the host no longer accepts this device. */
+export const setSessionExpired = (key: string): void => setState(key, expiredSession())
+
+export const expiredSession = () =>
+  ({ status: 'error', message: t('remote.session.expired'), isExpired: true }) as const
+
+function setState(key: string, state: Pick<RemoteServerRuntime, 'status' | 'message' | 'isExpired'>): void {
   remoteServers.setState(({ runtime }) => {
     const entry = runtime[key]
-    if (!entry || (entry.status === status && entry.message === message)) return {}
-    const { message: _old, ...rest } = entry
-    return { runtime: { ...runtime, [key]: { ...rest, status, ...(message !== undefined && { message }) } } }
+    if (!entry || (entry.status === state.status && entry.message === state.message)) return {}
+    const { message: _old, isExpired: _too, ...rest } = entry
+    return { runtime: { ...runtime, [key]: { ...rest, ...state } } }
   })
 }
 

@@ -39,7 +39,12 @@ import { tokenSubjectOf } from '../servers/tokenSubjectOf.ts'
 import { refreshTokenForSubject } from '../vault/refreshTokens.ts'
 import { FrameDecoder } from './FrameDecoder.ts'
 import { createHostFrameHandler } from './hostFrames.ts'
-import { clearUnreachableLatch, latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
+import {
+  clearUnreachableLatch,
+  latchUnreachable,
+  setRemoteServerStatus,
+  setSessionExpired,
+} from '../clients/serverStatus.ts'
 import { scheduleOwedRefresh, scheduleServerRefresh } from './refresh.ts'
 import { socketCapabilitiesOf, type SocketCapabilities } from './describedHost.ts'
 import { setRemoteTerminalSocketSender } from '../../terminal/feed/terminalFeeds.ts'
@@ -333,7 +338,7 @@ export class HostEventSocket implements HostSocketEntry {
       return this.#giveUp(translateErrorMessage(error))
     }
     if (error instanceof RemoteRequestError && error.status === 401) {
-      if (!this.#canRenewSession()) return this.#giveUp(t('remote.session.expired'))
+      if (!this.#canRenewSession()) return this.#giveUp()
       this.#refusals++
       setRemoteServerStatus(this.#key, 'offline', t('remote.server.unreachable'))
       return this.#reconnectLater(this.#refusals >= UNAUTHORIZED_RETRIES ? unauthorizedReconnectMs : 0)
@@ -372,11 +377,12 @@ export class HostEventSocket implements HostSocketEntry {
     setRemoteServerStatus(this.#key, 'offline', t('remote.server.unreachable'))
   }
 
-  /** Stops reconnecting, because only the user can solve the problem. */
-  #giveUp(message: string): void {
+  /** Stops reconnecting, because only the user can solve the problem. Without a message, by pairing again. */
+  #giveUp(message?: string): void {
     hostEventSocketRegistry.forget(this.#key)
     this.dispose()
-    setRemoteServerStatus(this.#key, 'error', message)
+    if (message === undefined) setSessionExpired(this.#key)
+    else setRemoteServerStatus(this.#key, 'error', message)
   }
 
   #reconnectLater(minimumMs = 0): void {

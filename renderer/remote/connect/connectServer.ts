@@ -225,8 +225,9 @@ export function markServerConnecting(
   clearUnreachableLatch(key)
   const isFailed = known?.status === 'offline' || known?.status === 'error'
   if (!keepsKnownFailure || !isFailed) {
-    const { message: _old, ...rest } = known ?? { projects: lastKnownProjects[key] ?? [], threads: [] }
-    remoteServers.setState({ runtime: { ...runtime, [key]: { ...rest, status: 'connecting' } } })
+    const entry = { status: 'connecting', projects: lastKnownProjects[key] ?? [], threads: [] } as const
+    if (known) setRemoteServerStatus(key, 'connecting')
+    else remoteServers.setState({ runtime: { ...runtime, [key]: entry } })
   }
   resetCatalogSyncPasses(key)
   const projects = known?.projects ?? lastKnownProjects[key]

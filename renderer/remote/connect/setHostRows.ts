@@ -15,7 +15,8 @@ export function setHostRows(
     const host = runtime[key]
     if (!host) return {}
     const isGone = (host.status === 'offline' || host.status === 'error') && isLatchedUnreachable(key)
-    const next = withFields(host, isGone ? rows : { ...rows, status: 'online', message: undefined })
+    const online = { status: 'online', message: undefined, isExpired: undefined } as const
+    const next = withFields(host, isGone ? rows : { ...rows, ...online })
     return {
       runtime: setKey(runtime, key, next),
       ...(next.projects !== host.projects && {

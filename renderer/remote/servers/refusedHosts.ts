@@ -4,6 +4,7 @@ import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { hasUsableCredentials } from '../browserClient/selectBoundServer.ts'
+import { expiredSession } from '../clients/serverStatus.ts'
 import { deleteVaultAccessToken } from '../vault/accessTokens.ts'
 import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { forgetContents } from './removeServer.ts'
@@ -60,12 +61,7 @@ function empty(server: RemoteServer): void {
   const key = remoteServerConnectionKey(server)
   for (const each of [...listEnvironmentDependents(key), server]) forgetContents(each)
   void deleteVaultAccessToken(key)
-  const nothing = {
-    status: 'error',
-    message: t('remote.session.expired'),
-    projects: [],
-    threads: [],
-  } as const
+  const nothing = { ...expiredSession(), projects: [], threads: [] }
   remoteServers.setState(({ runtime }) => ({ runtime: { ...runtime, [key]: nothing } }))
 }
 

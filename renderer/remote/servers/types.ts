@@ -84,6 +84,8 @@ export interface RemoteServerRuntime {
   status: RemoteServerStatus
   /** Tells the user why the host is offline or has an error. */
   message?: string
+  /** Whether the host no longer accepts this device. Only pairing it again helps. */
+  isExpired?: true
   /**
    * The rows as the host last listed them. Views use those in the application store, which receives events
    * first.

@@ -22,7 +22,7 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
     return () => clearTimeout(timer)
   }, [isRestarting])
 
-  if (host?.status === 'error' && host.message === t('remote.session.expired')) {
+  if (host?.isExpired) {
     const openSettings = (
       <Button
         size="sm"
