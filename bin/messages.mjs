@@ -2,7 +2,7 @@
 // npm run messages: writes the texts for translators, and counts the missing translations of each language.
 // `open <language> [folder…]` lists the texts without a translation, `tidy <language>` merges a language's
 // files and drops translations whose English is gone, `check [folder…]` only looks for mistakes in texts, and
-// `reword <id> "<English>" …` keeps translations and given ids when the English in the code is reworded.
+// `reword <id> "<new English>" …` keeps translations and given ids when the English in the code is reworded.
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { register } from 'tsx/esm/api'
@@ -84,7 +84,7 @@ function reportProblems(messages, problems, languages = translatedLanguages()) {
 }
 
 function reword(pairs) {
-  if (pairs.length === 0 || pairs.length % 2) fail('Usage: npm run reword -- <id> "<English>" …')
+  if (pairs.length === 0 || pairs.length % 2) fail('Usage: npm run reword -- <id> "<new English>" …')
   const keyIds = readFileSync(join(root, 'renderer/frame/text/messageCatalogIds.ts'), 'utf8')
   const sources = existsSync(join(LOCALES, 'source.json')) ? readCatalog('source.json') : {}
   const given = readCatalog('en/given.json')
