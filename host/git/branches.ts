@@ -10,7 +10,7 @@ import { currentBranch, readTracking } from './readHead.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
 import { withCommitsKept } from './safetyCopies.ts'
-import { takeBranch } from './takeBranch.ts'
+import { runWithFreeBranch } from './runWithFreeBranch.ts'
 import { describeConflictsOutside, unfinishedCommand } from './unfinished.ts'
 import { requireOwner } from './worktreeOwner.ts'
 
@@ -83,9 +83,9 @@ export async function takeWithRemotes(
   args: readonly string[],
 ): Promise<void> {
   const found = (await hasBranch(folder, branch)) ? undefined : await findRemoteBranch(folder, branch)
-  if (found === undefined) return takeBranch(folder, args)
+  if (found === undefined) return runWithFreeBranch(folder, args)
   const remote = found.slice(0, -`/${branch}`.length)
-  await takeBranch(folder, ['-c', `checkout.defaultRemote=${remote}`, ...args])
+  await runWithFreeBranch(folder, ['-c', `checkout.defaultRemote=${remote}`, ...args])
   const copy = `refs/remotes/origin/${branch}`
   if (remote !== 'origin' && (await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy])))
     await git(folder, ['branch', '--quiet', `--set-upstream-to=${copy}`, '--', branch])
@@ -128,7 +128,7 @@ export async function switchBranch(
   const command = ['switch', '--quiet', ...(createNew ? ['--create'] : []), name]
   const named = remote === undefined ? [] : ['-c', `checkout.defaultRemote=${checkRemote(remote)}`]
   const take = () =>
-    takeBranch(folder, [...named, ...command]).catch((error: unknown) => {
+    runWithFreeBranch(folder, [...named, ...command]).catch((error: unknown) => {
       if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
       // Several remotes have the branch, as in the clone of a fork.
       return takeWithRemotes(folder, name, command)
@@ -194,7 +194,7 @@ export async function deleteBranch(
     const commits = await listOwnCommits(folder, branch)
     throw new HostError(409, 'branch_not_merged', [sentence, ...commits].join('\n'))
   }
-  const remove = () => takeBranch(folder, ['branch', '-D', '--', branch])
+  const remove = () => runWithFreeBranch(folder, ['branch', '-D', '--', branch])
   const isOnlyHere = force && (await hasBranch(folder, branch)) && !(await isKeptElsewhere(folder, branch))
   if (isOnlyHere) await withCommitsKept(folder, branch, `refs/heads/${branch}`, remove)
   else await remove()

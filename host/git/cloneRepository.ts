@@ -9,7 +9,7 @@ import { HostError } from '../http/hostError.ts'
 import { checkRemoteUrl } from './checkNames.ts'
 import { git, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
-import { hasOnlyHookFailed } from './takeBranch.ts'
+import { hasOnlyHookFailed } from './runWithFreeBranch.ts'
 
 type Source = ProcedurePayload<'cloneRepo'>['source']
 

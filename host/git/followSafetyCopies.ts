@@ -1,6 +1,6 @@
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
-import { clearOldCopies, followCopiesBy } from './safetyCopies.ts'
+import { clearOldCopies, onSafetyCopy } from './safetyCopies.ts'
 
 const NAME = 'repositoriesWithCopies'
 const DAY_MS = 24 * 60 * 60_000
@@ -11,7 +11,7 @@ const DAY_MS = 24 * 60 * 60_000
  */
 export function followSafetyCopies({ store, events, log }: HostContext): () => void {
   const read = () => readHostValue<string[]>(store, NAME) ?? []
-  const stopFollowing = followCopiesBy({
+  const stopFollowing = onSafetyCopy({
     noteRepository(commonDir) {
       if (!read().includes(commonDir)) writeHostValue(store, NAME, [...read(), commonDir])
     },

@@ -146,7 +146,7 @@ let signIn: SignIn = () => Promise.resolve({})
  * Sets the function that returns the environment for signing in to a folder's remotes. `refusedBy` is the
  * host that has refused the user's own credentials, if any.
  */
-export function signInBy(find: SignIn): void {
+export function setGitSignIn(find: SignIn): void {
   signIn = find
 }
 

@@ -10,7 +10,7 @@ import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
 import { FileCheckpoints } from './fileCheckpoints.ts'
 import { createGitProcedures } from './gitProcedures.ts'
-import { signInBy } from './git.ts'
+import { setGitSignIn } from './git.ts'
 import { GitStateFeed } from './gitStateFeed.ts'
 import { GitWatches } from './gitWatches.ts'
 import { recoverInterruptedPulls } from './interruptedPulls.ts'
@@ -19,7 +19,7 @@ import { noteBranch } from './noteBranch.ts'
 import { currentBranch } from './readHead.ts'
 import { loadAllowedPrograms } from './repositoryPrograms.ts'
 import { followSafetyCopies } from './followSafetyCopies.ts'
-import { tellOfCheckoutHooksBy } from './takeBranch.ts'
+import { onCheckoutHookFailed } from './runWithFreeBranch.ts'
 import { createWaitingStashes } from './waitingStashes.ts'
 
 /**
@@ -33,9 +33,9 @@ const DAY_MS = 24 * 60 * 60_000
 export function createGitModule(host: HostContext): HostModule {
   const { catalog, signals, store } = host
   loadAllowedPrograms(store)
-  signInBy((folder, refusedBy) => gitSignIn(host, folder, refusedBy))
+  setGitSignIn((folder, refusedBy) => gitSignIn(host, folder, refusedBy))
   const stopClearingCopies = followSafetyCopies(host)
-  tellOfCheckoutHooksBy((failure) => host.events.publish({ type: 'checkout-hook-failed', ...failure }))
+  onCheckoutHookFailed((failure) => host.events.publish({ type: 'checkout-hook-failed', ...failure }))
   const checkpoints = new FileCheckpoints(store)
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)

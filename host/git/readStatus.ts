@@ -13,9 +13,9 @@ import { countUnpushed, isPushedUntracked } from './readHead.ts'
 import { readSummary, type Summary } from './readSummary.ts'
 import { countUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
-import { findRepository, misread, movesOf, type Repository } from './repository.ts'
+import { findRepository, misread, headReflogOf, type Repository } from './repository.ts'
 import { describeOpenConflictsOutside, unfinishedCommand, unfinishedMessage } from './unfinished.ts'
-import { withSecondLook } from './withSecondLook.ts'
+import { retryOnce } from './retryOnce.ts'
 
 type Options = {
   detail?: 'summary' | 'full' | undefined
@@ -28,7 +28,7 @@ type Options = {
 
 /** Returns the Git status of a folder. A deleted folder counts as no repository. */
 export function readStatus(folder: string, options: Options = {}): Promise<GitStatusEntry> {
-  return withSecondLook(() => readStatusOnce(folder, options), options.signal)
+  return retryOnce(() => readStatusOnce(folder, options), options.signal)
 }
 
 async function readStatusOnce(folder: string, options: Options): Promise<GitStatusEntry> {
@@ -109,7 +109,7 @@ function withFileTimes(folder: string, changes: GitFileChange[]): Promise<GitFil
       if (index >= MAX_TIMED_FILES) return change
       const path = join(folder, change.path)
       // A commit in a submodule doesn't change its folder, but its reflog.
-      const written = (change.isRepository && (await movesOf(path))) || path
+      const written = (change.isRepository && (await headReflogOf(path))) || path
       const found = await lstat(written).catch(() => undefined)
       if (!found) return change
       return { ...change, revision: `${change.revision ?? ''}:${found.mtimeMs}:${found.size}` }

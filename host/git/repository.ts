@@ -62,7 +62,7 @@ export async function findCheckout(root: string): Promise<Checkout | undefined> 
  * Returns the path of a checkout's reflog, in which Git records each commit that is checked out. Undefined if
  * the folder isn't the root of a checkout.
  */
-export async function movesOf(root: string): Promise<string | undefined> {
+export async function headReflogOf(root: string): Promise<string | undefined> {
   const checkout = await findCheckout(root)
   return checkout && join(checkout.gitDir, 'logs', 'HEAD')
 }

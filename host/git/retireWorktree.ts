@@ -2,7 +2,7 @@ import { requireReachableFolder } from '../files/silentFolders.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { isKeptElsewhere } from './keptElsewhere.ts'
 import { runProjectScript } from './runProjectScript.ts'
-import { takeBranch } from './takeBranch.ts'
+import { runWithFreeBranch } from './runWithFreeBranch.ts'
 import { findWorktree, type OnBranchKept, removeWorktree } from './worktrees.ts'
 
 type Options = {
@@ -32,7 +32,7 @@ export async function retireWorktree(folder: string, options: Options): Promise<
     if (left) options.onFilesLeft(left)
     const { branch } = worktree
     if (branch === '') return
-    if (await isKeptElsewhere(folder, branch)) await takeBranch(folder, ['branch', '-D', '--', branch])
+    if (await isKeptElsewhere(folder, branch)) await runWithFreeBranch(folder, ['branch', '-D', '--', branch])
     else onBranchKept(branch)
   })
 }

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { HostEventOf } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { HostSocketFrame } from '../../renderer/contracts/wire/frames.ts'
-import { clearOldCopies, followCopiesBy, keepCommit, keepCopy } from './safetyCopies.ts'
+import { clearOldCopies, onSafetyCopy, keepCommit, keepCopy } from './safetyCopies.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
 type Told = Extract<HostSocketFrame, { type: 'event' }> & { event: HostEventOf<'work-kept'> }
@@ -190,7 +190,7 @@ it('tells no host that has ended, whichever began first', async () => {
   const { path } = testRepository({ a: '1\n' })
   const noted: string[] = []
   const follow = (name: string) =>
-    followCopiesBy({ noteRepository: () => noted.push(name), tell: () => undefined })
+    onSafetyCopy({ noteRepository: () => noted.push(name), tell: () => undefined })
   const [endFirst, endSecond] = [follow('first'), follow('second')]
   endFirst()
   endSecond()

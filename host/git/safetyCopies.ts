@@ -74,7 +74,7 @@ const follower = () => [...followers].at(-1)
  * Registers the functions that remember repositories with copies, and notify the user. Returns
  * a function that removes them.
  */
-export function followCopiesBy(next: Follower): () => void {
+export function onSafetyCopy(next: Follower): () => void {
   followers.add(next)
   return () => followers.delete(next)
 }

@@ -2,7 +2,7 @@ import type { BranchList } from '../../renderer/contracts/records/git/gitStatus.
 import { findRemoteBranch, hasBranch, listBranches } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { git } from './git.ts'
-import { withSecondLook } from './withSecondLook.ts'
+import { retryOnce } from './retryOnce.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 
 type Options = { preferred?: string; readBranches?: () => Promise<BranchList> }
@@ -19,7 +19,7 @@ export async function readSourceBranch(
   options: Options = {},
 ): Promise<SourceBranch> {
   checkRef(branch)
-  return withSecondLook(async () => {
+  return retryOnce(async () => {
     for await (const sourceBranch of possibleSources(folder, branch, options)) {
       const counts = await compare(folder, sourceBranch, branch)
       if (counts) return { sourceBranch, ...counts }

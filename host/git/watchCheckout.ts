@@ -4,7 +4,7 @@ import { watch, type FSWatcher } from 'chokidar'
 import { foldPath } from '../files/hostPath.ts'
 import { listIgnoredFolders } from './ignoredFolders.ts'
 import { listLinks } from './keepSubmoduleCommits.ts'
-import { findRepository, movesOf } from './repository.ts'
+import { findRepository, headReflogOf } from './repository.ts'
 
 /**
  * What has changed:
@@ -165,7 +165,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
 }
 
 async function listSubmoduleMoves(folder: string): Promise<string[]> {
-  const moves = await Promise.all((await listLinks(folder)).map((path) => movesOf(join(folder, path))))
+  const moves = await Promise.all((await listLinks(folder)).map((path) => headReflogOf(join(folder, path))))
   return moves.filter((path) => path !== undefined)
 }
 

@@ -22,9 +22,9 @@ import { isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
 import { findRepository, requireRepository, type Repository, MAX_GIT_FILE_BYTES } from './repository.ts'
 import { withCopyKept } from './safetyCopies.ts'
-import { takeBranch } from './takeBranch.ts'
+import { runWithFreeBranch } from './runWithFreeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
-import { withSecondLook } from './withSecondLook.ts'
+import { retryOnce } from './retryOnce.ts'
 
 /**
  * A checkout of a repository. `root` is its top folder, and `path` the folder inside that
@@ -41,7 +41,7 @@ export async function listWorktrees(folder: string): Promise<Checkout[]> {
   const found = await readCheckouts(repository)
   if (found) return found
   const [list, mainRoot] = await Promise.all([
-    withSecondLook(() => git(folder, ['worktree', 'list', '--porcelain'])),
+    retryOnce(() => git(folder, ['worktree', 'list', '--porcelain'])),
     readMainRoot(repository),
   ])
   return list.split('\n\n').flatMap((record, index) => {
@@ -211,7 +211,7 @@ export async function addWorktree(
 
   const track = (await isSameBranchOfRemote(folder, start, branch)) ? '--track' : '--no-track'
   const what = options.createBranch ? ['-b', branch, track, '--', place, start] : ['--', place, branch]
-  await takeBranch(folder, ['worktree', 'add', '--quiet', ...what])
+  await runWithFreeBranch(folder, ['worktree', 'add', '--quiet', ...what])
   // Clients look up worktrees in Git's list, which contains real paths without links.
   const made = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)?.root ?? place
   const path = resolve(made, repository.prefix)

@@ -12,7 +12,7 @@ import { readPushedNames } from '../pushedNames.ts'
 import { type ForgeReach, type ForgeRequest, hasForge, reachForge } from '../reachForge.ts'
 import { changeState, editPullRequest, mergePullRequest, updateBranch } from './changePullRequest.ts'
 import { editComment, postComment, setReaction, submitReview } from './discuss.ts'
-import { findRepository } from './findRepository.ts'
+import { findForgeRepository } from './findForgeRepository.ts'
 import { leaveOutNamesakes } from './leaveOutNamesakes.ts'
 import { byBranch, findForBranch, listPullRequests } from './listPullRequests.ts'
 import { listLabels, listReviewers, requestReviewers, setLabels } from './organise.ts'
@@ -136,6 +136,6 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
     ...on(['forgeSetPrFileViewed'], async (forge, { prNumber, path, fingerprint }) =>
       viewed(forge, prNumber).mark(path, fingerprint),
     ),
-    procedure('forgeGetRepository', (request) => findRepository(host, request)),
+    procedure('forgeGetRepository', (request) => findForgeRepository(host, request)),
   ]
 }

@@ -17,7 +17,7 @@ import { mergePullRequest } from '../pullRequests/changePullRequest.ts'
 import { readDetails, readThreads } from '../pullRequests/readPullRequest.ts'
 import { reachForge } from '../reachForge.ts'
 import { checkoutOfBranch, findCheckout, requireNothingLeftOut } from './checkoutOfBranch.ts'
-import { hearWriters } from './hearWriters.ts'
+import { restrictMembersToWriters } from './restrictMembersToWriters.ts'
 import { createPrWatcher, type WatchWorld } from './prWatcher.ts'
 import { createWatchStore } from './watchStore.ts'
 
@@ -84,7 +84,7 @@ function watchedWorld(parts: ThreadParts): WatchWorld {
         readDetails(forge, watch.prNumber),
         readThreads(forge, watch.prNumber),
       ])
-      return hearWriters(forge, { ...read, threads, viewer: forge.account.login })
+      return restrictMembersToWriters(forge, { ...read, threads, viewer: forge.account.login })
     },
     async merge(project, watch, terms) {
       const forge = await reach(project, watch)

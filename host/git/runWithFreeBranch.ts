@@ -8,18 +8,18 @@ import { isFolderDeleted } from './isFolderDeleted.ts'
 import { currentBranch } from './readHead.ts'
 import { findCheckout } from './repository.ts'
 
-let tell: (failure: { folder: string; output: string }) => void = () => undefined
+let notify: (failure: { folder: string; output: string }) => void = () => undefined
 
 /** Sets the function that notifies the user of a failed post-checkout hook. */
-export function tellOfCheckoutHooksBy(teller: typeof tell): void {
-  tell = teller
+export function onCheckoutHookFailed(listener: typeof notify): void {
+  notify = listener
 }
 
 /**
  * Runs a command that needs a branch for itself, to check it out or delete it. If Git still reserves the
  * branch for a worktree whose folder was deleted by hand, that worktree is removed first.
  */
-export async function takeBranch(folder: string, args: readonly string[]): Promise<void> {
+export async function runWithFreeBranch(folder: string, args: readonly string[]): Promise<void> {
   const before = await currentBranch(folder)
   const newPlace = args.includes('worktree') ? args[args.indexOf('--') + 1] : undefined
   const isFree = newPlace !== undefined && !existsSync(newPlace)
@@ -34,7 +34,7 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
       throw error
     // Don't remove all missing worktrees: others may be on a disk that is only unplugged.
     if (!(await gitSucceeds(folder, ['worktree', 'remove', '--force', '--', holder]))) throw error
-    await takeBranch(folder, args)
+    await runWithFreeBranch(folder, args)
   }
 }
 
@@ -48,7 +48,7 @@ export async function hasOnlyHookFailed(place: string, failure: GitFailure): Pro
   // Git writes the index after all files.
   if (!made || !existsSync(join(made.gitDir, 'index'))) return false
   if (!(await hookFailure(place, failure, ['post-checkout']))) return false
-  tell({ folder: place, output: failure.printed })
+  notify({ folder: place, output: failure.printed })
   return true
 }
 

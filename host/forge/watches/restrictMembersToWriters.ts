@@ -15,7 +15,10 @@ const known = new Map<string, { mayWrite: boolean | undefined; askedAt: number }
  * Keeps `isByMember` only for people who may push. Members of an organisation and invited
  * collaborators may have read access only.
  */
-export async function hearWriters(forge: ForgeReach, seen: SeenPullRequest): Promise<SeenPullRequest> {
+export async function restrictMembersToWriters(
+  forge: ForgeReach,
+  seen: SeenPullRequest,
+): Promise<SeenPullRequest> {
   const { pr, details, threads, viewer } = seen
   const said = [...details.comments, ...details.reviews, ...threads.flatMap(({ comments }) => comments)]
   const byMembers = said.filter(({ author, isByMember }) => isByMember && author.login !== viewer)

@@ -8,7 +8,10 @@ import { REPOSITORY, RepositorySchema, sourceOf } from './records.ts'
 const FIND = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { ${REPOSITORY} } }`
 
 /** Returns null if none of the project's remotes is on a forge that this host can use. */
-export async function findRepository(host: HostContext, request: ForgeRequest): Promise<PrSource | null> {
+export async function findForgeRepository(
+  host: HostContext,
+  request: ForgeRequest,
+): Promise<PrSource | null> {
   try {
     const forge = await reachForge(host, request)
     const { owner, name } = forge

@@ -3,6 +3,6 @@
  * second attempt then finds it missing from the start, and returns a proper result. If the read fails
  * again, the error is reported.
  */
-export function withSecondLook<T>(read: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+export function retryOnce<T>(read: () => Promise<T>, signal?: AbortSignal): Promise<T> {
   return read().catch((error: unknown) => (signal?.aborted ? Promise.reject(error) : read()))
 }
