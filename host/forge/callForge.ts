@@ -57,7 +57,7 @@ export const mayBeHidden = (error: unknown): boolean =>
   error instanceof HostError && [HIDDEN, 'forge_http_404'].includes(error.code)
 
 /** Sends requests through the user's `gh`, which handles the sign-in, the forge's address and proxies. */
-export function callForge(program: string, env: Record<string, string>, isPatient = false): ForgeCall {
+export function callForge(program: string, env: Record<string, string>, isBackground = false): ForgeCall {
   return {
     async query(query, variables, schema) {
       const answer = await run(['graphql', '--input', '-'], JSON.stringify({ query, variables }))
@@ -94,7 +94,7 @@ export function callForge(program: string, env: Record<string, string>, isPatien
   async function run(args: string[], input?: string) {
     const { exitCode, output, succeeded } = await runGh(program, ['api', '--include', ...args], env, {
       input,
-      isPatient,
+      isBackground,
     })
     if (exitCode === SIGNED_OUT) throw forgeRefusal('signedOut')
     const [, status, headers = '', body = ''] = /^HTTP\/\S+ (\d+)(.*?)\r?\n\r?\n(.*)$/s.exec(output) ?? []

@@ -10,7 +10,7 @@ it('leaves room for what somebody waits for, however many lists are slow', async
   writeFileSync(program, `#!/bin/sh\nuntil [ "$1" = merge ] || [ -e '${go}' ]; do sleep 0.1; done\n`, {
     mode: 0o755,
   })
-  const lists = Array.from({ length: 9 }, () => runGh(program, ['list'], {}, { isPatient: true }))
+  const lists = Array.from({ length: 9 }, () => runGh(program, ['list'], {}, { isBackground: true }))
   expect(await runGh(program, ['merge'])).toMatchObject({ succeeded: true })
   writeFileSync(go, '')
   await Promise.all(lists)

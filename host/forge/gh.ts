@@ -11,7 +11,7 @@ const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
 /** Limits concurrent processes: the list of pull requests queries every project at once. */
 const MAX_RUNNING = 4
 /** Keeps one slot free for requests that the user is waiting for. */
-const MAX_PATIENT = MAX_RUNNING - 1
+const MAX_BACKGROUND = MAX_RUNNING - 1
 
 type Environment = Record<string, string>
 export type GhResult = { succeeded: boolean; exitCode: number; output: string; errors: string }
@@ -21,17 +21,18 @@ export function findGh({ agentPath }: Pick<HostContext, 'agentPath'>): string | 
   return findExecutable('gh', agentPath)
 }
 
-type Waiting = { isPatient: boolean; start: () => void }
+type Waiting = { isBackground: boolean; start: () => void }
 const waiting: Waiting[] = []
-const running = { all: 0, patient: 0 }
+const running = { all: 0, background: 0 }
 
 function startNext(): void {
   const next =
-    waiting.find(({ isPatient }) => !isPatient) ?? (running.patient < MAX_PATIENT ? waiting[0] : undefined)
+    waiting.find(({ isBackground }) => !isBackground) ??
+    (running.background < MAX_BACKGROUND ? waiting[0] : undefined)
   if (!next || running.all >= MAX_RUNNING) return
   waiting.splice(waiting.indexOf(next), 1)
   running.all += 1
-  if (next.isPatient) running.patient += 1
+  if (next.isBackground) running.background += 1
   next.start()
 }
 
@@ -39,7 +40,7 @@ export type GhOptions = {
   /** Passed on stdin, because arguments are limited in length and visible to other programs. */
   input?: string | undefined
   /** For background polling. Lets requests that the user is waiting for go first. */
-  isPatient?: boolean | undefined
+  isBackground?: boolean | undefined
 }
 
 /** Runs `gh`. Also resolves if the command fails. */
@@ -47,17 +48,17 @@ export async function runGh(
   program: string,
   args: readonly string[],
   env: Environment = {},
-  { input = '', isPatient = false }: GhOptions = {},
+  { input = '', isBackground = false }: GhOptions = {},
 ): Promise<GhResult> {
   await new Promise<void>((start) => {
-    waiting.push({ isPatient, start })
+    waiting.push({ isBackground, start })
     startNext()
   })
   try {
     return await runOnce(program, args, env, input)
   } finally {
     running.all -= 1
-    if (isPatient) running.patient -= 1
+    if (isBackground) running.background -= 1
     startNext()
   }
 }

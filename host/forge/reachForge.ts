@@ -47,13 +47,13 @@ export type ForgeReach = ForgeCall & {
 }
 
 /**
- * Finds the project's repository on its forge. Set `isPatient` for background requests,
+ * Finds the project's repository on its forge. Set `isBackground` for background requests,
  * which let all others go first.
  */
 export async function reachForge(
   host: HostContext,
   request: ForgeRequest,
-  isPatient = false,
+  isBackground = false,
 ): Promise<ForgeReach> {
   const folder = locationHostPath(request.projectLocation)
   const remotes = await findRemotes(folder, request.branch)
@@ -77,7 +77,7 @@ export async function reachForge(
     const env = isActive
       ? { GH_HOST: hostname }
       : await accountEnvironment(program, { ...account, login: who })
-    return callForge(program, env, isPatient)
+    return callForge(program, env, isBackground)
   }
   let current = await callAs(login).catch((error: unknown) => {
     knownReaders.delete(readerKey)

@@ -12,18 +12,18 @@ import type { WatchedCheckout } from './watchedCheckout.ts'
 import { readFollowed } from './worktreeOwner.ts'
 import { listWorktrees } from './worktrees.ts'
 
-type StatusOptions = Parameters<typeof readStatus>[1] & Patience
-/** Set `isPatient` for automatic refreshes by windows, which may get older answers. */
-type Patience = { isPatient?: boolean }
+type StatusOptions = Parameters<typeof readStatus>[1] & Freshness
+/** Set `mayBeStale` for automatic refreshes by windows, which may get older answers. */
+type Freshness = { mayBeStale?: boolean }
 
 /** Covers the start of a window, which reads everything again after its first fetch. */
 const LIFETIME_MS = 6_000
-const lifetimeOf = ({ isPatient = false }: Patience) => (isPatient ? 10 * LIFETIME_MS : LIFETIME_MS)
+const lifetimeOf = ({ mayBeStale = false }: Freshness) => (mayBeStale ? 10 * LIFETIME_MS : LIFETIME_MS)
 
-const aboutFiles = (name: string, patience: Patience): Question => ({
+const aboutFiles = (name: string, freshness: Freshness): Question => ({
   name,
   about: 'files',
-  lastsMs: lifetimeOf(patience),
+  lastsMs: lifetimeOf(freshness),
 })
 
 /**
@@ -63,8 +63,10 @@ export class CheckoutReads {
     return foldersToLeaveOut(folder, ignored)
   }
 
-  branches(folder: string, patience: Patience = {}): Promise<BranchList> {
-    return this.#readShared(folder, 'branches', patience, () => listBranches(folder, { includeRemote: true }))
+  branches(folder: string, freshness: Freshness = {}): Promise<BranchList> {
+    return this.#readShared(folder, 'branches', freshness, () =>
+      listBranches(folder, { includeRemote: true }),
+    )
   }
 
   /** Always uses the short lifetime, because no watch notices when worktrees are added or removed. */
@@ -79,14 +81,19 @@ export class CheckoutReads {
     })
   }
 
-  sourceBranch(folder: string, branch: string, patience: Patience = {}): Promise<SourceBranch> {
-    return this.#readShared(folder, `source of ${branch}`, patience, () =>
-      readSourceBranch(folder, branch, { readBranches: () => this.branches(folder, patience) }),
+  sourceBranch(folder: string, branch: string, freshness: Freshness = {}): Promise<SourceBranch> {
+    return this.#readShared(folder, `source of ${branch}`, freshness, () =>
+      readSourceBranch(folder, branch, { readBranches: () => this.branches(folder, freshness) }),
     )
   }
 
-  async #readShared<T>(folder: string, name: string, patience: Patience, read: () => Promise<T>): Promise<T> {
-    const question = { name, about: 'branches' as const, lastsMs: lifetimeOf(patience) }
+  async #readShared<T>(
+    folder: string,
+    name: string,
+    freshness: Freshness,
+    read: () => Promise<T>,
+  ): Promise<T> {
+    const question = { name, about: 'branches' as const, lastsMs: lifetimeOf(freshness) }
     // Only the watch of the main checkout follows the branches.
     const answers = await this.#answersAt(
       folder,

@@ -117,7 +117,7 @@ export function createGitProcedures(
     procedure('gitListBranches', ({ projectLocation, includeRemote }) => {
       const folder = locationHostPath(projectLocation)
       return includeRemote
-        ? reads.branches(folder, { isPatient: true })
+        ? reads.branches(folder, { mayBeStale: true })
         : listBranches(folder, { includeRemote })
     }),
     procedure('gitListWorktrees', async ({ projectLocation }) => ({

@@ -13,7 +13,7 @@ export async function readStatuses(
   folders: readonly string[],
   options: Parameters<CheckoutReads['status']>[1],
 ): Promise<Record<string, GitStatusEntry>> {
-  return readEach(folders, (folder) => reads.status(folder, { ...options, isPatient: true }))
+  return readEach(folders, (folder) => reads.status(folder, { ...options, mayBeStale: true }))
 }
 
 export async function readSourceBranches(
@@ -21,7 +21,7 @@ export async function readSourceBranches(
   folder: string,
   branches: readonly string[],
 ): Promise<Record<string, SourceBranch>> {
-  return readEach(branches, (branch) => reads.sourceBranch(folder, branch, { isPatient: true }))
+  return readEach(branches, (branch) => reads.sourceBranch(folder, branch, { mayBeStale: true }))
 }
 
 export async function readProjectSnapshot(
