@@ -65,7 +65,7 @@ export type HostSignals = {
   runInTerminal(run: TerminalRun): void
   onRunInTerminal(listener: (run: TerminalRun) => void): () => void
   /** Notifies this machine's desktop windows, if there are any. Notices aren't numbered or kept. */
-  tellWindows(notice: WindowNotice): void
+  notifyWindows(notice: WindowNotice): void
   onWindowNotice(listener: (notice: WindowNotice) => void): () => void
 }
 
@@ -99,7 +99,7 @@ export function createHostSignals(): HostSignals {
     onAgentSetupEnded: setups.listen,
     runInTerminal: runs.send,
     onRunInTerminal: runs.listen,
-    tellWindows: windows.send,
+    notifyWindows: windows.send,
     onWindowNotice: windows.listen,
   }
 }

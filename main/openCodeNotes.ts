@@ -46,7 +46,7 @@ export default {
     })
     for (const type of TOLD_BY_OPENCODE) {
       event.on(type, ({ properties }) => {
-        withoutHarm(() => {
+        ignoreErrors(() => {
           const { own } = sessionInSight()
           if (own) notes.enter(own)
           const { id, sessionID = '' } = properties
@@ -59,7 +59,7 @@ export default {
     // The view of a sub-agent's session has no input field, so a pasted message would be lost. Switch to the
     // main session, which still gets this event.
     renderer?.keyInput?.on('paste', () =>
-      withoutHarm(() => {
+      ignoreErrors(() => {
         const { shown, own } = sessionInSight()
         if (own && own !== shown) route.navigate('session', { sessionID: own })
       }),
@@ -71,7 +71,7 @@ export default {
  * Ignores errors, as from a full disk or another version of OpenCode. Otherwise, OpenCode would lose later
  * events, or the pasted text.
  */
-function withoutHarm(act: () => void): void {
+function ignoreErrors(act: () => void): void {
   try {
     act()
   } catch {

@@ -150,7 +150,7 @@ it("calls the shell's rows and the host's, and checks payloads again", async () 
 
 it("passes on the host's notices", async () => {
   await listen(test.page, 'onPrWatchMerged')
-  test.host.context.signals.tellWindows({ name: 'onPrWatchMerged', value: { number: 7 } })
+  test.host.context.signals.notifyWindows({ name: 'onPrWatchMerged', value: { number: 7 } })
   await expect.poll(() => heard(test.page, 'onPrWatchMerged')).toEqual([{ number: 7 }])
 })
 

@@ -45,7 +45,7 @@ it('keeps the list of Windows as the settings say', () => {
   const stop = followLoginSettings({ signals, settings: { read: () => stored } }, runner, 'win32')
   const change = (launchAtStartup: boolean) => {
     stored = { ...stored, launchAtStartup }
-    signals.tellWindows({ name: 'onSharedSettingsChanged', value: stored })
+    signals.notifyWindows({ name: 'onSharedSettingsChanged', value: stored })
   }
   change(true)
   change(false)

@@ -127,7 +127,7 @@ it('keeps the machine awake while any agent works, and follows the settings', ()
   signals.threadRemoved('b')
   expect(held).toEqual([])
   settings = { ...settings, preventScreenLockWhen: ['always'] }
-  signals.tellWindows({ name: 'onSharedSettingsChanged', value: settings })
+  signals.notifyWindows({ name: 'onSharedSettingsChanged', value: settings })
   expect(held).toEqual(['--what=sleep:idle'])
   stop()
   expect(held).toEqual([])

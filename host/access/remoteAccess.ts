@@ -60,7 +60,7 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
     const isNews = Object.entries(patch).some(([key, value]) => stored[key as keyof SharedSettings] !== value)
     if (isNews) saveSettings(host, { ...stored, ...patch })
   }
-  const tell = () => signals.tellWindows({ name: 'onRemoteAccessPairingChanged', value: info() })
+  const tell = () => signals.notifyWindows({ name: 'onRemoteAccessPairingChanged', value: info() })
 
   function admitNames() {
     const advertised = parseHttpUrl(settings.read().remoteAccessAdvertisedUrl)?.hostname

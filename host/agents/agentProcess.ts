@@ -14,7 +14,7 @@ import {
 } from '@agentclientprotocol/sdk/unstable'
 import { checkFolder, requireReachableFolder } from '../files/silentFolders.ts'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP, signalGroup } from '../processGroup.ts'
-import { pastProxy } from '../proxy/proxyFor.ts'
+import { proxyBypassVariables } from '../proxy/proxyFor.ts'
 import { noteRunning } from '../runningPrograms.ts'
 import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
@@ -77,7 +77,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   }
   const child = spawnProgram(definition.command, definition.args, {
     cwd,
-    env: { ...env, ...pastProxy(env) },
+    env: { ...env, ...proxyBypassVariables(env) },
     stdio: ['pipe', 'pipe', 'pipe'],
     ...OWN_GROUP,
   })

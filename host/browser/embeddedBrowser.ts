@@ -75,7 +75,7 @@ export function createEmbeddedBrowser({
   const leaving = new Map<string, { isAsking: Promise<boolean>; settle(isAsking: boolean): void }>()
   let calledTo: string | undefined
 
-  const tell = (value: BrowserEvent) => signals.tellWindows({ name: 'onBrowserEvent', value })
+  const tell = (value: BrowserEvent) => signals.notifyWindows({ name: 'onBrowserEvent', value })
   const records = createBrowsingRecords(store)
   const tabs = createSharedTabs(store, records)
   tabs.onChange((state) => tell({ type: 'state', state }))

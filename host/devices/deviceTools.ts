@@ -5,7 +5,7 @@ import {
   DeviceControlSchema,
 } from '../../renderer/contracts/records/hosts/device.ts'
 import { type AgentTool, textBlock } from '../agentTools/agentTool.ts'
-import { markForeign } from '../agentTools/markForeign.ts'
+import { quoteUntrusted } from '../agentTools/quoteUntrusted.ts'
 import type { AgentDevices } from './agentDevices.ts'
 
 type Step = {
@@ -45,7 +45,7 @@ const READING: Readonly<Record<string, Step>> = {
     'What is on the screen, as text, with where each thing is. Use it before device_picture.',
     { device },
     async (devices, input, gone) => [
-      textBlock(markForeign((await devices.outline(input.device, gone)) || 'Nothing', 'device')),
+      textBlock(quoteUntrusted((await devices.outline(input.device, gone)) || 'Nothing', 'device')),
     ],
   ),
   device_picture: define('A picture of the screen.', { device }, async (devices, input, gone) => {

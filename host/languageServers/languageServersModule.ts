@@ -31,7 +31,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
   const sessions = new Map<string, Session>()
   // Not sent as a numbered event: those are stored, and every paired client gets them.
   const tell = (value: LanguageServerEvent) =>
-    host.signals.tellWindows({ name: 'onLanguageServerEvent', value })
+    host.signals.notifyWindows({ name: 'onLanguageServerEvent', value })
 
   /**
    * Files changed by agents, git and other programs. The editor tells the servers only about its open files.

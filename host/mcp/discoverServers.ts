@@ -180,7 +180,7 @@ function readServers(settings: unknown, { key, normalize = (entry) => entry }: S
     if (!transport) return []
     const timeoutMs =
       Number.isInteger(entry.timeout) && Number(entry.timeout) > 0 ? Number(entry.timeout) : 30_000
-    const unsupportedReason = whyNot(entry)
+    const unsupportedReason = unsupportedReasonOf(entry)
     return {
       id: name,
       name,
@@ -199,7 +199,7 @@ const TOOL_LISTS = ['includeTools', 'excludeTools', 'enabled_tools', 'disabled_t
  * Returns why an entry can't be imported: something would be lost, or agents could do more than in the
  * original.
  */
-function whyNot(entry: Entry): Found['unsupportedReason'] {
+function unsupportedReasonOf(entry: Entry): Found['unsupportedReason'] {
   const isSet = (key: string) => entry[key] !== undefined && entry[key] !== false
   if (SIGN_IN.some(isSet)) return 'authentication'
   const isAll = (list: unknown) => Array.isArray(list) && (list.length === 0 || list.includes('*'))

@@ -35,7 +35,7 @@ export const directHosts = (env: Environment) =>
  * system's proxy once a variable is set. IPv6 addresses are left out, because some programs fail to read
  * them.
  */
-export function pastProxy(env: Environment): Record<string, string> {
+export function proxyBypassVariables(env: Environment): Record<string, string> {
   if (!['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'].some((name) => readVariable(env, name))) return {}
   const direct = (known = '') => (known.trim() === '*' ? known : `${known && `${known},`}localhost,127.0.0.1`)
   const common = readVariable(env, 'NO_PROXY')

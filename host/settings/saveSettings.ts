@@ -10,7 +10,7 @@ export function saveSettings(
   next: SharedSettings,
 ): void {
   settings.write(next)
-  signals.tellWindows({ name: 'onSharedSettingsChanged', value: next })
+  signals.notifyWindows({ name: 'onSharedSettingsChanged', value: next })
   // Paired clients may see only a part of the settings, so they have to request it.
   events.publish({ type: 'remote-settings-changed' })
 }

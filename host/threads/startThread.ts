@@ -13,12 +13,12 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
   const isSameAgent = asked.agentKind === before.agentKind && isSameMode
   const start = isSameAgent ? withHeldPermissions(host, asked.threadId, asked) : asked
   const { threadId, agentKind, agentInstanceId, config, presentationMode, providerSwitch } = start
-  const tellWindows = () =>
+  const publishThreadsChanged = () =>
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
   if (requireThread(host, threadId).archived && (start.prompt || start.segments?.length)) {
     // The thread was archived while the message was on its way. An agent must not work where nobody sees it.
     applyThreadCommand(host, { kind: 'unarchive', threadId })
-    tellWindows()
+    publishThreadsChanged()
   }
   const former = requireThread(host, threadId)
   const { sessionRef, ...known } = former
@@ -38,7 +38,7 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
   host.catalog.saveThread(thread)
   // Windows ignore reports from any agent but the thread's own, so they must learn of the new one first.
   if (isHandoff) {
-    tellWindows()
+    publishThreadsChanged()
     // Queued messages were written for the former agent, whose models and
     // permissions the new one doesn't know.
     followUps.reconfigure(threadId, () => config)

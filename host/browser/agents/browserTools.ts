@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
 import { type AgentTool, textBlock } from '../../agentTools/agentTool.ts'
-import { markForeign } from '../../agentTools/markForeign.ts'
+import { quoteUntrusted } from '../../agentTools/quoteUntrusted.ts'
 import { capturePicture } from '../capturePicture.ts'
 import { SELECTOR } from '../pickElement.ts'
 import { type AgentBrowser, shortTab, type UsedPage } from './agentBrowser.ts'
@@ -752,7 +752,7 @@ export function browserTools(
       browser.note(name, 'done')
       return [
         ...(says ? [textBlock(says)] : []),
-        ...(page ? [textBlock(markForeign(page, 'web page'))] : []),
+        ...(page ? [textBlock(quoteUntrusted(page, 'web page'))] : []),
         ...(picture
           ? [{ type: 'image' as const, data: picture.toString('base64'), mimeType: 'image/jpeg' }]
           : []),

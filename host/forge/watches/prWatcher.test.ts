@@ -79,7 +79,7 @@ function setUp(order: Partial<PrWatch> = {}) {
   const host = {
     catalog: { project: () => ({ id: 'p' }) as Project, thread: () => undefined },
     settings: { read: () => ({ prMergeMethod: 'squash' }) },
-    signals: { tellWindows() {} },
+    signals: { notifyWindows() {} },
     log() {},
   } as unknown as HostContext
   const start = () =>

@@ -141,7 +141,7 @@ export function createPrWatcher(
     if (!before) return
     if (!project) return records.remove(projectId, prNumber)
     const seen = await world.read(project, before.watch)
-    tellWindows(before.watch, seen)
+    notifyWindows(before.watch, seen)
     const isInUse = await world.isInUse(project, before.watch)
 
     const { headSha } = seen.pr
@@ -208,7 +208,7 @@ export function createPrWatcher(
     const isStillWanted = () => records.find(projectId, prNumber)?.watch.autoMerge === true
     await world.merge(project, watch, { expectedHeadSha: headSha, method: method ?? 'merge', isStillWanted })
     const after = await world.read(project, watch)
-    tellWindows(watch, after)
+    notifyWindows(watch, after)
     if (after.pr.state === 'merged') return records.remove(projectId, prNumber)
     if (!isStillWanted()) return
     // The forge may only have put the pull request into its merge queue, which can still reject it.
@@ -357,10 +357,10 @@ export function createPrWatcher(
     return pr.isCrossRepository ? 'fork' : undefined
   }
 
-  function tellWindows(watch: PrWatch, { pr, details }: SeenPullRequest): void {
+  function notifyWindows(watch: PrWatch, { pr, details }: SeenPullRequest): void {
     const { projectId, prNumber, headBranch, worktreePath } = watch
     const value = { projectId, prNumber, headBranch, worktreePath, pr, details }
-    host.signals.tellWindows({ name: 'onPrWatchStatus', value })
+    host.signals.notifyWindows({ name: 'onPrWatchStatus', value })
   }
 
   wakeIn(0)
