@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, it } from 'vitest'
-import { farProgram } from '../host/environments/farProgram.ts'
+import { remoteProgram } from '../host/environments/remoteProgram.ts'
 import { openStore } from '../host/store/openStore.ts'
 import { answerSecondStarts, startWhenFree, type Reply } from './secondStart.ts'
 
@@ -22,7 +22,7 @@ it.skipIf(process.platform !== 'linux')(
     })
     for (const scopes of [undefined, ['session:read', 'session:operate'], []]) {
       expect(
-        await runThere(farProgram({ action: 'start', build: 'b', version: '1', scopes }), home),
+        await runThere(remoteProgram({ action: 'start', build: 'b', version: '1', scopes }), home),
       ).toContain(pairingUrl)
     }
     stop()

@@ -25,14 +25,14 @@ it.each([
   ['multipart/x-mixed-replace;boundary=a', /sandbox/],
   ['image/png, text/html', /sandbox/],
   ['image/png', /^$/],
-])('lets no page of the far machine run at the address of this host: %s', async (type, policy) => {
+])('lets no page of the remote machine run at the address of this host: %s', async (type, policy) => {
   const answered = await askThrough({ ...(type && { 'content-type': type }) })
   expect(await answered.text()).toBe('hello')
   expect(answered.headers.get('content-security-policy') ?? '').toMatch(policy)
   expect(answered.headers.get('content-type') ?? '').not.toMatch(/script/)
 })
 
-it('lets the far machine steer no browser', async () => {
+it('lets the remote machine steer no browser', async () => {
   const orders = {
     location: 'http://127.0.0.1:1/',
     refresh: '0; url=http://127.0.0.1:1/',
@@ -46,7 +46,7 @@ it('lets the far machine steer no browser', async () => {
   for (const name of Object.keys(orders)) expect(answered.headers.get(name), name).toBeNull()
 })
 
-it('keeps what opens doors here from the far machine', async () => {
+it('keeps what opens doors here from the remote machine', async () => {
   const keys = { cookie: 'quorvane-forward-1=pass; other=program', [HEADERS.parentAuthorization]: 'Basic x' }
   let told: IncomingHttpHeaders = {}
   await askThrough({}, 200, keys, (headers) => (told = headers))
@@ -74,18 +74,18 @@ async function askThrough(
   sent: Record<string, string> = {},
   onAsked: (headers: IncomingHttpHeaders) => void = () => undefined,
 ): Promise<Response> {
-  const farPort = await serve((request, response) => {
+  const hostPort = await serve((request, response) => {
     onAsked(request.headers)
     response.writeHead(status, headers).end('hello')
   })
-  const port = await forwardTo(farPort, ['session:read'])
+  const port = await forwardTo(hostPort, ['session:read'])
   const address = `http://127.0.0.1:${port}/api/environments/far/proxy/api/files/media`
   return fetch(address, { redirect: 'manual', headers: { authorization: 'Bearer theirs', ...sent } })
 }
 
-function forwardTo(farPort: number, scopes: readonly Scope[]): Promise<number> {
+function forwardTo(hostPort: number, scopes: readonly Scope[]): Promise<number> {
   const { answer } = forwardToEnvironments({
-    environments: { portOf: () => farPort } as never,
+    environments: { portOf: () => hostPort } as never,
     tickets: { ownerOf: () => ({ id: 'session', scopes }) } as never,
     sessions: { onRevoked: () => undefined } as never,
   })

@@ -24,9 +24,9 @@ type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sess
 export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
   const proxy = createProxyServer({ changeOrigin: true })
   proxy.on('proxyRes', ({ headers }) => disarm(headers))
-  proxy.on('proxyReqWs', (farRequest) => {
-    farRequest.prependListener('upgrade', ({ headers }) => keepHarmless(headers))
-    farRequest.prependListener('response', ({ headers }) => disarm(headers))
+  proxy.on('proxyReqWs', (remoteRequest) => {
+    remoteRequest.prependListener('upgrade', ({ headers }) => keepHarmless(headers))
+    remoteRequest.prependListener('response', ({ headers }) => disarm(headers))
   })
   const sockets = new Map<Duplex, string>()
   sessions.onRevoked((sessionId) => {

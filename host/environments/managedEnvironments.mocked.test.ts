@@ -8,13 +8,17 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { openStore, type Store } from '../store/openStore.ts'
-import { prepareFarHost, startFarHost, stopFarHost } from './farHost.ts'
+import { prepareRemoteHost, startRemoteHost, stopRemoteHost } from './remoteHost.ts'
 import { createManagedEnvironments } from './managedEnvironments.ts'
 
 const pauses = vi.hoisted((): number[] => [])
 const check = vi.hoisted(() => vi.fn(async () => {}))
 vi.mock('node:timers/promises', () => ({ setTimeout: async (ms: number) => void pauses.push(ms) }))
-vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn(), prepareFarHost: vi.fn(), stopFarHost: vi.fn() }))
+vi.mock('./remoteHost.ts', () => ({
+  startRemoteHost: vi.fn(),
+  prepareRemoteHost: vi.fn(),
+  stopRemoteHost: vi.fn(),
+}))
 vi.mock('./hostKeys.ts', () => ({ trustHostKey: vi.fn() }))
 vi.mock('./tunnel.ts', () => ({
   openTunnel: async (_to: unknown, port: number) => {
@@ -31,17 +35,17 @@ vi.mock('./tunnel.ts', () => ({
 let dataDir: string
 let store: Store
 let server: Server
-let farHost: { port: number; credential: string }
-let farId: string
+let remoteHost: { port: number; credential: string }
+let remoteId: string
 beforeEach(async () => {
   pauses.length = 0
-  vi.mocked(startFarHost).mockReset()
+  vi.mocked(startRemoteHost).mockReset()
   dataDir = mkdtempSync(join(tmpdir(), 'quorvane-environments-'))
   store = openStore(join(dataDir, 'test.sqlite'))
-  farId = 'far'
-  server = createServer((_request, response) => response.end(JSON.stringify({ desktopId: farId })))
+  remoteId = 'far'
+  server = createServer((_request, response) => response.end(JSON.stringify({ desktopId: remoteId })))
   await once(server.listen(0, '127.0.0.1'), 'listening')
-  farHost = { port: (server.address() as AddressInfo).port, credential: 'c' }
+  remoteHost = { port: (server.address() as AddressInfo).port, credential: 'c' }
 })
 afterEach(() => {
   server.close()
@@ -66,14 +70,14 @@ function environment() {
 
 it('lets an attempt that is under way go on when the user asks for the same', async () => {
   const { environments, id } = environment()
-  let finish = (_host: typeof farHost) => {}
-  vi.mocked(startFarHost).mockReturnValue(new Promise((resolve) => (finish = resolve)))
+  let finish = (_host: typeof remoteHost) => {}
+  vi.mocked(startRemoteHost).mockReturnValue(new Promise((resolve) => (finish = resolve)))
   environments.resume()
-  await vi.waitFor(() => expect(startFarHost).toHaveBeenCalled())
+  await vi.waitFor(() => expect(startRemoteHost).toHaveBeenCalled())
   const asked = environments.connect(id)
-  finish(farHost)
+  finish(remoteHost)
   expect(await asked).toMatchObject({ state: 'connected' })
-  expect(startFarHost).toHaveBeenCalledOnce()
+  expect(startRemoteHost).toHaveBeenCalledOnce()
 })
 
 it.each([
@@ -86,10 +90,10 @@ it.each([
   },
 ])('tries $what again, but not every minute', async ({ code, state, minutes }) => {
   const { environments, id } = environment()
-  vi.mocked(startFarHost)
+  vi.mocked(startRemoteHost)
     .mockRejectedValueOnce(new HostError(502, code, 'No.'))
     .mockRejectedValueOnce(new HostError(502, code, 'No.'))
-    .mockResolvedValue(farHost)
+    .mockResolvedValue(remoteHost)
   expect(await environments.connect(id)).toMatchObject({ state, lastError: { message: 'No.' } })
   await vi.waitFor(() => expect(environments.get(id)).toMatchObject({ state: 'connected' }))
   expect(pauses).toEqual(minutes.map((minute) => minute * 60_000))
@@ -97,36 +101,36 @@ it.each([
 
 it('leaves it at that when only the user can help', async () => {
   const { environments, id } = environment()
-  vi.mocked(startFarHost).mockRejectedValue(new HostError(403, 'ssh_host_key_refused', 'Another key.'))
+  vi.mocked(startRemoteHost).mockRejectedValue(new HostError(403, 'ssh_host_key_refused', 'Another key.'))
   expect(await environments.connect(id)).toMatchObject({ state: 'hostkey-mismatch' })
   expect(pauses).toEqual([])
 })
 
 it('tells of an older host, and stays connected to one that it may not upgrade', async () => {
   const { environments, id } = environment()
-  vi.mocked(startFarHost).mockResolvedValue({ ...farHost, otherVersion: '1.0.0' })
+  vi.mocked(startRemoteHost).mockResolvedValue({ ...remoteHost, otherVersion: '1.0.0' })
   const { revision, versions } = await environments.connect(id)
   expect(versions).toEqual({ running: '1.0.0', own: '2.0.0' })
-  vi.mocked(stopFarHost).mockRejectedValueOnce(new HostError(502, 'far_host_failed', 'Update it there.'))
+  vi.mocked(stopRemoteHost).mockRejectedValueOnce(new HostError(502, 'far_host_failed', 'Update it there.'))
   await expect(environments.upgrade(id, revision)).rejects.toThrow('Update it there.')
   expect(environments.get(id)).toMatchObject({ state: 'connected' })
 })
 
 it('leaves the agents alone of an environment that was disabled while its upgrade was being sent', async () => {
   const { environments, id } = environment()
-  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   const { revision } = await environments.connect(id)
-  vi.mocked(stopFarHost).mockClear()
-  vi.mocked(prepareFarHost).mockImplementationOnce(async () => {
+  vi.mocked(stopRemoteHost).mockClear()
+  vi.mocked(prepareRemoteHost).mockImplementationOnce(async () => {
     await environments.update(id, { expectedRevision: revision, patch: { desired: 'disabled' } })
   })
   await expect(environments.upgrade(id, revision)).rejects.toMatchObject({ code: 'environment_changed' })
-  expect(stopFarHost).not.toHaveBeenCalled()
+  expect(stopRemoteHost).not.toHaveBeenCalled()
 })
 
 it('stays disconnected when another window was still looking whether it is connected', async () => {
   const { environments, id } = environment()
-  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   await environments.connect(id)
   let finish = () => {}
   check.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
@@ -138,10 +142,10 @@ it('stays disconnected when another window was still looking whether it is conne
 
 it('takes a machine that was set up anew once its key is accepted', async () => {
   const { environments, id } = environment()
-  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   await environments.connect(id)
   environments.disconnect(id)
-  farId = 'another'
+  remoteId = 'another'
   const { state, revision } = await environments.connect(id)
   expect(state).toBe('identity-changed')
   await environments.trust(id, { expectedRevision: revision, fingerprint: 'SHA256:x' })

@@ -16,7 +16,7 @@ import { expandHome } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
-import { prepareFarHost, startFarHost, stopFarHost } from './farHost.ts'
+import { prepareRemoteHost, startRemoteHost, stopRemoteHost } from './remoteHost.ts'
 import { probeHostKey, trustHostKey } from './hostKeys.ts'
 import type { SshTarget } from './ssh.ts'
 import { MOST_REFUSALS } from './sshMachines.ts'
@@ -138,7 +138,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
   async function openTo(id: string, signal: AbortSignal): Promise<void> {
     const stored = find(id)
     const before = liveOf(id).tunnel
-    const { port, otherVersion } = await startFarHost(sshTarget(stored), { signal })
+    const { port, otherVersion } = await startRemoteHost(sshTarget(stored), { signal })
     const tunnel = await openTunnel(sshTarget(stored), port, before?.localPort)
     try {
       const childDesktopId = await readIdentity(tunnel, signal)
@@ -299,11 +299,11 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     async upgrade(id: string, expectedRevision: unknown): Promise<ManagedEnvironment> {
       // Prepare first: if that fails, the environment stays connected.
       const target = sshTarget(requireRevision(id, expectedRevision))
-      await prepareFarHost(target)
+      await prepareRemoteHost(target)
       // The preparation took minutes. If the user has disabled or changed the environment meanwhile, its
       // agents must go on.
       requireRevision(id, expectedRevision)
-      await stopFarHost(target)
+      await stopRemoteHost(target)
       disconnect(id)
       return connect(id)
     },
@@ -334,7 +334,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
           lastError?.message ?? 'The machine is not connected.',
         )
       }
-      const { credential } = await startFarHost(sshTarget(find(id)), { scopes })
+      const { credential } = await startRemoteHost(sshTarget(find(id)), { scopes })
       return { endpoint, childDesktopId: find(id).childDesktopId ?? '', pairingCredential: credential }
     },
     /**

@@ -123,13 +123,13 @@ export async function runSsh(
     })
   if (exitCode === OWN_FAILURE || exitCode === null) throw explainSshFailure(to, errors)
   if (exitCode !== 0) {
-    throw farFailure(to, errors.trim().split('\n').slice(-3).join(' '))
+    throw remoteFailure(to, errors.trim().split('\n').slice(-3).join(' '))
   }
   return Buffer.concat(output).toString('utf8')
 }
 
 /** An error on the remote machine itself, in its own words. */
-export function farFailure({ target }: SshTarget, said?: string): HostError {
+export function remoteFailure({ target }: SshTarget, said?: string): HostError {
   const reason = /ENOSPC|EDQUOT|no space left|insufficient space|quota exceeded/i.test(said ?? '')
     ? `The disk of ${target} is full. Free some space there, then connect again.`
     : said || `${target} gave no answer that we understand.`

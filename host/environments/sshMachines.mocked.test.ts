@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { HostError } from '../http/hostError.ts'
-import { prepareFarHost, startFarHost, stopFarHost } from './farHost.ts'
+import { prepareRemoteHost, startRemoteHost, stopRemoteHost } from './remoteHost.ts'
 import { createSshMachines } from './sshMachines.ts'
 
 const cuts = vi.hoisted((): (() => void)[] => [])
@@ -12,7 +12,11 @@ let answersSoon = true
 vi.mock('node:timers/promises', () => ({
   setTimeout: (ms: number) => new Promise((resolve) => setImmediate(resolve, pauses.push(ms))),
 }))
-vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn(), prepareFarHost: vi.fn(), stopFarHost: vi.fn() }))
+vi.mock('./remoteHost.ts', () => ({
+  startRemoteHost: vi.fn(),
+  prepareRemoteHost: vi.fn(),
+  stopRemoteHost: vi.fn(),
+}))
 vi.mock('./tunnel.ts', () => ({
   openTunnel: async (_to: unknown, remotePort: number) => {
     let isOpen = true
@@ -36,14 +40,14 @@ vi.mock('./tunnel.ts', () => ({
   },
 }))
 
-const farHost = { port: 7, credential: 'c' }
+const remoteHost = { port: 7, credential: 'c' }
 
 /** Creates a machine that is connected. */
 async function machine() {
   cuts.length = 0
   pauses.length = 0
   answersSoon = true
-  vi.mocked(startFarHost).mockReset().mockResolvedValueOnce(farHost)
+  vi.mocked(startRemoteHost).mockReset().mockResolvedValueOnce(remoteHost)
   const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-ssh-'))
   const machines = createSshMachines({ dataDir, appVersion: '2.0.0' })
   onTestFinished(() => {
@@ -61,23 +65,23 @@ it('makes one attempt at a time, and goes on by itself after one that the user a
   const { connect } = await machine()
 
   let fail = (_error: Error) => {}
-  vi.mocked(startFarHost)
+  vi.mocked(startRemoteHost)
     .mockReturnValueOnce(new Promise((_resolve, reject) => (fail = reject)))
-    .mockResolvedValue(farHost)
+    .mockResolvedValue(remoteHost)
   cuts[0]!()
-  await vi.waitFor(() => expect(startFarHost).toHaveBeenCalledTimes(2))
+  await vi.waitFor(() => expect(startRemoteHost).toHaveBeenCalledTimes(2))
   const refused = expect(connect()).rejects.toThrow('No route')
   fail(new HostError(502, 'ssh_failed', 'No route'))
   await refused
   await vi.waitFor(() => expect(cuts).toHaveLength(2))
-  expect(startFarHost).toHaveBeenCalledTimes(3)
+  expect(startRemoteHost).toHaveBeenCalledTimes(3)
 })
 
 it('comes back once a key is unlocked that was locked when the line dropped', async () => {
   await machine()
-  vi.mocked(startFarHost)
+  vi.mocked(startRemoteHost)
     .mockRejectedValueOnce(new HostError(401, 'ssh_login_refused', 'Load your key.'))
-    .mockResolvedValue(farHost)
+    .mockResolvedValue(remoteHost)
   cuts[0]!()
   await vi.waitFor(() => expect(cuts).toHaveLength(2))
   expect(pauses).toEqual([1000, 300_000])
@@ -86,21 +90,21 @@ it('comes back once a key is unlocked that was locked when the line dropped', as
 it('signs in anew only for a connection that is lost, and after a refusal only once somebody asks for it', async () => {
   const { connect } = await machine()
   await connect({ isAutomatic: true })
-  expect(startFarHost).toHaveBeenCalledTimes(1)
+  expect(startRemoteHost).toHaveBeenCalledTimes(1)
 
-  vi.mocked(startFarHost).mockRejectedValue(new HostError(403, 'ssh_host_key_refused', 'Another key.'))
+  vi.mocked(startRemoteHost).mockRejectedValue(new HostError(403, 'ssh_host_key_refused', 'Another key.'))
   cuts[0]!()
-  await vi.waitFor(() => expect(startFarHost).toHaveBeenCalledTimes(2))
+  await vi.waitFor(() => expect(startRemoteHost).toHaveBeenCalledTimes(2))
   await expect(connect({ isAutomatic: true })).rejects.toThrow('Another key.')
-  expect(startFarHost).toHaveBeenCalledTimes(2)
-  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  expect(startRemoteHost).toHaveBeenCalledTimes(2)
+  vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   await connect()
-  expect(startFarHost).toHaveBeenCalledTimes(3)
+  expect(startRemoteHost).toHaveBeenCalledTimes(3)
 })
 
 it('takes a new tunnel where the old one is dead without knowing it', async () => {
   const { connect } = await machine()
-  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   answersSoon = false
   await connect()
   expect(cuts).toHaveLength(2)
@@ -109,10 +113,10 @@ it('takes a new tunnel where the old one is dead without knowing it', async () =
 it('leaves the agents alone of a machine that was removed while its update was being sent', async () => {
   const { connect, remove } = await machine()
   let finish = () => {}
-  vi.mocked(prepareFarHost).mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
+  vi.mocked(prepareRemoteHost).mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
   const refused = expect(connect({ replacesHost: true })).rejects.toThrow('was ended')
   remove()
   finish()
   await refused
-  expect(stopFarHost).not.toHaveBeenCalled()
+  expect(stopRemoteHost).not.toHaveBeenCalled()
 })

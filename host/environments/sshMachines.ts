@@ -7,7 +7,7 @@ import type { SshMachine } from '../../renderer/contracts/records/hosts/sshConne
 import { expandHome } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
-import { type FarHost, prepareFarHost, startFarHost, stopFarHost } from './farHost.ts'
+import { type RemoteHost, prepareRemoteHost, startRemoteHost, stopRemoteHost } from './remoteHost.ts'
 import { trustHostKey } from './hostKeys.ts'
 import type { SshTarget } from './ssh.ts'
 import { openTunnel, type Tunnel } from './tunnel.ts'
@@ -35,7 +35,7 @@ const CHECK_MS = 30_000
 
 export const knownHostsFile = (dataDir: string) => join(dataDir, 'ssh', 'known_hosts')
 
-type Opened = { tunnel: Tunnel; host: FarHost }
+type Opened = { tunnel: Tunnel; host: RemoteHost }
 type Refusal = { error: unknown; weight: number; at: number }
 type Machine = {
   id: string
@@ -85,12 +85,12 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   }
 
   async function replaceHost(machine: Machine): Promise<Opened> {
-    machine.preparing ??= prepareFarHost(machine.to, ending.signal).finally(() => delete machine.preparing)
+    machine.preparing ??= prepareRemoteHost(machine.to, ending.signal).finally(() => delete machine.preparing)
     await machine.preparing
     while (machine.opening) await machine.opening.catch(() => undefined)
     // If the user has removed the machine meanwhile, its agents must go on.
     requireKept(machine)
-    machine.opening = stopFarHost(machine.to)
+    machine.opening = stopRemoteHost(machine.to)
       .then(() => openAnew(machine))
       .finally(() => delete machine.opening)
     return machine.opening
@@ -110,7 +110,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   async function reach(machine: Machine): Promise<Opened> {
     const { to } = machine
     const before = machine.last?.tunnel
-    const host = await startFarHost(to, { signal: ending.signal })
+    const host = await startRemoteHost(to, { signal: ending.signal })
     const isSameHost = before?.isOpen && before.remotePort === host.port
     // After a change of network, `ssh` takes half a minute to notice that its connection is dead.
     if (isSameHost && (await before.answersSoon())) return (machine.last = { tunnel: before, host })

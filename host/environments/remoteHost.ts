@@ -7,10 +7,16 @@ import * as tar from 'tar'
 import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { projectRoot } from '../projectRoot.ts'
 import { HostError } from '../http/hostError.ts'
-import { ANSWER_MARK, type FarAnswer, farProgram, type FarRequest, RUN_NODE } from './farProgram.ts'
-import { farFailure, runSsh, type SshTarget } from './ssh.ts'
+import {
+  ANSWER_MARK,
+  type RemoteAnswer,
+  remoteProgram,
+  type RemoteRequest,
+  RUN_NODE,
+} from './remoteProgram.ts'
+import { remoteFailure, runSsh, type SshTarget } from './ssh.ts'
 
-export type FarHost = {
+export type RemoteHost = {
   port: number
   credential: string
   /** The version of the running host, if an earlier version of this host has installed it there. */
@@ -24,46 +30,49 @@ type StartOptions = {
 }
 
 /** Finds or starts the host of a remote machine, and installs it first if it is missing. */
-export async function startFarHost(to: SshTarget, { signal, scopes }: StartOptions = {}): Promise<FarHost> {
+export async function startRemoteHost(
+  to: SshTarget,
+  { signal, scopes }: StartOptions = {},
+): Promise<RemoteHost> {
   const start = { action: 'start', scopes } as const
-  let answer = await askFarMachine(to, start, signal)
+  let answer = await askRemoteMachine(to, start, signal)
   if (answer.kind === 'missing') {
     await installBuild(to, answer.folder, signal)
-    answer = await askFarMachine(to, start, signal)
+    answer = await askRemoteMachine(to, start, signal)
   }
   const { link: address = '', otherVersion } = answer.kind === 'running' ? answer : {}
   const link = URL.canParse(address) ? new URL(address) : undefined
   const credential = link && new URLSearchParams(link.hash.slice(1)).get('token')
-  if (!link || !credential) throw farFailure(to, `The host on ${to.target} does not start.`)
+  if (!link || !credential) throw remoteFailure(to, `The host on ${to.target} does not start.`)
   return { port: Number(link.port), credential, otherVersion }
 }
 
 /** Installs our current build next to the running one, which takes minutes and may fail. */
-export async function prepareFarHost(to: SshTarget, signal?: AbortSignal): Promise<void> {
-  const answer = await askFarMachine(to, { action: 'prepare' }, signal)
+export async function prepareRemoteHost(to: SshTarget, signal?: AbortSignal): Promise<void> {
+  const answer = await askRemoteMachine(to, { action: 'prepare' }, signal)
   if (answer.kind === 'missing') await installBuild(to, answer.folder, signal)
 }
 
 /** Stops the host that we started there, and with it its agents. The next start runs our current build. */
-export async function stopFarHost(to: SshTarget): Promise<void> {
-  await askFarMachine(to, { action: 'stop' })
+export async function stopRemoteHost(to: SshTarget): Promise<void> {
+  await askRemoteMachine(to, { action: 'stop' })
 }
 
-async function askFarMachine(
+async function askRemoteMachine(
   to: SshTarget,
-  request: Omit<FarRequest, 'build' | 'version'>,
+  request: Omit<RemoteRequest, 'build' | 'version'>,
   signal?: AbortSignal,
-): Promise<FarAnswer> {
+): Promise<RemoteAnswer> {
   const { id, version } = await ownBuild()
-  const input = farProgram({ ...request, build: id, version })
+  const input = remoteProgram({ ...request, build: id, version })
   const output = await runSsh(to, RUN_NODE, { input, signal })
   const line = output.split('\n').find((each) => each.startsWith(ANSWER_MARK))
-  if (!line) throw farFailure(to)
-  const answer = JSON.parse(line.slice(ANSWER_MARK.length)) as FarAnswer
+  if (!line) throw remoteFailure(to)
+  const answer = JSON.parse(line.slice(ANSWER_MARK.length)) as RemoteAnswer
   if (answer.kind === 'no-node') {
-    throw farFailure(to, `${to.target} needs Node 20.19 or newer. Install it there, then connect again.`)
+    throw remoteFailure(to, `${to.target} needs Node 20.19 or newer. Install it there, then connect again.`)
   }
-  if (answer.kind === 'failed') throw farFailure(to, answer.reason)
+  if (answer.kind === 'failed') throw remoteFailure(to, answer.reason)
   return answer
 }
 
@@ -111,7 +120,7 @@ async function installBuild(to: SshTarget, folder: string, signal?: AbortSignal)
   // large.
   await send(join(hostDir, 'package'), folder)
   await send(hostDir, `${folder}/dist/host`)
-  await askFarMachine(to, { action: 'install' }, signal)
+  await askRemoteMachine(to, { action: 'install' }, signal)
 }
 
 /** Quotes a path for the remote machine's shell, whichever that is. */

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { findExecutable } from '../agents/findExecutable.ts'
-import { ANSWER_MARK, farProgram, RUN_NODE } from './farProgram.ts'
+import { ANSWER_MARK, remoteProgram, RUN_NODE } from './remoteProgram.ts'
 
 let home: string
 let root: string
@@ -47,7 +47,7 @@ async function stopThere(): Promise<unknown> {
     env,
     stdio: ['pipe', 'pipe', 'inherit'],
   })
-  child.stdin.end(farProgram({ action: 'stop', build: 'ours', version: '1.10.0' }))
+  child.stdin.end(remoteProgram({ action: 'stop', build: 'ours', version: '1.10.0' }))
   const answer = (await text(child.stdout)).split(ANSWER_MARK)[1]!
   host.close()
   return JSON.parse(answer)
@@ -96,7 +96,7 @@ it.skipIf(process.platform === 'win32')("starts the host with what the user's lo
   writeFileSync(join(root, 'ours/finished'), '')
   writeFileSync(join(root, 'ours/quorvane.cjs'), 'throw new Error(`The oven is ${process.env.OVEN_KEY}.`)')
   const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-'], {
-    input: farProgram({ action: 'start', build: 'ours', version: '1.0.0' }),
+    input: remoteProgram({ action: 'start', build: 'ours', version: '1.0.0' }),
     env: { ...process.env, HOME: home, SHELL: '/bin/sh' },
     encoding: 'utf8',
   })

@@ -26,7 +26,7 @@ const FIND_NODE = [
  */
 export const RUN_NODE = `sh -c '${FIND_NODE.join(' ')}'`
 
-export type FarRequest = {
+export type RemoteRequest = {
   /** `prepare` doesn't touch the running host. */
   action: 'start' | 'prepare' | 'install' | 'stop'
   /** The id of the build that this host would run there. */
@@ -36,7 +36,7 @@ export type FarRequest = {
   scopes?: readonly string[] | undefined
 }
 
-export type FarAnswer =
+export type RemoteAnswer =
   | { kind: 'no-node' }
   /**
    * A host is running. The link pairs one client with it. `otherVersion` is set if we started it from another
@@ -48,7 +48,7 @@ export type FarAnswer =
   | { kind: 'done' }
   | { kind: 'failed'; reason: string }
 
-export function farProgram(request: FarRequest): string {
+export function remoteProgram(request: RemoteRequest): string {
   return `const request = ${JSON.stringify(request)}\n${PROGRAM}`
 }
 
