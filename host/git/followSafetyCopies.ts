@@ -12,8 +12,11 @@ const DAY_MS = 24 * 60 * 60_000
 export function followSafetyCopies({ store, events, log }: HostContext): () => void {
   const read = () => readHostValue<string[]>(store, NAME) ?? []
   const stopFollowing = onSafetyCopy({
-    noteRepository(commonDir) {
-      if (!read().includes(commonDir)) writeHostValue(store, NAME, [...read(), commonDir])
+    noteRepository(commonDir, hasCopies) {
+      const known = read()
+      if (known.includes(commonDir) === hasCopies) return
+      const others = known.filter((each) => each !== commonDir)
+      writeHostValue(store, NAME, hasCopies ? [...others, commonDir] : others)
     },
     tell: (kept) => events.publish({ type: 'work-kept', ...kept }),
   })

@@ -1,8 +1,12 @@
 import { chmodSync, rmSync, symlinkSync, unlinkSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import type { HostEventOf } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { HostSocketFrame } from '../../renderer/contracts/wire/frames.ts'
+import type { HostContext } from '../hostContext.ts'
+import { readHostValue } from '../store/hostValues.ts'
+import { openStore } from '../store/openStore.ts'
+import { followSafetyCopies } from './followSafetyCopies.ts'
 import { clearOldCopies, onSafetyCopy, keepCommit, keepCopy } from './safetyCopies.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
@@ -153,13 +157,21 @@ it("keeps the work of an agent's helpers, whose worktrees lie in its own", async
 })
 
 it('clears copies when their time is over', async () => {
+  const store = openStore(':memory:')
+  onTestFinished(followSafetyCopies({ store } as HostContext))
+  const repositories = () => readHostValue(store, 'repositoriesWithCopies')
   const folder = testRepository({ a: '1' })
   folder.write({ a: '2' })
   const copy = await keepCopy(folder.path)
   folder.git('update-ref', 'refs/quorvane/copies/2020-01-31/old', 'HEAD')
-  await clearOldCopies(join(folder.path, '.git'))
+  const place = join(folder.path, '.git')
+  await clearOldCopies(place)
   const kept = folder.git('for-each-ref', '--format=%(refname)', 'refs/quorvane')
   expect(kept).toBe(`refs/quorvane/copies/${copy!.until}/${copy!.commit}\n`)
+  expect(repositories()).toEqual([place])
+  folder.git('update-ref', '-d', kept.trim())
+  await clearOldCopies(place)
+  expect(repositories()).toEqual([])
 })
 
 it.each([

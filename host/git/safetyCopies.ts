@@ -62,8 +62,8 @@ type CopyKept = Pick<SafetyCopy, 'commit' | 'until' | 'leftOut'> & {
 }
 
 type Follower = {
-  /** Called with a repository that has got a copy, so that the copy can be deleted later. */
-  noteRepository(commonDir: string): void
+  /** Called when a repository has got a copy, which must be deleted later, and when its last one is deleted. */
+  noteRepository(commonDir: string, hasCopies: boolean): void
   tell(kept: CopyKept): void
 }
 /** Only the latest one is used. In tests, several hosts may share a process, and end in any order. */
@@ -198,14 +198,17 @@ export async function keepCommit(folder: string, commit: string): Promise<Safety
   const until = dayOf(Date.now() + KEPT_DAYS * DAY_MS)
   const id = (await git(folder, ['rev-parse', '--verify', `${commit}^{commit}`])).trim()
   const copy = { commit: id, until, leftOut: [] }
-  await git(folder, ['update-ref', referenceOf(copy), id])
-  follower()?.noteRepository((await requireRepository(folder)).commonDir)
+  const { commonDir } = await requireRepository(folder)
+  await inClearingQueue(commonDir, async () => {
+    await git(folder, ['update-ref', referenceOf(copy), id])
+    follower()?.noteRepository(commonDir, true)
+  })
   return copy
 }
 
 const referenceOf = ({ commit, until }: SafetyCopy) => `${REFERENCES}${until}/${commit}`
 
-/** Git refuses two removals at once. */
+/** Git refuses two removals at once. A new copy waits as well, or its repository could be forgotten. */
 const inClearingQueue = createKeyedQueue()
 
 /**
@@ -219,9 +222,11 @@ export async function clearOldCopies(commonDir: string): Promise<void> {
   await inClearingQueue(commonDir, async () => {
     const today = dayOf(Date.now())
     const listed = await git(commonDir, [...inPlace, 'for-each-ref', '--format=%(refname)', REFERENCES])
-    const old = listed.split('\n').filter((name) => name !== '' && name.slice(REFERENCES.length) < today)
+    const copies = listed.split('\n').filter(Boolean)
+    const old = copies.filter((name) => name.slice(REFERENCES.length) < today)
     const input = old.map((name) => `delete ${name}\n`).join('')
     if (old.length > 0) await git(commonDir, [...inPlace, 'update-ref', '--stdin'], { input })
+    if (old.length === copies.length) follower()?.noteRepository(commonDir, false)
   })
 }
 
