@@ -29,7 +29,7 @@ export function createBrowserModule({ browser, signals, secrets }: HostContext):
       ),
       get('/api/browser/state', 'session:operate', state),
       post('/api/browser/command', 'session:operate', '4 MB', BrowserCommandSchema, async ({ body }) => {
-        await carryOut(body)
+        await runCommand(body)
         return state()
       }),
     ],
@@ -64,7 +64,7 @@ export function createBrowserModule({ browser, signals, secrets }: HostContext):
     close: () => browser.close(),
   }
 
-  async function carryOut(command: BrowserCommand): Promise<unknown> {
+  async function runCommand(command: BrowserCommand): Promise<unknown> {
     switch (command.kind) {
       case 'create-tab':
         return browser.open(command.url, { by: 'mirror' })

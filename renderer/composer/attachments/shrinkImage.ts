@@ -29,7 +29,7 @@ export async function shrinkImage(
     fit,
   )
   // On failure the original image stays visible, for example if it can't be read because of its origin.
-  return plan && inTurn(() => carryOut(image, plan)).catch(() => undefined)
+  return plan && inTurn(() => applyShrinkPlan(image, plan)).catch(() => undefined)
 }
 
 /** Plans the scaling in steps of one half. A single step would lose fine lines. */
@@ -63,7 +63,7 @@ function centredCrop(natural: Size, target: Size): ShrinkPlan['area'] {
 
 const whole = (value: number) => Math.max(Math.round(value), 1)
 
-async function carryOut(image: HTMLImageElement, { area, steps }: ShrinkPlan): Promise<string> {
+async function applyShrinkPlan(image: HTMLImageElement, { area, steps }: ShrinkPlan): Promise<string> {
   let bitmap = await createImageBitmap(image, area.x, area.y, area.width, area.height)
   try {
     for (const size of steps) {

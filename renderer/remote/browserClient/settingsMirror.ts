@@ -119,7 +119,7 @@ export function mirrorDesktopSettingsEdit(
 ): void {
   if (generation !== resetGeneration) return
   unsent = pick(unsent, (key) => !keys.includes(key))
-  takeIn(mirror ? pick(settings, (key) => keys.includes(key)) : settings)
+  applyHostSettings(mirror ? pick(settings, (key) => keys.includes(key)) : settings)
 }
 
 /** Call when the binding changes. Unconfirmed changes are sent again, but never to another host. */
@@ -163,7 +163,7 @@ async function sendChanges(client: SettingsClient): Promise<void> {
       rebaseUnsent({ ...known, ...changes }, settings)
       // If another change was applied in the meantime, the answer may be older, so only use the settings that
       // were sent.
-      takeIn(sequence === appliedReadSequence ? settings : pick(settings, (key) => key in changes))
+      applyHostSettings(sequence === appliedReadSequence ? settings : pick(settings, (key) => key in changes))
     } catch {
       if (generation !== resetGeneration) return
       sending = undefined
@@ -194,7 +194,7 @@ async function returnToHostSettings(client: SettingsClient): Promise<void> {
  * Applies settings that are newer than every read in progress. They have to be complete unless `mirror` is
  * already set.
  */
-function takeIn(settings: Settings): void {
+function applyHostSettings(settings: Settings): void {
   appliedReadSequence = ++readSequence
   mirror = { ...mirror, ...settings } as DesktopSettings
   lastMirror = mirror

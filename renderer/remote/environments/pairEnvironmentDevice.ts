@@ -55,7 +55,7 @@ export async function pairEnvironmentDevice(
       ...(host && describedServer(host)),
       transport: { kind: 'environment', parent, environmentId, childDesktopId },
     }
-    await takeIn(server)
+    await addServer(server)
     return server
   } finally {
     client.dispose()
@@ -80,7 +80,7 @@ export function findEnvironmentServer(
 }
 
 /** Adds the server and drops all state of an earlier pairing. */
-async function takeIn(server: RemoteServer): Promise<void> {
+async function addServer(server: RemoteServer): Promise<void> {
   const key = remoteServerConnectionKey(server)
   connectionIncarnation.begin(key)
   disposeConnectedHost(key)

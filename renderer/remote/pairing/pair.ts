@@ -94,7 +94,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
     throw error
   }
   scheduleTokenRenewal(key, grant.expiresAt)
-  await takeIn(server, paired)
+  await addPairedHost(server, paired)
   await forgetFormerHosts(server)
   if (namesake) tellOfNamesake(server, namesake)
   return server
@@ -191,7 +191,10 @@ function threadsWith(key: string, { threads, threadsNextCursor }: HostSnapshot):
   return threadsNextCursor && held ? mergeRowsById(held, threads) : threads
 }
 
-async function takeIn(server: RemoteServer, { host, snapshot, agentStatuses }: PairedHost): Promise<void> {
+async function addPairedHost(
+  server: RemoteServer,
+  { host, snapshot, agentStatuses }: PairedHost,
+): Promise<void> {
   const key = remoteServerConnectionKey(server)
   const { projects, threads, threadsNextCursor, snapshotSeq, snapshotEpoch } = snapshot
   remoteServers.setState(({ servers, lastKnownProjects, hostWorkspaces }) => ({

@@ -3,7 +3,7 @@ import { ProcedureErrorEnvelopeSchema } from '../../contracts/procedures/envelop
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { hasDesktopPreload } from '../hostObjects.ts'
 import { abortableDelay, orAborted } from './abort.ts'
-import { carryOut, isRemembered, sendUntilArrived } from './carryOut.ts'
+import { sendAndResolveOutcome, isRemembered, sendUntilArrived } from './sendAndResolveOutcome.ts'
 import { CertPinnedEndpoint, type CertPinOptions } from './certPin.ts'
 import { EntityTags } from './entityTags.ts'
 import {
@@ -66,7 +66,7 @@ export type RemoteRequestOptions = {
   /** The user wrote it, so it waits longer for a lost connection. */
   isMessage?: boolean
   /** The host recognizes duplicates by an id in the body, so the request can be repeated. */
-  comesOnce?: boolean
+  isDeduplicated?: boolean
   /** The request has to arrive even if the page is closed right after sending it. */
   outlivesPage?: boolean
 }
@@ -174,14 +174,14 @@ export class HostRequests extends CertPinnedEndpoint {
   }
 
   /** Sends a change, and finds out its outcome if the answer gets lost. */
-  protected carryOut(path: string, options: RemoteRequestOptions): Promise<unknown> {
+  protected sendAndResolveOutcome(path: string, options: RemoteRequestOptions): Promise<unknown> {
     const usualMs = this.isConnected() ? RECONNECT_LIMIT_MS : 0
     const errand = {
       send: (to: string, request?: RemoteRequestOptions) => this.requestJson(to, request),
       patienceMs: options.readsOnly ? undefined : options.isMessage && this.isAwaited() ? TUNNEL_MS : usualMs,
       limitMs: options.timeoutMs ?? this.requestTimeoutMs,
     }
-    return carryOut(errand, path, options)
+    return sendAndResolveOutcome(errand, path, options)
   }
 
   /**
@@ -205,7 +205,9 @@ export class HostRequests extends CertPinnedEndpoint {
   protected filesNoted: Promise<unknown> = Promise.resolve()
 
   #deliver(path: string, options: RemoteRequestOptions): Promise<unknown> {
-    return isRemembered(path, options) ? this.carryOut(path, options) : this.requestJson(path, options)
+    return isRemembered(path, options)
+      ? this.sendAndResolveOutcome(path, options)
+      : this.requestJson(path, options)
   }
 
   async requestJson(

@@ -82,14 +82,14 @@ export class HostProcedureCalls extends HostThreads {
       readsOnly: onlyReads(name),
       isMessage: messages.has(name),
       outlivesPage: messages.has(name),
-      comesOnce: messages.has(name) && (payload as ThreadInput).userMessageItemId !== undefined,
+      isDeduplicated: messages.has(name) && (payload as ThreadInput).userMessageItemId !== undefined,
       timeoutMs: timeLimitOf(name),
       ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),
       label: `procedure ${name}`,
     } as const
     const { path, label, ...options } = request
     const isPlain = isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
-    const send = () => (isPlain ? this.requestJson(path, options) : this.carryOut(path, options))
+    const send = () => (isPlain ? this.requestJson(path, options) : this.sendAndResolveOutcome(path, options))
     const waits = name === 'startThread' || name === GOES_WITH_MESSAGE
     const answered = waits ? this.withMessageRetries(send) : send()
     if (name === GOES_WITH_MESSAGE) this.filesNoted = answered.catch(() => undefined)

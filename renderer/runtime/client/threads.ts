@@ -185,7 +185,7 @@ export class HostThreads extends HostCatalog {
       mutation: true,
       isMessage: true,
       outlivesPage: true,
-      comesOnce: input.userMessageItemId !== undefined,
+      isDeduplicated: input.userMessageItemId !== undefined,
     })
   }
 

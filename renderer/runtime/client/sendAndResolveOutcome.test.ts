@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { carryOut } from './carryOut.ts'
+import { sendAndResolveOutcome } from './sendAndResolveOutcome.ts'
 import { hostUnreachableError, RemoteRequestError } from './errors.ts'
 
 beforeEach(() => vi.useFakeTimers())
@@ -9,7 +9,9 @@ afterEach(() => vi.useRealTimers())
 function beginChange() {
   const send = vi.fn<() => Promise<unknown>>().mockRejectedValue(hostUnreachableError())
   send.mockResolvedValueOnce({ operationId: 'commit' })
-  const outcome = carryOut({ send, patienceMs: 0, limitMs: 60_000 }, '/api/git/call', { mutation: true })
+  const outcome = sendAndResolveOutcome({ send, patienceMs: 0, limitMs: 60_000 }, '/api/git/call', {
+    mutation: true,
+  })
   return { send, outcome: outcome.catch((error: unknown) => error) }
 }
 
@@ -32,13 +34,13 @@ it('hears of it after a night, also when the network comes back later than the d
 it.each([
   ['repeats a message that the host knows again', true],
   ['repeats nothing else', false],
-])('%s, when the host has started anew since', async (_what, comesOnce) => {
+])('%s, when the host has started anew since', async (_what, isDeduplicated) => {
   const lost = new RemoteRequestError('Lost.', 0, 'network', { requestPhase: 'dispatched' })
   const send = vi.fn<() => Promise<unknown>>().mockRejectedValueOnce(lost)
   send.mockResolvedValueOnce({ knownForMs: 0 }).mockResolvedValueOnce('taken')
-  const options = { mutation: true, comesOnce }
-  const outcome = carryOut({ send, patienceMs: 1000, limitMs: 1000 }, '/api/git/call', options)
-  await expect(outcome.catch((error: unknown) => error)).resolves.toBe(comesOnce ? 'taken' : lost)
+  const options = { mutation: true, isDeduplicated }
+  const outcome = sendAndResolveOutcome({ send, patienceMs: 1000, limitMs: 1000 }, '/api/git/call', options)
+  await expect(outcome.catch((error: unknown) => error)).resolves.toBe(isDeduplicated ? 'taken' : lost)
 })
 
 it('does not storm a connection that cuts off the request and lets the question through', async () => {
@@ -46,7 +48,9 @@ it('does not storm a connection that cuts off the request and lets the question 
   const send = vi.fn((path: string) =>
     path === '/api/git/call' ? Promise.reject(lost) : Promise.resolve({ neverCame: true }),
   )
-  const outcome = carryOut({ send, patienceMs: 10_000, limitMs: 1000 }, '/api/git/call', { mutation: true })
+  const outcome = sendAndResolveOutcome({ send, patienceMs: 10_000, limitMs: 1000 }, '/api/git/call', {
+    mutation: true,
+  })
   const ended = expect(outcome).rejects.toBe(lost)
   await vi.advanceTimersByTimeAsync(15_000)
   await ended

@@ -39,7 +39,7 @@ const NoAnswerSchema = z.union([
  * certain that it never arrived. No connection stays open while the host works. Older hosts choose the id
  * themselves, and only for long-running work.
  */
-export async function carryOut(
+export async function sendAndResolveOutcome(
   { send, patienceMs, limitMs }: Errand,
   path: string,
   options: RemoteRequestOptions,
@@ -77,7 +77,7 @@ export async function carryOut(
           : nothing.neverCame
       // A restarted host can't tell whether the request arrived. Messages may be repeated anyway, since hosts
       // that send `knownForMs` recognize duplicates.
-      const mayRepeat = options.comesOnce && 'knownForMs' in nothing
+      const mayRepeat = options.isDeduplicated && 'knownForMs' in nothing
       // Callers handle the lost connection themselves.
       if (!neverCame && !mayRepeat) throw loss
       try {
