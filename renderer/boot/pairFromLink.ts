@@ -1,6 +1,6 @@
 import { translateErrorMessage } from '../frame/text/describeError.ts'
 import { t } from '../frame/text/t.ts'
-import { settleFailure, tellFailure } from '../frame/toast/subjectFailure.ts'
+import { clearSubjectFailure, showSubjectFailure } from '../frame/toast/subjectFailure.ts'
 import { toast } from '../frame/toast/toast.ts'
 import { runKeyedAction } from '../remote/keyedActions.ts'
 import {
@@ -74,7 +74,7 @@ function askBeforePairing(address: string, link: PairingLink) {
 }
 
 async function pairWithFeedback(address: string): Promise<void> {
-  settleFailure('pairing')
+  clearSubjectFailure('pairing')
   const progress = toast.info(t('Pairing with the host…'), { isLoading: true, timeout: 0 })
   try {
     await runKeyedAction(PAIRING_LINK_ACTION, () => pairFromPairingLink(address), { queue: true })
@@ -84,7 +84,7 @@ async function pairWithFeedback(address: string): Promise<void> {
     // If the host has rejected a link, it will always reject it, so don't try it again after a reload.
     if (isRefused) history.replaceState(null, '', '/')
     if (isRefused && (await isConnectedWith(address))) return
-    tellFailure('pairing', translateErrorMessage(error), {
+    showSubjectFailure('pairing', translateErrorMessage(error), {
       ...(!isRefused && {
         actionProps: { children: t('Retry'), onPress: () => void pairWithFeedback(address) },
       }),

@@ -16,7 +16,7 @@ import { RendererErrorBoundary } from './RendererErrorBoundary.tsx'
 import { restCaret } from './restCaret.ts'
 import { recoverFromStaleBuild } from './staleBuild.ts'
 import { startFolders } from './startFolders.ts'
-import { tellFailure } from './tellFailure.ts'
+import { showUncaughtFailure } from './showUncaughtFailure.ts'
 import { trackWindowAttention } from './windowAttention.ts'
 import { watchWindowErrors } from './windowErrors.ts'
 
@@ -51,7 +51,7 @@ let phase: 'running' | 'crashed' | 'crash screen failed' = 'running'
 watchWindowErrors(({ kind, thrown, source }) => {
   if (recoverFromStaleBuild(thrown)) return
   const report = buildCrashReport(kind, thrown, { source })
-  if (phase === 'running' && container.hasChildNodes()) tellFailure(report)
+  if (phase === 'running' && container.hasChildNodes()) showUncaughtFailure(report)
   else showCrash(report)
 })
 

@@ -4,7 +4,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { recordFeatureSignal } from '../../frame/telemetry/useFeatureUsageStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { leaveWithThread } from '../../frame/toast/showFailure.ts'
-import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
+import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subjectFailure.ts'
 import { createHexVoiceClient, type HexVoiceClient } from './createHexVoiceClient.ts'
 import type { TranscriptionOptions, TranscriptionProgress } from './createTranscriptionService.ts'
 import { HexVoiceError } from './hexVoiceError.ts'
@@ -84,7 +84,7 @@ export function createDictation(listener: TranscriptListener) {
   async function start(): Promise<void> {
     recordFeatureSignal('command:composer.start-dictation')
     if (!('mediaDevices' in navigator)) {
-      return void tellFailure(
+      return void showSubjectFailure(
         MICROPHONE,
         t(
           isSecureContext
@@ -104,7 +104,7 @@ export function createDictation(listener: TranscriptListener) {
     options = { local: { language, model, useWebGpu }, hexModel, host }
     const { signal } = (running = new AbortController())
     dropFailure()
-    settleFailure(MICROPHONE)
+    clearSubjectFailure(MICROPHONE)
     set({ status: 'starting', usesHost: host !== undefined, elapsedSeconds: 0, modelLoad: undefined })
     listener.onTranscriptCancel()
     try {
@@ -165,12 +165,12 @@ export function createDictation(listener: TranscriptListener) {
       if (text) return isLeft ? listener.onLateTranscript?.(text) : listener.onTranscript(text)
       host?.cancel()
       if (isLeft) return
-      leaveWithThread(tellFailure(MICROPHONE, t('No speech was recognised.')))
+      leaveWithThread(showSubjectFailure(MICROPHONE, t('No speech was recognised.')))
     } catch (error) {
       if (signal.aborted) return
       const failed = { samples, options: chosen, message: microphoneErrorMessage(error) }
       if (isLeft) {
-        tellFailure(MICROPHONE, failed.message)
+        showSubjectFailure(MICROPHONE, failed.message)
         const key = listener.heirKey?.()
         return key === undefined ? undefined : leaveRecording(key, failed)
       }
@@ -190,7 +190,7 @@ export function createDictation(listener: TranscriptListener) {
     const key = status === 'idle' && !failure ? listener.heirKey?.() : undefined
     const failed = key === undefined ? undefined : takeRecording(key)
     if (!failed) return
-    settleFailure(MICROPHONE)
+    clearSubjectFailure(MICROPHONE)
     keep(failed)
   }
 

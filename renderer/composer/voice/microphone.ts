@@ -3,7 +3,7 @@ import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { tellFailure } from '../../frame/toast/subjectFailure.ts'
+import { showSubjectFailure } from '../../frame/toast/subjectFailure.ts'
 import { callHost, isMacPlatform, isWindowsPlatform } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 
@@ -43,11 +43,11 @@ export const MICROPHONE = 'microphone'
 export function showMicrophoneError(error: unknown): void {
   const isRefused = isMicrophonePermissionError(error)
   if (isRefused && isRemoteHttpWebsocketTransport()) {
-    tellFailure(MICROPHONE, microphoneErrorMessage(error), {
+    showSubjectFailure(MICROPHONE, microphoneErrorMessage(error), {
       description: t("Allow the microphone in this page's site settings."),
     })
   } else if (isRefused && (isMacPlatform() || isWindowsPlatform())) {
-    tellFailure(MICROPHONE, t('Access to the microphone is blocked'), {
+    showSubjectFailure(MICROPHONE, t('Access to the microphone is blocked'), {
       description: t("Allow it in the system's privacy settings."),
       actionProps: {
         children: t('Open settings'),
@@ -56,6 +56,6 @@ export function showMicrophoneError(error: unknown): void {
       timeout: 0,
     })
   } else {
-    tellFailure(MICROPHONE, microphoneErrorMessage(error))
+    showSubjectFailure(MICROPHONE, microphoneErrorMessage(error))
   }
 }

@@ -6,15 +6,15 @@ const told = new Map<string, string>()
  * Shows a failure that doesn't come from a host call. The toast closes with the next failure of the same
  * subject, or when the subject is settled.
  */
-export function tellFailure(subject: string, title: string, options?: ToastOptions): string {
-  settleFailure(subject)
+export function showSubjectFailure(subject: string, title: string, options?: ToastOptions): string {
+  clearSubjectFailure(subject)
   const key = toast.danger(title, options)
   told.set(subject, key)
   return key
 }
 
 /** Call it when the subject works again, or is being retried. */
-export function settleFailure(subject: string): void {
+export function clearSubjectFailure(subject: string): void {
   const key = told.get(subject)
   told.delete(subject)
   if (key !== undefined) toast.close(key)

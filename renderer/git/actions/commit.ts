@@ -17,7 +17,7 @@ import {
 import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
 import { t } from '../../frame/text/t.ts'
 import { leaveWithThread, showFailure } from '../../frame/toast/showFailure.ts'
-import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
+import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subjectFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -75,7 +75,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
   const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''
   const { agentStatuses, provider, disabledAgents } = writersOf(review)
   const generates = isBlank && commitGenCandidates(agentStatuses, provider, disabledAgents).length > 0
-  settleFailure(MISSING_MESSAGE)
+  clearSubjectFailure(MISSING_MESSAGE)
   settleOpenConflicts(review)
 
   await withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
@@ -335,7 +335,7 @@ const MISSING_MESSAGE = 'commit message'
 function showCommitFailure(review: ReviewTarget, error: unknown): void {
   if (error instanceof WritingStopped) return
   if (error instanceof MissingMessage)
-    return leaveWithThread(tellFailure(MISSING_MESSAGE, t('Commit message is required')))
+    return leaveWithThread(showSubjectFailure(MISSING_MESSAGE, t('Commit message is required')))
   if (isOfOpenConflicts(error)) return tellOpenConflicts(review, error)
   const isPush = getGitReviewPanelState(review.storeKey).actionPhase === 'pushing'
   showFailure(error, {

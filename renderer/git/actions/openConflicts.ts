@@ -1,7 +1,7 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { leaveWithThread } from '../../frame/toast/showFailure.ts'
-import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
+import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subjectFailure.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { failureDetails } from '../gitErrors.ts'
 import { getTargetStatus, type StatusKey } from '../reviewTarget.ts'
@@ -25,10 +25,10 @@ export function tellOpenConflicts(target: StatusKey, error: unknown): void {
     told = present
   })
   const options = { ...failureDetails(error), onClose: stopWatching }
-  leaveWithThread(tellFailure(subjectOf(target), translateErrorMessage(error), options))
+  leaveWithThread(showSubjectFailure(subjectOf(target), translateErrorMessage(error), options))
 }
 
-export const settleOpenConflicts = (target: StatusKey): void => settleFailure(subjectOf(target))
+export const settleOpenConflicts = (target: StatusKey): void => clearSubjectFailure(subjectOf(target))
 
 /** The conflicting files with their revisions, or undefined if the status is only a summary. */
 function conflictsOf(target: StatusKey): string[] | undefined {

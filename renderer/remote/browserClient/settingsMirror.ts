@@ -18,7 +18,7 @@ import { settingsWrite, type SettingsWrite } from '../../contracts/settings/sett
 import type { SharedSettings, SharedSettingsKey } from '../../contracts/settings/sharedSettings.ts'
 import { applyDesktopSettingsPatch } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
-import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
+import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subjectFailure.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 
 /*
@@ -158,7 +158,7 @@ async function sendChanges(client: SettingsClient): Promise<void> {
     try {
       const settings = await client.updateSettings(settingsWrite(changes as DesktopSettingsPatch, known))
       if (generation !== resetGeneration) return
-      settleFailure(SAVING)
+      clearSubjectFailure(SAVING)
       sending = undefined
       rebaseUnsent({ ...known, ...changes }, settings)
       // If another change was applied in the meantime, the answer may be older, so only use the settings that
@@ -168,7 +168,7 @@ async function sendChanges(client: SettingsClient): Promise<void> {
       if (generation !== resetGeneration) return
       sending = undefined
       mirror = undefined
-      tellFailure(SAVING, t("The settings couldn't be saved on the host."))
+      showSubjectFailure(SAVING, t("The settings couldn't be saved on the host."))
       void returnToHostSettings(client)
     }
   }

@@ -1,7 +1,7 @@
 import type { Terminal } from '@xterm/xterm'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
+import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subjectFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { devicePlatform } from '../../runtime/bridge.ts'
 import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
@@ -22,10 +22,10 @@ export function copySelection(widget: Terminal, text = widget.getSelection()): v
 export async function pasteClipboard(widget: Terminal): Promise<void> {
   try {
     const text = await navigator.clipboard.readText()
-    settleFailure(CLIPBOARD)
+    clearSubjectFailure(CLIPBOARD)
     if (text) widget.paste(text)
   } catch {
-    tellFailure(
+    showSubjectFailure(
       CLIPBOARD,
       t('The browser keeps the clipboard closed. Allow it for this site, or paste with the keyboard.'),
     )

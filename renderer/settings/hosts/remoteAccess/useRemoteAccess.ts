@@ -3,7 +3,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { RemoteAccessPairingInfo } from '../../../contracts/records/hosts/remoteAccess.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
-import { settleFailure, tellFailure } from '../../../frame/toast/subjectFailure.ts'
+import { clearSubjectFailure, showSubjectFailure } from '../../../frame/toast/subjectFailure.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
 
@@ -53,13 +53,13 @@ export function useRemoteAccess() {
   async function refresh(wanted: PairingRole = role): Promise<void> {
     setWantedRole(wanted)
     setRefreshing(true)
-    settleFailure(REMOTE_ACCESS)
+    clearSubjectFailure(REMOTE_ACCESS)
     try {
       take(await callHost('refreshRemoteAccessPairing', { preset: wanted }))
     } catch (refusal) {
       const text = loadFailure(refusal)
       setFailure(text)
-      tellFailure(REMOTE_ACCESS, text)
+      showSubjectFailure(REMOTE_ACCESS, text)
     }
     setWantedRole(undefined)
     setRefreshing(false)
@@ -67,7 +67,7 @@ export function useRemoteAccess() {
 
   async function toggle(enabled: boolean): Promise<void> {
     setToggling(true)
-    settleFailure(REMOTE_ACCESS)
+    clearSubjectFailure(REMOTE_ACCESS)
     take({ status: enabled ? 'starting' : 'disabled' })
     try {
       take(await callHost('setRemoteAccessEnabled', { enabled }))
@@ -111,6 +111,6 @@ function toggleFailure(failure: unknown): string {
 function reportToggleFailure(failure: unknown, retry: () => void): string {
   const text = toggleFailure(failure)
   const actionProps = { children: t('Retry'), variant: 'danger', onPress: retry } as const
-  tellFailure(REMOTE_ACCESS, text, isPortTaken(failure) ? { actionProps } : {})
+  showSubjectFailure(REMOTE_ACCESS, text, isPortTaken(failure) ? { actionProps } : {})
   return text
 }

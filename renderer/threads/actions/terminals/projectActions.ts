@@ -11,7 +11,7 @@ import { resolveWorktreeLocation } from '../input/locateThread.ts'
 import { isSameFolder } from '../panels/closeFolderPanels.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 import { t } from '../../../frame/text/t.ts'
-import { settleFailure, tellFailure } from '../../../frame/toast/subjectFailure.ts'
+import { clearSubjectFailure, showSubjectFailure } from '../../../frame/toast/subjectFailure.ts'
 import { adoptTab } from '../../../terminal/shell/adoptShell.ts'
 import { runShellScriptWithCompletion } from '../../../terminal/shell/runShellScript.ts'
 import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
@@ -54,7 +54,7 @@ function startRun(
 ): void {
   const { appendOutput, clearOutput } = useTerminalOutputStore.getState()
   const subject = `action:${project.id}:${worktreePath ?? ''}:${id}`
-  settleFailure(subject)
+  clearSubjectFailure(subject)
   const projectLocation = resolveWorktreeLocation(project.location, worktreePath)
   runShellScriptWithCompletion({
     shellId: tabId,
@@ -69,7 +69,10 @@ function startRun(
       if (source === 'marker' || source === 'exit') useShellTabStore.getState().markShellExited(tabId)
       else endRun(tabId)
       if (exitCode !== 0 && source !== 'lost')
-        tellFailure(subject, t('{name} failed with exit code {exitCode}.', { name: name || id, exitCode }))
+        showSubjectFailure(
+          subject,
+          t('{name} failed with exit code {exitCode}.', { name: name || id, exitCode }),
+        )
     },
   })
   const launched = launchShell(

@@ -13,7 +13,7 @@ import { TextArea } from '../../../../frame/controls/TextArea.tsx'
 import { useResponsiveMenuMode } from '../../../../frame/controls/useResponsiveMenuMode.ts'
 import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
 import { type Message, msg, t } from '../../../../frame/text/t.ts'
-import { settleFailure, tellFailure } from '../../../../frame/toast/subjectFailure.ts'
+import { clearSubjectFailure, showSubjectFailure } from '../../../../frame/toast/subjectFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { focusAtEnd } from '../../../../frame/util/focusAtEnd.ts'
 import { isSubmitChord } from '../../../../frame/util/isComposing.ts'
@@ -148,7 +148,7 @@ export function PrReviewSubmitControl(props: Props) {
     if (!isStillShown()) return
     setSending(draftKey, true)
     setError({ text: '', headSha })
-    settleFailure(`review ${draftKey}`)
+    clearSubjectFailure(`review ${draftKey}`)
     try {
       const on = { projectLocation, prNumber }
       const from = scoped ?? source
@@ -178,7 +178,11 @@ export function PrReviewSubmitControl(props: Props) {
       setError({ text, headSha })
       const isOfOldHead =
         failure instanceof RemoteRequestError && failure.code === 'forge_review_head_changed'
-      tellFailure(`review ${draftKey}`, text, isOfOldHead ? { timeout: RELOADED_TIMEOUT_MS } : undefined)
+      showSubjectFailure(
+        `review ${draftKey}`,
+        text,
+        isOfOldHead ? { timeout: RELOADED_TIMEOUT_MS } : undefined,
+      )
       // Retries would fail until the new commits are shown.
       if (isOfOldHead) reload()
     } finally {

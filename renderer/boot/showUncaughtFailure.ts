@@ -14,7 +14,7 @@ const told = new Set<string>()
  * Reports an uncaught failure while the interface still works. The action that failed may be incomplete, but
  * everything else continues.
  */
-export function tellFailure(report: CrashReport): void {
+export function showUncaughtFailure(report: CrashReport): void {
   const { kind, message } = report
   if (told.has(message)) return
   told.add(message)
