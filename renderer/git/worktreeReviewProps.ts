@@ -5,7 +5,7 @@ import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStor
 import { showFailure } from '../frame/toast/showFailure.ts'
 import { pathBaseName } from '../runtime/values/fileTypes.ts'
 import { useAppStore } from '../state/app/store.ts'
-import { tellOfArchivedThreads } from '../threads/actions/catalog/tellOfArchivedThreads.ts'
+import { notifyArchivedThreads } from '../threads/actions/catalog/notifyArchivedThreads.ts'
 import { archiveThreadsCommand } from '../threads/actions/removal/removeThreadsCommand.ts'
 import { threadsInWorktree } from '../threads/actions/removal/worktreeGroups.ts'
 import {
@@ -24,7 +24,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
     if (useSharedSettingsStore.getState().threadRemoveAction === 'archive') {
       const open = threads.filter(({ archived }) => !archived)
       archiveThreadsCommand(open, () => {
-        tellOfArchivedThreads(open.map(({ id }) => id))
+        notifyArchivedThreads(open.map(({ id }) => id))
         close()
       })
       return

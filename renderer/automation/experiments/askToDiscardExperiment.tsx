@@ -5,7 +5,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { getProject } from '../../state/selectors/records.ts'
-import { lookForLosses, WorktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.tsx'
+import { searchForLosses, WorktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.tsx'
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
 
 const useDiscarding = create<Readonly<Record<string, true>>>(() => ({}))
@@ -26,7 +26,7 @@ export async function askToDiscardExperiment(experimentId: string): Promise<void
         <p>
           {t("Its threads, worktrees and branches are deleted, with all work in them that wasn't merged.")}
         </p>
-        <WorktreeLosses look={lookForLosses(worktreesOf(experimentId))} />
+        <WorktreeLosses search={searchForLosses(worktreesOf(experimentId))} />
       </div>
     ),
     confirmLabel: t('Discard'),

@@ -6,25 +6,25 @@
 
 let drawings = new Set<FrameRequestCallback>()
 let frame: number | undefined
-let isTakingIn = false
+let isUpdating = false
 
 /** Applies updates in the next frame, before anything is drawn. Returns an id for `cancelAnimationFrame`. */
-export function takeInNextFrame(takeIn: () => void): number {
-  const taking = requestAnimationFrame(() => {
-    isTakingIn = true
+export function updateInNextFrame(update: () => void): number {
+  const updating = requestAnimationFrame(() => {
+    isUpdating = true
     try {
-      takeIn()
+      update()
     } finally {
-      isTakingIn = false
+      isUpdating = false
     }
   })
   // Requests the drawing again, so that it runs after the updates. While updates are being applied, the
   // pending drawing already belongs to the same frame.
-  if (frame !== undefined && !isTakingIn) {
+  if (frame !== undefined && !isUpdating) {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(drawAll)
   }
-  return taking
+  return updating
 }
 
 /** Draws in the next frame, after its updates were applied. Returns a function that cancels this. */

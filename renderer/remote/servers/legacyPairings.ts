@@ -1,4 +1,4 @@
-import { answerOf } from '../../state/persistence/answerOf.ts'
+import { databaseResult } from '../../state/persistence/databaseResult.ts'
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { RemoteTransportSchema } from './storedServers.ts'
 import type { RemoteServer } from './types.ts'
@@ -20,7 +20,7 @@ export async function readLegacyPairings(): Promise<RemoteServer[]> {
     database = await openExisting()
     if (!database?.objectStoreNames.contains(STORE)) return []
     const request = database.transaction(STORE).objectStore(STORE).getAll()
-    return (await answerOf<unknown[]>(request)).flatMap(readPairing)
+    return (await databaseResult<unknown[]>(request)).flatMap(readPairing)
   } catch {
     return []
   } finally {
@@ -36,7 +36,7 @@ function openExisting(): Promise<IDBDatabase | undefined> {
     isNew = true
     request.transaction?.abort()
   }
-  return answerOf(request).catch((error: unknown) => {
+  return databaseResult(request).catch((error: unknown) => {
     if (!isNew) throw error
     indexedDB.deleteDatabase(DATABASE)
     return undefined

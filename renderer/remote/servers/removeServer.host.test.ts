@@ -7,7 +7,7 @@ import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { findConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { answerOf } from '../../state/persistence/answerOf.ts'
+import { databaseResult } from '../../state/persistence/databaseResult.ts'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { writeRecentHistory } from '../../threads/history/recentHistoryCache.ts'
 import { writeBindingRecord } from '../browserClient/boundServerChoice.ts'
@@ -43,12 +43,12 @@ const pair = (host: TestHost) => pairServer({ endpoint: host.address, token: hos
 async function readBrowser(): Promise<string> {
   const found = Array.from({ length: storage.length }, (_, index) => storage.getItem(storage.key(index)!))
   for (const { name } of await indexedDB.databases()) {
-    const database = await answerOf(indexedDB.open(name!))
+    const database = await databaseResult(indexedDB.open(name!))
     for (const store of database.objectStoreNames) {
       const records = database.transaction(store).objectStore(store)
       found.push(
-        JSON.stringify(await answerOf(records.getAllKeys())),
-        JSON.stringify(await answerOf(records.getAll())),
+        JSON.stringify(await databaseResult(records.getAllKeys())),
+        JSON.stringify(await databaseResult(records.getAll())),
       )
     }
     database.close()

@@ -1,4 +1,4 @@
-import { answerOf } from '../../state/persistence/answerOf.ts'
+import { databaseResult } from '../../state/persistence/databaseResult.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 
 const STORAGE_KEY = 'quorvane.browser.push-device-id.v1'
@@ -28,10 +28,10 @@ async function readOrCreate(): Promise<string> {
 async function readLegacyPushDeviceId(): Promise<string | undefined> {
   const databases = await globalThis.indexedDB?.databases?.().catch(() => [])
   if (!databases?.some(({ name }) => name === LEGACY.database)) return undefined
-  const database = await answerOf(indexedDB.open(LEGACY.database)).catch(() => undefined)
+  const database = await databaseResult(indexedDB.open(LEGACY.database)).catch(() => undefined)
   try {
     if (!database?.objectStoreNames.contains(LEGACY.store)) return undefined
-    const record = await answerOf<{ value?: unknown } | undefined>(
+    const record = await databaseResult<{ value?: unknown } | undefined>(
       database.transaction(LEGACY.store).objectStore(LEGACY.store).get(LEGACY.key),
     )
     return typeof record?.value === 'string' && record.value ? record.value : undefined

@@ -6,7 +6,7 @@ import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { useThread } from '../../state/selectors/records.ts'
-import { onNextPaint } from '../../threads/actions/navigation/onNextPaint.ts'
+import { onNextFrame } from '../../threads/actions/navigation/onNextFrame.ts'
 import { findPanePath, type PaneLayout } from '../../state/view/paneLayout.ts'
 import { resolvePaneLayout } from '../../state/view/rowLayout.ts'
 import type { DragArea } from './dragArea.ts'
@@ -115,7 +115,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
 
 /** Returns the focus to a row, which loses it when it is moved in the DOM or rendered again. */
 function focusAgain(manager: DragDropManager, id: string | number): void {
-  onNextPaint(() => {
+  onNextFrame(() => {
     if (!manager.dragOperation.status.idle) return focusAgain(manager, id)
     const handle = manager.registry.draggables.get(id)?.handle
     if (document.activeElement === document.body && handle instanceof HTMLElement) handle.focus()

@@ -9,7 +9,7 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { setConfirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
 import {
   branchStays,
-  type LossLook,
+  type LossSearch,
   WorktreeLosses,
 } from '../../threads/actions/worktrees/worktreeLosses.tsx'
 
@@ -17,7 +17,7 @@ type Props = {
   anchorPosition: { x: number; y: number }
   /** Set if the worktree is deleted together with the thread. */
   worktreeBranch: string | undefined
-  look: LossLook | undefined
+  lossSearch: LossSearch | undefined
   returnFocusElement: HTMLElement | null | undefined
   onClose: () => void
   onDelete: () => void
@@ -26,7 +26,7 @@ type Props = {
 export function ThreadDeleteConfirmation({
   anchorPosition,
   worktreeBranch,
-  look,
+  lossSearch,
   returnFocusElement,
   onClose,
   onDelete,
@@ -39,7 +39,7 @@ export function ThreadDeleteConfirmation({
       {rich('Its worktree on {branch} goes with it.', {
         branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
       })}
-      <div className="my-1.5">{look && <WorktreeLosses look={look} />}</div>
+      <div className="my-1.5">{lossSearch && <WorktreeLosses search={lossSearch} />}</div>
       {branchStays()}
     </>
   ) : (

@@ -20,12 +20,12 @@ export function ThreadDeleteDialogs() {
       key={dialog.threadId}
       anchorPosition={dialog.anchorPosition}
       worktreeBranch={dialog.worktreeBranch}
-      look={dialog.look}
+      lossSearch={dialog.lossSearch}
       returnFocusElement={dialog.returnFocusElement}
       onClose={closeDialog}
       onDelete={() => {
         closeDialog()
-        deleteThreadWithWorktree(dialog.threadId, dialog.worktreePath, dialog.projectId, dialog.look)
+        deleteThreadWithWorktree(dialog.threadId, dialog.worktreePath, dialog.projectId, dialog.lossSearch)
       }}
     />
   )

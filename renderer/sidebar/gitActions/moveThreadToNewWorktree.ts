@@ -9,7 +9,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
-import { unlessAgentsWork } from '../../threads/actions/removal/unlessAgentsWork.ts'
+import { confirmStoppingAgents } from '../../threads/actions/removal/confirmStoppingAgents.ts'
 import { isThreadLocked, withThreadLock } from '../../threads/actions/threadLocks.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
 import { warnOfSubmodules } from '../../threads/actions/worktrees/warnOfSubmodules.ts'
@@ -24,7 +24,7 @@ export function moveThreadToNewWorktree(threadId: string, transferUncommitted: b
   const thread = getThread(threadId)
   const begin = (terms: PutAwayTerms) => ignoreFailure(moveUnlessLocked(threadId, transferUncommitted, terms))
   if (thread?.status === 'launching') begin({})
-  else if (thread) unlessAgentsWork([thread], begin)
+  else if (thread) confirmStoppingAgents([thread], begin)
 }
 
 async function moveUnlessLocked(

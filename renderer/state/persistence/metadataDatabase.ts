@@ -1,4 +1,4 @@
-import { answerOf } from './answerOf.ts'
+import { databaseResult } from './databaseResult.ts'
 
 /*
  * The browser's IndexedDB database of persisted store records. The window shares one connection. Each
@@ -88,7 +88,7 @@ export function putMetadataRecord(write: RecordWrite): Promise<WriteOutcome> {
       ...(migratedFrom && { migratedFrom, migratedAt: Date.now() }),
       ...(migratedFingerprint && { migratedFingerprint }),
     }
-    await answerOf(records.put(record), task.failed)
+    await databaseResult(records.put(record), task.failed)
     return { kind: 'committed', revision }
   })
 }
@@ -100,7 +100,7 @@ export function deleteMetadataRecord(key: string): Promise<'missing' | 'deleted'
     const existing = await readRecord(records, key, 'Unable to read the metadata record.')
     if (!existing) return 'missing'
     if (!isOurs(existing)) return 'preserved'
-    await answerOf(records.delete(key), failed)
+    await databaseResult(records.delete(key), failed)
     return 'deleted'
   })
 }
@@ -114,13 +114,13 @@ async function readRecord(
   key: string,
   failed: string,
 ): Promise<MetadataCacheRecord | undefined> {
-  return answerOf(records.get(key) as IDBRequest<MetadataCacheRecord | undefined>, failed)
+  return databaseResult(records.get(key) as IDBRequest<MetadataCacheRecord | undefined>, failed)
 }
 
 /** The total size of all other records. The record itself isn't read, because it may be large. */
 async function sumOtherBytes(records: IDBObjectStore, key: string): Promise<number> {
   const failed = 'Unable to inspect the browser metadata cache.'
-  const keys = await answerOf(records.getAllKeys() as IDBRequest<string[]>, failed)
+  const keys = await databaseResult(records.getAllKeys() as IDBRequest<string[]>, failed)
   const others = keys.filter((other) => other !== key).map((other) => readRecord(records, other, failed))
   return (await Promise.all(others)).reduce((sum, record) => sum + (record?.bytes ?? 0), 0)
 }

@@ -1,6 +1,6 @@
 import { appNotices } from '../../state/app/notices.ts'
 import { runtimeEventPipelineHooks } from '../events/getRuntimeEventPipeline.ts'
-import { tellOfArchivedThreads } from './catalog/tellOfArchivedThreads.ts'
+import { notifyArchivedThreads } from './catalog/notifyArchivedThreads.ts'
 import { watchQueuedMessages } from './input/watchQueuedMessages.ts'
 import { handleShellExited, routeShellEvent } from './terminals/shellEvents.ts'
 import { useTerminalOutputStore } from '../../terminal/shell/useTerminalOutputStore.ts'
@@ -12,7 +12,7 @@ export function startThreadActions(): void {
   watchQueuedMessages()
   onRemoteTerminalExited(handleShellExited)
   appNotices.threadForgotten.listen(clearOutput)
-  appNotices.shownThreadArchived.listen((threadId) => tellOfArchivedThreads([threadId]))
+  appNotices.shownThreadArchived.listen((threadId) => notifyArchivedThreads([threadId]))
   Object.assign(runtimeEventPipelineHooks, {
     routeShellEvent,
     onThreadOutput: appendOutput,

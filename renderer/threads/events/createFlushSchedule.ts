@@ -1,4 +1,4 @@
-import { takeInNextFrame } from '../../frame/util/frameOrder.ts'
+import { updateInNextFrame } from '../../frame/util/frameOrder.ts'
 import { HIDDEN_FLUSH_INTERVAL_MS } from '../limits.ts'
 
 export type ThreadFilter = (threadId: string) => boolean
@@ -45,7 +45,7 @@ export function createFlushSchedule(options: {
       if (frame !== undefined) cancelAnimationFrame(frame)
       frame = undefined
     } else {
-      frame ??= takeInNextFrame(() => {
+      frame ??= updateInNextFrame(() => {
         frame = undefined
         run(isVisible)
       })

@@ -1,4 +1,4 @@
-import { answerOf } from '../../state/persistence/answerOf.ts'
+import { databaseResult } from '../../state/persistence/databaseResult.ts'
 import { keysWithPrefix } from '../../state/persistence/keysWithPrefix.ts'
 import * as z from 'zod'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
@@ -55,7 +55,7 @@ export async function readRecentHistory(
   if (kept.isComplete && !kept.keys.has(key)) return undefined
   try {
     const database = await openRecentHistoryCache()
-    const stored = await answerOf(database.transaction(STORE).objectStore(STORE).get(key))
+    const stored = await databaseResult(database.transaction(STORE).objectStore(STORE).get(key))
     const { data: record } = RecentHistoryRecordSchema.safeParse(stored)
     if (record?.key !== key || record.threadId !== hostThreadId) return undefined
     const bytes = JSON.stringify(record.history).length
@@ -91,8 +91,8 @@ export async function writeRecentHistory(
       updatedAt: Date.now(),
     }
     kept.keys.add(key)
-    if (isKept) await answerOf(histories.put(record))
-    else await answerOf(histories.delete(key))
+    if (isKept) await databaseResult(histories.put(record))
+    else await databaseResult(histories.delete(key))
     await trim(histories, key, isKept ? bytes : 0)
   } catch {
     // The next start then reads the whole page from the host.
@@ -106,7 +106,7 @@ export async function forgetRecentHistories(connectionKey: string): Promise<void
   const histories = database.transaction(STORE, 'readwrite').objectStore(STORE)
   // The keys of a host's histories are JSON lists that start with its connection, so they share a prefix.
   const prefix = JSON.stringify([JSON.stringify([connectionKey]).slice(0, -1)]).slice(0, -2)
-  await answerOf(histories.delete(keysWithPrefix(prefix)))
+  await databaseResult(histories.delete(keysWithPrefix(prefix)))
 }
 
 let connection: Promise<IDBDatabase> | undefined
@@ -122,7 +122,7 @@ export function openRecentHistoryCache(): Promise<IDBDatabase> {
 }
 
 async function learnKeys(database: IDBDatabase): Promise<void> {
-  const keys = await answerOf(database.transaction(STORE).objectStore(STORE).getAllKeys())
+  const keys = await databaseResult(database.transaction(STORE).objectStore(STORE).getAllKeys())
   for (const key of keys) kept.keys.add(key)
   kept.isComplete = true
 }

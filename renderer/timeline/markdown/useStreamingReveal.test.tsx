@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
-import { takeInNextFrame } from '../../frame/util/frameOrder.ts'
+import { updateInNextFrame } from '../../frame/util/frameOrder.ts'
 import { useStreamingReveal } from './useStreamingReveal.ts'
 
 it('begins to show what came in the frame that takes it in', async () => {
@@ -10,7 +10,7 @@ it('begins to show what came in the frame that takes it in', async () => {
 
   // The animation still requests each next frame, before the new text arrives.
   const shown = await new Promise<string>((resolve) => {
-    takeInNextFrame(() => void rerender(`One two${' more'.repeat(200)}`))
+    updateInNextFrame(() => void rerender(`One two${' more'.repeat(200)}`))
     requestAnimationFrame(() => resolve(result.current))
   })
   expect(shown.length).toBeGreaterThan('One two'.length)

@@ -5,7 +5,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { PROMPT_MS } from '../outcomes/sendUntilReached.ts'
-import { termsAsSeen, unlessAgentsWork } from '../removal/unlessAgentsWork.ts'
+import { termsAsSeen, confirmStoppingAgents } from '../removal/confirmStoppingAgents.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { finishThreadDone } from './finishThreadDone.ts'
 import { withHostThreadCommand } from './withHostThreadCommand.ts'
@@ -19,7 +19,7 @@ import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 export function archiveThreadCommand(threadId: string): void {
   const thread = getThread(threadId)
-  if (thread) unlessAgentsWork([thread], (terms) => archiveThreadAtOnce(threadId, terms))
+  if (thread) confirmStoppingAgents([thread], (terms) => archiveThreadAtOnce(threadId, terms))
 }
 
 /** Archives a thread without asking about its agent. */
@@ -51,7 +51,7 @@ export function markThreadDoneCommand(threadId: string): void {
 /** Asks once for all threads, because a second question would answer the first one with no. */
 export function markThreadsDoneCommand(threads: readonly Thread[]): void {
   const open = threads.filter(({ id, done }) => !done && !findExperimentByCandidateThread(id))
-  unlessAgentsWork(open, () => {
+  confirmStoppingAgents(open, () => {
     for (const thread of open) setThreadDone(thread, true, termsAsSeen([thread]))
   })
 }
@@ -60,7 +60,7 @@ export function toggleThreadDoneCommand(threadId: string): void {
   const thread = getThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
   if (thread.done) setThreadDone(thread, false, {})
-  else unlessAgentsWork([thread], (terms) => setThreadDone(thread, true, terms))
+  else confirmStoppingAgents([thread], (terms) => setThreadDone(thread, true, terms))
 }
 
 function setThreadDone(thread: Thread, done: boolean, terms: PutAwayTerms): void {

@@ -13,7 +13,7 @@ import {
   releaseAutoResumeHold,
   resumeThread,
 } from '../sessions/resumeThread.ts'
-import { onNextPaint } from './onNextPaint.ts'
+import { onNextFrame } from './onNextFrame.ts'
 import { routeWindowNavigation } from './routeWindowNavigation.ts'
 import { setActiveWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 
@@ -50,7 +50,7 @@ export function navigateToThread(threadId: string, options: NavigationOptions = 
   setPendingActiveThread(threadId)
   const opening = { ...options, threadId, isLatest, viewBefore: useAppStore.getState().view }
   if (thread?.presentationMode === 'gui') openConversation(opening)
-  else onNextPaint(() => showThread(opening) && wakeThread(opening))
+  else onNextFrame(() => showThread(opening) && wakeThread(opening))
 }
 
 /**
@@ -80,7 +80,7 @@ function openConversation(opening: Opening): void {
   const leave = () => {
     if (leaveConversation === leave) leaveConversation = null
     stopWatching()
-    cancelPaint()
+    cancelOpening()
     history.release()
     if (isLatest()) useAppStore.getState().setPendingActiveThread(null)
   }
@@ -89,7 +89,7 @@ function openConversation(opening: Opening): void {
     const hasLeft = isShown ? !isPane(state, threadId) : state.view !== viewBefore
     if (isGone || hasLeft) leave()
   })
-  const cancelPaint = onNextPaint(() => {
+  const cancelOpening = onNextFrame(() => {
     isShown = true
     const isReady = isHistoryHydrated(threadId)
     if (!showThread(opening)) leave()

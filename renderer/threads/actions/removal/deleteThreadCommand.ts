@@ -12,7 +12,7 @@ import { ports } from '../../ports.ts'
 import { withHostThreadCommand } from '../catalog/withHostThreadCommand.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
-import { termsAsSeen } from './unlessAgentsWork.ts'
+import { termsAsSeen } from './confirmStoppingAgents.ts'
 import { forgetThreadVisuals } from '../../../remote/rows/forgetRows.ts'
 
 /**

@@ -4,21 +4,21 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
 import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
-import { agreesToLosses, type LossLook, lookForLosses } from '../worktrees/worktreeLosses.tsx'
+import { confirmLosses, type LossSearch, searchForLosses } from '../worktrees/worktreeLosses.tsx'
 import { confirmsThreadDeletes } from './deletePreference.ts'
 import { deleteThreadCommand } from './deleteThreadCommand.ts'
 import { useDeleteDialogStore } from './useDeleteDialogStore.ts'
 import { isOnlyThreadOnWorktree, withSideChats } from './worktreeGroups.ts'
 
 /**
- * Deletes a thread, and its worktree if no other thread is there. `look` is the search for uncommitted work
+ * Deletes a thread, and its worktree if no other thread is there. `lossSearch` is the search for uncommitted work
  * whose result the user has seen.
  */
 export function deleteThreadWithWorktree(
   threadId: string,
   worktreePath?: string,
   projectId?: string,
-  look?: LossLook,
+  lossSearch?: LossSearch,
 ): void {
   if (findExperimentByCandidateThread(threadId)) return
   const catalog = useAppStore.getState()
@@ -28,7 +28,7 @@ export function deleteThreadWithWorktree(
     const seen = withSideChats(thread, catalog.threads)
     deleteWorktreeGroup(projectId, worktreePath, seen, {
       onGroupChanged: deleteAlone,
-      ...(look && { agreesToLoss: () => agreesToLosses(look) }),
+      ...(lossSearch && { agreesToLoss: () => confirmLosses(lossSearch) }),
     })
   } else deleteAlone()
 }
@@ -55,7 +55,7 @@ export function requestThreadDeletion(
     projectId,
     ...(takesWorktree && {
       worktreePath,
-      look: lookForLosses([locationAtPath(project.location, worktreePath)]),
+      lossSearch: searchForLosses([locationAtPath(project.location, worktreePath)]),
       worktreeBranch:
         worktreeBranchForPath(project.id, worktreePath) ||
         thread?.worktreeBranch ||

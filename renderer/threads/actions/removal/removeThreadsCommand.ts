@@ -17,8 +17,8 @@ import {
   isProvisioning,
   isUnknownToHost,
 } from './deleteThreadCommand.ts'
-import { agreesToLosses, lookForLosses } from '../worktrees/worktreeLosses.tsx'
-import { termsAsSeen, termsTogether, unlessAgentsWork } from './unlessAgentsWork.ts'
+import { confirmLosses, searchForLosses } from '../worktrees/worktreeLosses.tsx'
+import { termsAsSeen, termsTogether, confirmStoppingAgents } from './confirmStoppingAgents.ts'
 import { withSideChats, worktreeGroupsCoveredBy } from './worktreeGroups.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
@@ -26,7 +26,7 @@ import { archiveThreadsOptimistically } from '../../../remote/catalog/optimistic
 type Removal = 'archive' | 'delete' | 'delete with worktrees'
 
 export const archiveThreadsCommand = (threads: readonly Thread[], beforehand?: () => void) =>
-  unlessAgentsWork(threads, () => {
+  confirmStoppingAgents(threads, () => {
     beforehand?.()
     removeThreadsCommand(threads, 'archive')
   })
@@ -42,7 +42,7 @@ export async function deleteThreadsAndWorktreesCommand(threads: readonly Thread[
     const project = projects.find(({ id }) => id === projectId)
     return project ? locationAtPath(project.location, worktreePath) : []
   })
-  if (await agreesToLosses(lookForLosses(worktrees))) removeThreadsCommand(going, 'delete with worktrees')
+  if (await confirmLosses(searchForLosses(worktrees))) removeThreadsCommand(going, 'delete with worktrees')
 }
 
 /**

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { LossLook } from '../worktrees/worktreeLosses.tsx'
+import type { LossSearch } from '../worktrees/worktreeLosses.tsx'
 import { quiet } from '../../../state/app/quiet.ts'
 
 /** The deletion that the user is asked to confirm. */
@@ -11,7 +11,7 @@ export type DeleteDialog =
       /** This and the next two are set if the thread's worktree is deleted with it. */
       worktreePath?: string | undefined
       worktreeBranch?: string | undefined
-      look?: LossLook | undefined
+      lossSearch?: LossSearch | undefined
       /** Where the dialog opens, in pixels. */
       anchorPosition: { x: number; y: number }
       returnFocusElement?: HTMLElement | null | undefined

@@ -7,7 +7,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { getThread } from '../../../state/selectors/records.ts'
 import { ports } from '../../ports.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
-import { unlessAgentsWork } from '../removal/unlessAgentsWork.ts'
+import { confirmStoppingAgents } from '../removal/confirmStoppingAgents.ts'
 import { closeThreadSidePanels } from '../panels/closeThreadSidePanels.ts'
 
 /** Ends the thread's agent. If the host refuses, rejects with its error and changes nothing. */
@@ -37,5 +37,6 @@ export async function closeThreadSession(
 export function closeThreadPaneCommand(threadId: string): void {
   const close = (terms: PutAwayTerms) => closeThreadSession(threadId, { closeThreadPane: true, ...terms })
   const thread = getThread(threadId)
-  if (thread) unlessAgentsWork([thread], (terms) => ignoreFailure(close(terms).catch(reportCommandFailure)))
+  if (thread)
+    confirmStoppingAgents([thread], (terms) => ignoreFailure(close(terms).catch(reportCommandFailure)))
 }

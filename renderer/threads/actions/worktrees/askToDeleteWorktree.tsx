@@ -2,7 +2,7 @@ import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { NamedList } from '../../../frame/controls/NamedList.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { branchStays, type LossLook, WorktreeLosses } from './worktreeLosses.tsx'
+import { branchStays, type LossSearch, WorktreeLosses } from './worktreeLosses.tsx'
 
 /**
  * Asks the user to confirm. Lists the threads that are deleted too and easily overlooked: archived ones,
@@ -11,7 +11,7 @@ import { branchStays, type LossLook, WorktreeLosses } from './worktreeLosses.tsx
 export function askToDeleteWorktree(
   name: string,
   threads: readonly Thread[],
-  look: LossLook,
+  lossSearch: LossSearch,
 ): Promise<boolean> {
   return askToConfirm({
     title: t('Delete worktree?'),
@@ -23,7 +23,7 @@ export function askToDeleteWorktree(
             { name, count: threads.length },
           )}
         </p>
-        <WorktreeLosses look={look} />
+        <WorktreeLosses search={lossSearch} />
         <p>{branchStays()}</p>
         <NamedList heading={t('Still at work')} names={titlesOf(threads.filter(isThreadAtWork))} />
         <NamedList

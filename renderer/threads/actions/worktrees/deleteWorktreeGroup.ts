@@ -10,11 +10,11 @@ import { ports } from '../../ports.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
-import { termsTogether } from '../removal/unlessAgentsWork.ts'
+import { termsTogether } from '../removal/confirmStoppingAgents.ts'
 import type { WorktreeGroup } from '../removal/worktreeGroups.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
-import { agreesToLosses, lookForLosses } from './worktreeLosses.tsx'
+import { confirmLosses, searchForLosses } from './worktreeLosses.tsx'
 import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperations.ts'
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
@@ -41,7 +41,7 @@ export function deleteWorktreeGroup(
   // Hosts identify the group by its threads, so an empty worktree is deleted from here.
   const host = threadIds.length > 0 ? catalogHostAdapter(project) : undefined
   const location = locationAtPath(project.location, worktreePath)
-  const isAgreed = options.agreesToLoss ?? (() => agreesToLosses(lookForLosses([location])))
+  const isAgreed = options.agreesToLoss ?? (() => confirmLosses(searchForLosses([location])))
   const deletion = host
     ? deleteOnHost(host, project, { worktreePath, seen, isAgreed }, options.onGroupChanged)
     : deleteHere(project, worktreePath, { threadIds, isAgreed })

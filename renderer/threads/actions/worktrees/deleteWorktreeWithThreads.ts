@@ -8,7 +8,7 @@ import { confirmsThreadDeletes } from '../removal/deletePreference.ts'
 import { threadsInWorktree } from '../removal/worktreeGroups.ts'
 import { askToDeleteWorktree } from './askToDeleteWorktree.tsx'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
-import { agreesToLosses, lookForLosses } from './worktreeLosses.tsx'
+import { confirmLosses, searchForLosses } from './worktreeLosses.tsx'
 import { worktreeBranchForPath } from './worktreeBranchForPath.ts'
 
 type Deletion = { name: string; threads: readonly Thread[]; beforeDeletion?: (() => void) | undefined }
@@ -19,10 +19,10 @@ export async function deleteWorktreeIfAgreed(
   worktreePath: string,
   { name, threads, beforeDeletion }: Deletion,
 ): Promise<void> {
-  const look = lookForLosses([locationAtPath(project.location, worktreePath)])
-  if (!(await askToDeleteWorktree(name, threads, look))) return
+  const lossSearch = searchForLosses([locationAtPath(project.location, worktreePath)])
+  if (!(await askToDeleteWorktree(name, threads, lossSearch))) return
   beforeDeletion?.()
-  deleteWorktreeGroup(project.id, worktreePath, threads, { agreesToLoss: () => agreesToLosses(look) })
+  deleteWorktreeGroup(project.id, worktreePath, threads, { agreesToLoss: () => confirmLosses(lossSearch) })
 }
 
 /**

@@ -37,16 +37,16 @@ type Losses = {
  * A search for uncommitted work, whose result a question to the user shows. Users who answer before the
  * result is there are asked again if anything would be lost.
  */
-export type LossLook = {
+export type LossSearch = {
   id: string
   found: Promise<Losses>
   noteShown(): void
   isShown(): boolean
 }
 
-let looks = 0
+let searches = 0
 
-export function lookForLosses(worktrees: readonly ProjectLocation[]): LossLook {
+export function searchForLosses(worktrees: readonly ProjectLocation[]): LossSearch {
   const found = Promise.all(worktrees.map(findLosses)).then((all): Losses => {
     const [failure] = all.flatMap((losses) => losses.failure ?? [])
     // Several worktrees may have files with the same path.
@@ -64,7 +64,7 @@ export function lookForLosses(worktrees: readonly ProjectLocation[]): LossLook {
   found.catch(() => undefined) // The deletion reports this error.
   let isShown = false
   return {
-    id: `losses-${(looks += 1)}`,
+    id: `losses-${(searches += 1)}`,
     found,
     noteShown: () => void (isShown = true),
     isShown: () => isShown,
@@ -75,15 +75,15 @@ export function lookForLosses(worktrees: readonly ProjectLocation[]): LossLook {
  * Asks the user, unless they have already seen the losses or there are none. Rejects if the
  * host can't be reached.
  */
-export async function agreesToLosses(look: LossLook): Promise<boolean> {
-  if (look.isShown()) return true
-  const { changes, repositories, failure } = await look.found
+export async function confirmLosses(search: LossSearch): Promise<boolean> {
+  if (search.isShown()) return true
+  const { changes, repositories, failure } = await search.found
   if (changes.length + repositories.length === 0 && failure === undefined) return true
   return askToConfirm({
     title: t('Delete worktree?'),
     body: (
       <div className="flex flex-col gap-2">
-        <WorktreeLosses look={look} />
+        <WorktreeLosses search={search} />
         <p>{branchStays()}</p>
       </div>
     ),
@@ -92,11 +92,11 @@ export async function agreesToLosses(look: LossLook): Promise<boolean> {
 }
 
 /** Lists the losses in a question about deleting worktrees. */
-export function WorktreeLosses({ look }: { look: LossLook }) {
-  const { value, error } = useLoaded(look.id, () => look.found)
+export function WorktreeLosses({ search }: { search: LossSearch }) {
+  const { value, error } = useLoaded(search.id, () => search.found)
   useEffect(() => {
-    if (value) look.noteShown()
-  }, [look, value])
+    if (value) search.noteShown()
+  }, [search, value])
   if (error) return null // The deletion fails for the same reason, and shows it.
   if (!value) {
     return (

@@ -14,7 +14,7 @@ import { hostGone, startFakeHost, startOwningHost, stopFakeHosts, threadOf } fro
 import { deleteWorktreeWithThreads } from './deleteWorktreeWithThreads.ts'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
-import type { LossLook } from './worktreeLosses.tsx'
+import type { LossSearch } from './worktreeLosses.tsx'
 import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
 import { runWorktreeSetupShell } from './worktreeSetup.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
@@ -156,9 +156,9 @@ it.each([
     expect(threadOf('a')).toMatchObject({ archived: true })
     await vi.waitFor(() => expect(useAskedQuestion.getState().asked).toBeTruthy())
     const { props } = useAskedQuestion.getState().asked!.question.body as ReactElement<{
-      children: [ReactElement<{ look: LossLook }>]
+      children: [ReactElement<{ search: LossSearch }>]
     }>
-    expect(JSON.stringify(await props.children[0].props.look.found)).toMatch('/cake')
+    expect(JSON.stringify(await props.children[0].props.search.found)).toMatch('/cake')
     expect(commands).toHaveLength(0)
     useAskedQuestion.getState().asked?.answer(isAgreed)
     if (!isAgreed) await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))
@@ -174,9 +174,9 @@ it('asks about files, and not twice, after the question about the thread', async
   for (const wasShown of [false, true]) {
     requestThreadDeletion('a', '/wt', 'p1', { anchorPosition: { x: 0, y: 0 } })
     const dialog = useDeleteDialogStore.getState().dialog
-    const look = (dialog?.kind === 'single-thread' && dialog.look) || undefined
-    if (wasShown) look?.noteShown()
-    deleteThreadWithWorktree('a', '/wt', 'p1', look)
+    const lossSearch = (dialog?.kind === 'single-thread' && dialog.lossSearch) || undefined
+    if (wasShown) lossSearch?.noteShown()
+    deleteThreadWithWorktree('a', '/wt', 'p1', lossSearch)
     if (wasShown) break
     await vi.waitFor(() => expect(useAskedQuestion.getState().asked).toBeTruthy())
     useAskedQuestion.getState().asked?.answer(false)

@@ -2,7 +2,7 @@
 const MAX_WAIT_MS = 50
 
 /** Runs the callback once, in the next animation frame. Returns a function that cancels it. */
-export function onNextPaint(run: () => void): () => void {
+export function onNextFrame(run: () => void): () => void {
   const runOnce = () => {
     cancel()
     run()

@@ -13,7 +13,7 @@ const READING_MS = 10_000
  * Notifies the user of threads that disappear without having been named: because another window or device
  * archived them, or the user archived a whole worktree. Restoring them also restores unsent text.
  */
-export function tellOfArchivedThreads(threadIds: readonly string[]): void {
+export function notifyArchivedThreads(threadIds: readonly string[]): void {
   const { threadDraftContents, view } = useAppStore.getState()
   const shown = shownPanes(view).find((id) => threadIds.includes(id)) ?? threadIds[0]
   const thread = shown === undefined ? undefined : getThread(shown)

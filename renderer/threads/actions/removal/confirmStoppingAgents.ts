@@ -10,7 +10,10 @@ import { asSeenNow } from '../../../runtime/connections/asSeenNow.ts'
  * user wasn't asked, the host must check again (`unlessAtWork`), because this window may have been suspended,
  * or reach the host much later.
  */
-export function unlessAgentsWork(threads: readonly Thread[], putAway: (terms: PutAwayTerms) => void): void {
+export function confirmStoppingAgents(
+  threads: readonly Thread[],
+  putAway: (terms: PutAwayTerms) => void,
+): void {
   const working = threads.filter(isThreadAtWork)
   const [first] = working
   const seen = asSeenNow(threads[0]?.remoteServerId)
