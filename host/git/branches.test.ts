@@ -1300,9 +1300,9 @@ describe('worktrees', () => {
     await expect(remove({ path: folder.path })).rejects.toMatchObject({ code: 'main_worktree' })
     await remove({ expectedBranch: 'mine', expectedOwnerToken: 'token' })
     expect(folder.git('branch', '--list', 'mine')).toBe('')
-    // Clients treat an error with "not found" as a success.
-    await expect(remove({})).rejects.toMatchObject({ message: expect.stringMatching(/not found/i) as string })
+    // Clients treat this code as a success.
+    await expect(remove({})).rejects.toMatchObject({ code: 'not_found' })
     const gone = call('gitDeleteBranch', { projectLocation, branch: 'mine', force: true })
-    await expect(gone).rejects.toMatchObject({ message: expect.stringMatching(/not found/i) as string })
+    await expect(gone).rejects.toMatchObject({ code: 'not_found' })
   })
 })

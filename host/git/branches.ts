@@ -1,6 +1,6 @@
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { BranchList } from '../../renderer/contracts/records/git/gitStatus.ts'
-import { HostError } from '../http/hostError.ts'
+import { HostError, notFound } from '../http/hostError.ts'
 import { checkRef, checkRemote } from './checkNames.ts'
 import { git, gitSucceeds } from './git.ts'
 import { GitFailure, listSome } from './gitFailure.ts'
@@ -185,17 +185,16 @@ export async function deleteBranch(
   const { force, remote, expectedOwnerToken } = options
   const branch = checkRef(options.branch)
   if (remote !== undefined) return deleteRemoteBranch(folder, checkRemote(remote), branch)
-  if (expectedOwnerToken !== undefined && (await hasBranch(folder, branch))) {
-    await requireOwner(folder, branch, expectedOwnerToken)
-  }
+  if (!(await hasBranch(folder, branch))) throw notFound(`Branch not found: ${branch}`)
+  if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
   // Git itself only checks whether the branch is merged into the one that is checked out.
-  if (!force && (await hasBranch(folder, branch)) && !(await isKeptElsewhere(folder, branch))) {
+  const isOnlyHere = !(await isKeptElsewhere(folder, branch))
+  if (isOnlyHere && !force) {
     const sentence = `The branch "${branch}" is not fully merged: it has commits that are nowhere else.`
     const commits = await listOwnCommits(folder, branch)
     throw new HostError(409, 'branch_not_merged', [sentence, ...commits].join('\n'))
   }
   const remove = () => runWithFreeBranch(folder, ['branch', '-D', '--', branch])
-  const isOnlyHere = force && (await hasBranch(folder, branch)) && !(await isKeptElsewhere(folder, branch))
   if (isOnlyHere) await withCommitsKept(folder, branch, `refs/heads/${branch}`, remove)
   else await remove()
 }

@@ -4,6 +4,7 @@ import { errorText } from '../../../frame/text/errorText.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
@@ -46,7 +47,7 @@ export async function removeProjectWorktree(
       ...owner,
     })
   } catch (error) {
-    if (!isNotFound(error)) {
+    if (!hasCode(error, 'not_found')) {
       showFailure(error, { title: t("The worktree couldn't be removed.") })
       return false
     }
@@ -73,7 +74,7 @@ export async function deleteLocalBranch(
   try {
     await callHost('gitDeleteBranch', { projectLocation: project.location, ...request })
   } catch (error) {
-    if (errorText(error).includes('not fully merged')) {
+    if (hasCode(error, 'branch_not_merged')) {
       useDeleteDialogStore.getState().setDialog({
         kind: 'branch-unmerged',
         projectId: project.id,
@@ -82,7 +83,7 @@ export async function deleteLocalBranch(
       })
       return false
     }
-    if (!isNotFound(error)) {
+    if (!hasCode(error, 'not_found')) {
       showGitError(error)
       return false
     }
@@ -129,6 +130,7 @@ export async function runWorktreeCleanup(project: Project, worktreePath: string)
   forgetWorktreeState(project.id, worktreePath, project.remoteServerId)
 }
 
-function isNotFound(error: unknown): boolean {
-  return /not found/i.test(errorText(error))
+/** Don't search the message for this: it may contain the output of git and of the user's own programs. */
+function hasCode(error: unknown, code: string): boolean {
+  return error instanceof RemoteRequestError && error.code === code
 }

@@ -50,8 +50,8 @@ it('runs setups one after another, and not those of worktrees that went', async 
 
 describe('a worktree that goes', () => {
   const project = testProject('p1')
-  const refuse = (message: string) => () => {
-    throw new Error(message)
+  const refuse = (code: string, message: string) => () => {
+    throw new RemoteRequestError(message, 409, code)
   }
   const forgetPullRequests = () => useGitStatusStore.setState({ prData: {} })
   afterEach(() => {
@@ -61,18 +61,30 @@ describe('a worktree that goes', () => {
   })
 
   it.each([
-    ['was gone already', { gitRemoveWorktree: refuse('Worktree not found') }, undefined, true, false],
+    [
+      'was gone already',
+      { gitRemoveWorktree: refuse('not_found', 'Worktree not found: /wt') },
+      undefined,
+      true,
+      false,
+    ],
     // The removal clears the pull request from the store before the branch is deleted.
     ['was merged by its pull request', { gitRemoveWorktree: forgetPullRequests }, 'merged', true, true],
     ['has an open pull request', {}, 'open', true, false],
     [
       'has commits that are nowhere else',
-      { gitDeleteBranch: refuse('not fully merged') },
+      { gitDeleteBranch: refuse('branch_not_merged', 'The branch "login" is not fully merged') },
       'open',
       false,
       false,
     ],
-    ['is locked', { gitRemoveWorktree: refuse('locked') }, undefined, false, undefined],
+    [
+      'has work that could not be copied',
+      { gitRemoveWorktree: refuse('copy_failed', 'git-lfs: not found') },
+      undefined,
+      false,
+      undefined,
+    ],
   ])('and %s', async (_name, functions, pullRequest, isGone, force) => {
     const host = startFakeHost({
       gitRemoveWorktree: () => undefined,
@@ -95,7 +107,10 @@ describe('a worktree that goes', () => {
 
   it('and tells why its branch stays', async () => {
     const danger = vi.spyOn(toast, 'danger')
-    startFakeHost({ gitRemoveWorktree: () => undefined, gitDeleteBranch: refuse('The branch is locked') })
+    startFakeHost({
+      gitRemoveWorktree: () => undefined,
+      gitDeleteBranch: refuse('git_failed', 'The branch is locked'),
+    })
     expect(await removeProjectWorktree(project, '/wt', { branchHint: 'login' })).toBe(false)
     expect(danger).toHaveBeenCalledWith('The branch is locked', expect.anything())
     danger.mockRestore()
