@@ -1,6 +1,6 @@
 /**
  * Limits how many jobs run at once; further ones wait in order of arrival. A job whose `signal` is aborted
- * before its turn never starts, and rejects with the signal's reason.
+ * meanwhile never starts. It rejects with the signal's reason, but only when its turn comes.
  */
 export function takingTurns(atOnce: number) {
   const waiting: (() => void)[] = []
