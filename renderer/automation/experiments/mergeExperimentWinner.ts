@@ -3,7 +3,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { tellOfMerge } from '../../git/actions/tellOfMerge.ts'
+import { notifyMerged } from '../../git/actions/notifyMerged.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { isRefusedByHook, showMergeFailure } from '../../git/gitErrors.ts'
@@ -43,7 +43,7 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
     toast.info(t('The winner has changed nothing, so there was nothing to merge.'))
   else {
     const sentence = t('The winner was merged into {sourceBranch}.', { sourceBranch })
-    void tellOfMerge(sentence, project.location, sourceBranch)
+    void notifyMerged(sentence, project.location, sourceBranch)
   }
   const decided = await commitManagedExperimentChange(experiment.id, (current) => ({
     record: {

@@ -20,7 +20,7 @@ import {
   newPullRequestForm,
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
-import { commit, followCommit, generateMessage, takeMergeMessage, writersOf } from './commit.ts'
+import { commit, recoverCommitOutcome, generateMessage, takeMergeMessage, writersOf } from './commit.ts'
 import { createPullRequest } from './createPullRequest.ts'
 import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
@@ -28,7 +28,7 @@ import { patchPanel } from './runPanelAction.ts'
 import { stopWriting } from './stopWriting.ts'
 import { switchBranch } from './switchBranch.ts'
 import { runSyncAction } from './sync.ts'
-import { tellOfLostWriting } from './whileWriting.ts'
+import { notifyLostActions } from './whileWriting.ts'
 
 vi.mock('../../runtime/bridge.ts', { spy: true })
 vi.mock('../../state/git/status/refreshProjectGitStatus.ts')
@@ -304,18 +304,18 @@ it.each([
   const done = act()
   await vi.waitFor(() => expect(called().at(-1)).toMatch(/^generate/))
   // The page that started the action still runs it.
-  tellOfLostWriting()
+  notifyLostActions()
   expect(warning).not.toHaveBeenCalled()
   const { panels } = useGitReviewActionStore.getState()
   write({ message: 'Mend it', title: 'Mend it', description: '' })
   await done
-  tellOfLostWriting()
+  notifyLostActions()
   expect(warning).not.toHaveBeenCalled()
 
   const kept = Object.entries(panels).map(([key, held]) => [key, { ...held, actionPhase: null }] as const)
   useGitReviewActionStore.setState({ panels: Object.fromEntries(kept) })
-  tellOfLostWriting()
-  tellOfLostWriting()
+  notifyLostActions()
+  notifyLostActions()
   expect(warning.mock.calls).toEqual([[expect.stringMatching(told), expect.anything()]])
   warning.mockRestore()
 })
@@ -466,10 +466,10 @@ it.each([
   await vi.waitFor(() => expect(changed()).toContain('gitCommit'))
   patchPanel(review, { actionPhase: null, isCommitting: false }) // As after a reload.
   vi.mocked(callHost).mockClear()
-  const followed = followCommit(review)
+  const followed = recoverCommitOutcome(review)
   expect(panel()).toMatchObject({ actionPhase: 'committing', isCommitting: true })
   await followed
-  await followCommit(review)
+  await recoverCommitOutcome(review)
   expect(changed()).toEqual(Array.from({ length: asks }, () => 'gitCommitOutcome'))
   expect(panel()).toMatchObject({ actionPhase: null, commitMessage: left })
   const toasts = [

@@ -41,7 +41,7 @@ import { offerFormerText } from './offerFormerText.ts'
 import { isOfOpenConflicts, settleOpenConflicts, tellOpenConflicts } from './openConflicts.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { needsPush, push } from './sync.ts'
-import { tellOfWrittenCommit, type WrittenCommit } from './tellOfWrittenCommit.ts'
+import { notifyCommitted, type WrittenCommit } from './notifyCommitted.ts'
 import { untilStopped, WritingStopped } from './stopWriting.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
 import { whileWriting } from './whileWriting.ts'
@@ -100,7 +100,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
           isPushed = true
         }
       } finally {
-        if (written) tellOfWrittenCommit(review, written, { isPushed })
+        if (written) notifyCommitted(review, written, { isPushed })
       }
       if (isPushed) await options.afterPush?.(handle)
     }).catch((error: unknown) => showCommitFailure(review, error))
@@ -108,7 +108,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
     void rereadGitStatus(review)
   })
   // If only the answer was lost with the connection, the commit may have been made.
-  await followCommit(review)
+  await recoverCommitOutcome(review)
 }
 
 export function generateMessage(review: ReviewTarget): Promise<void> {
@@ -151,7 +151,7 @@ export function takeMergeMessage(review: ReviewTarget, template: string | null):
 /**
  * Says that the commit isn't pushed yet. Doesn't push it: the user may be busy with something else by now.
  */
-function tellOfMissingPush(status: GitStatusEntry): void {
+function notifyUnpushedCommit(status: GitStatusEntry): void {
   if (needsPush(status)) toast.info(t('Your changes are committed, but not pushed yet.'), { timeout: 10_000 })
 }
 
@@ -192,7 +192,7 @@ async function commitTypedMessage(
     ...(stash && { reapplyStashCommit: stash }),
   })
     .catch(async (error: unknown) => {
-      const made = isOpen(error) && (await askForOutcome(review, sent))
+      const made = isOutcomeUnknown(error) && (await askForOutcome(review, sent))
       if (made) return made
       throw error
     })
@@ -221,14 +221,14 @@ async function commitTypedMessage(
 const subjectOf = (message: string) => message.split('\n', 1)[0]!
 
 /** Whether the outcome is unknown: the connection was lost, or the host restarted before it could answer. */
-const isOpen = (error: unknown) => isRecord(error) && error.code === OUTCOME_UNKNOWN
+const isOutcomeUnknown = (error: unknown) => isRecord(error) && error.code === OUTCOME_UNKNOWN
 
 /**
  * `former` is an earlier commit whose outcome is still unknown. Keep it: the retry may have been refused
  * because that commit was made after all.
  */
 function settleRefusal(review: ReviewTarget, error: unknown, former: SentCommit | null = null): never {
-  if (!isHostConnectionError(error) && !isOpen(error)) patchPanel(review, { sentCommit: former })
+  if (!isHostConnectionError(error) && !isOutcomeUnknown(error)) patchPanel(review, { sentCommit: former })
   // This step was committed anyway, so its message is used up. The next step brings its own.
   if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
   throw error
@@ -249,7 +249,7 @@ async function askForOutcome({ projectLocation }: ReviewTarget, { requestId, mes
  * Finds out what became of a commit whose answer was lost, for example because a phone closed the page during
  * a slow hook. The hook may even outlive the host, so call this again when the branch has moved.
  */
-export async function followCommit(review: ReviewTarget): Promise<void> {
+export async function recoverCommitOutcome(review: ReviewTarget): Promise<void> {
   const { sentCommit, actionPhase } = getGitReviewPanelState(review.storeKey)
   if (!sentCommit?.requestId || actionPhase) return
   const follow = async () => {
@@ -263,14 +263,14 @@ export async function followCommit(review: ReviewTarget): Promise<void> {
     const isWritten = commitGen?.text.trim() === sentCommit.message
     if (isWritten) {
       recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
-      tellOfWrittenCommit(review, made.commit ?? { subject: subjectOf(sentCommit.message) }, {
+      notifyCommitted(review, made.commit ?? { subject: subjectOf(sentCommit.message) }, {
         isPushed: false,
       })
     }
     patchPanel(review, { sentCommit: null, ...(isLeft && { commitMessage: '', commitGen: null }) })
     await rereadGitStatus(review)
     const status = getTargetStatus(review)
-    if (sentCommit.pushAfter && status) tellOfMissingPush(status)
+    if (sentCommit.pushAfter && status) notifyUnpushedCommit(status)
   }
   await withActionPhase(review, 'committing', ({ withFlag }) =>
     withFlag('isCommitting', follow).catch((error: unknown) => {

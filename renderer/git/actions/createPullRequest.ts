@@ -98,7 +98,8 @@ export async function openPullRequest(
       useGitStatusStore.getState().setPrData(prKey, created)
       review.onRefresh()
       const typed = written ? typedBody : [title, prBody.trim()].filter(Boolean).join('\n\n')
-      if (typed && onOneLine(created.title) !== onOneLine(title || branch)) tellOfOther(created.number, typed)
+      if (typed && onOneLine(created.title) !== onOneLine(title || branch))
+        warnOfExistingPullRequest(created.number, typed)
       // Clear the target, too: the next pull request defaults to the base branch of this one.
       const form = newPullRequestForm(review, wanted)
       patchPanel(form, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
@@ -112,7 +113,7 @@ const onOneLine = (title: string): string => title.trim().replace(/\s+/g, ' ')
  * Warns that the branch already had a pull request, opened by an agent or a colleague. The form disappears
  * then, so the toast offers to copy the typed text.
  */
-function tellOfOther(number: number, typed: string): void {
+function warnOfExistingPullRequest(number: number, typed: string): void {
   toast.warning(
     t('This branch already had a pull request, #{number}. What you wrote is not in it.', { number }),
     {

@@ -12,8 +12,8 @@ import type { ReviewTarget } from '../reviewTarget.ts'
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { useStashDialogStore } from '../useStashDialogStore.ts'
 import { patchPanel, withActionPhase } from './runPanelAction.ts'
-import { tellOfStash } from './stashNotices.ts'
-import { tellOfMerge } from './tellOfMerge.ts'
+import { showStashOutcome } from './stashNotices.ts'
+import { notifyMerged } from './notifyMerged.ts'
 
 /** Merges a worktree's branch into the branch it was created from. */
 export function mergeIntoSource(
@@ -38,7 +38,7 @@ export function mergeIntoSource(
         const result = await mergeWorktreeToSource({ ...request, keepsWorktree })
         if (!result.merged) return showMergeFailure(result)
         const sentence = t('Merged {worktreeBranch} into {sourceBranch}.', branches)
-        void tellOfMerge(sentence, project.location, sourceBranch)
+        void notifyMerged(sentence, project.location, sourceBranch)
         next.onMerged?.()
       })
     } catch (error) {
@@ -99,7 +99,7 @@ export function showConflicts({ project, worktreePath }: ReviewTarget): void {
 /** Reports what became of the changes that were stashed for a merge. */
 export function reportStashOutcome(target: ReviewTarget, outcome: ProcedureResult<'gitAbortMerge'>): void {
   patchPanel(target, { pullStashCommit: null })
-  tellOfStash(outcome)
+  showStashOutcome(outcome)
 }
 
 async function readSourceBranch({

@@ -1,22 +1,22 @@
 import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { listBelow, tellOfStash } from './stashNotices.ts'
-import { tellOfKeptWork } from './tellOfKeptWork.tsx'
+import { listBelow, showStashOutcome } from './stashNotices.ts'
+import { showRestoreCommands } from './showRestoreCommands.tsx'
 
 /** Shows a host's git events as toasts, and ignores all other events. */
 export function noteGitEvent(event: { type: string }): void {
   // The host reapplies stashed changes by itself when an agent or a terminal ends the merge.
   if (event.type === 'stash-kept') {
     const { folder, ...outcome } = event as HostEventOf<'stash-kept'>
-    tellOfStash({ ...outcome, stashPreserved: true }, folder)
+    showStashOutcome({ ...outcome, stashPreserved: true }, folder)
   }
   if (event.type === 'checkout-hook-failed') {
     const { output } = event as HostEventOf<'checkout-hook-failed'>
     const text = t('The branch is checked out, but the post-checkout hook of this repository failed.')
     toast.warning(text, { description: output })
   }
-  if (event.type === 'work-kept') tellOfKeptWork(event as HostEventOf<'work-kept'>)
+  if (event.type === 'work-kept') showRestoreCommands(event as HostEventOf<'work-kept'>)
   if (event.type === 'submodules-unpushed') {
     const { folder, submodules } = event as HostEventOf<'submodules-unpushed'>
     const text = t('What you pushed needs commits of submodules that were never pushed. Push those, too.')

@@ -8,7 +8,7 @@ type StashOutcome = ProcedureResult<'gitAbortMerge'>
  * Reports what became of the changes that were stashed for a merge. A toast with a folder stays until it is
  * closed, because the user may be away. So does one with a command, to leave time to copy it.
  */
-export function tellOfStash(outcome: StashOutcome, folder?: string): void {
+export function showStashOutcome(outcome: StashOutcome, folder?: string): void {
   const place = folder === undefined ? {} : { description: folder, timeout: 0 }
   if (outcome.stashReapplied) toast.success(t('git.pull.stashReapplied'))
   else if (outcome.reapplyConflicting) toast.warning(t('git.pull.reapplyConflicts'), place)

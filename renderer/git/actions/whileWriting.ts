@@ -24,7 +24,7 @@ export async function whileWriting<Result>(
  * Call when the page loads. Reports actions that were lost with the last page, but doesn't resume them: the
  * user may have moved on.
  */
-export function tellOfLostWriting(): void {
+export function notifyLostActions(): void {
   for (const [storeKey, { writesFor, actionPhase }] of Object.entries(
     useGitReviewActionStore.getState().panels,
   )) {

@@ -10,7 +10,7 @@ import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { followCommit, takeMergeMessage } from '../actions/commit.ts'
+import { recoverCommitOutcome, takeMergeMessage } from '../actions/commit.ts'
 import { useSourceBranchInfo } from '../actions/useSourceBranchInfo.ts'
 import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
@@ -56,7 +56,7 @@ export function GitReviewPanelBody({
   const isAnswered = readError === undefined
   // Wait until the host answers: the page may have been loaded offline.
   useEffect(() => {
-    if (isAnswered) void followCommit(review)
+    if (isAnswered) void recoverCommitOutcome(review)
   }, [review, isAnswered, headSha])
 
   useEffect(() => {

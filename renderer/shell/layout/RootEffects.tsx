@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { tellOfLostWriting } from '../../git/actions/whileWriting.ts'
+import { notifyLostActions } from '../../git/actions/whileWriting.ts'
 import { useGitRefresh } from '../../state/git/refresh/useGitRefresh.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useReviewThreadLock, useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
@@ -31,7 +31,7 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   useRootThreadEffects(isReady)
   useProjectAgentPrewarm(isReady)
   useEffect(() => (isReady ? takeLeftTabs() : undefined), [isReady])
-  useEffect(tellOfLostWriting, [])
+  useEffect(notifyLostActions, [])
   useEffect(() => {
     if (!isReady || !useLeftRun.getState().run) return
     ignoreFailure(import('../../agents/runs/startTerminalRun.ts').then((runs) => runs.resumeTerminalRun()))

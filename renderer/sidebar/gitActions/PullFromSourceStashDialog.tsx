@@ -5,7 +5,7 @@ import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
 import { showConflicts } from '../../git/actions/merges.ts'
 import { patchPanel, withActionPhase } from '../../git/actions/runPanelAction.ts'
-import { stillInStash, tellOfStash } from '../../git/actions/stashNotices.ts'
+import { stillInStash, showStashOutcome } from '../../git/actions/stashNotices.ts'
 import { rereadCheckouts, rereadGitStatus } from '../../git/rereadGitStatus.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { type StashDialogRequest, useStashDialogStore } from '../../git/useStashDialogStore.ts'
@@ -56,7 +56,7 @@ async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDial
     isDone = true
     patchPanel(target, { pullStashCommit: (result.conflicting && result.stashCommit) || null })
     if (!result.merged) showOutcome(result)
-    else tellOfStash(result)
+    else showStashOutcome(result)
     // A status read in the meantime may show changes as staged that no longer are, and a commit would find
     // nothing.
     await rereadGitStatus(target)

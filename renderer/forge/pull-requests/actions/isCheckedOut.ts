@@ -13,7 +13,7 @@ export type PrHead = Partial<
 type Checkout = { branch: string; commit: string | undefined; tracking?: string | undefined }
 
 /** Whether the branch is in a repository that isn't configured as a remote. */
-export const isStrangers = ({
+export const isFromUnknownRemote = ({
   isCrossRepository,
   headRemote,
 }: Pick<PrHead, 'isCrossRepository' | 'headRemote'>) => isCrossRepository && !headRemote
@@ -34,12 +34,12 @@ export function isCheckedOut(
     const isOther = !list || list.branches.some(({ name, isRemote }) => !isRemote && name === headBranch)
     return (
       !isOther &&
-      !isStrangers(head) &&
+      !isFromUnknownRemote(head) &&
       tracking === `${headRemote ?? source?.remote ?? 'origin'}/${headBranch}`
     )
   }
   if (commit && commit === headSha) return true
-  if (isStrangers(head)) return false
+  if (isFromUnknownRemote(head)) return false
   if (tracking === undefined) return true
   // Agents push without setting an upstream.
   if (!tracking.endsWith(`/${branch}`)) return viewerDidAuthor !== false

@@ -20,7 +20,7 @@ import {
 import { refreshBranchPullRequest } from '../../../state/git/pullRequests/refreshBranchPullRequest.ts'
 import { branchPrKey, listedPrKey, mainBranchPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
-import { isCheckedOut, isStrangers } from './isCheckedOut.ts'
+import { isCheckedOut, isFromUnknownRemote } from './isCheckedOut.ts'
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 
 export type PrPendingAction = 'merge' | 'close' | 'ready' | 'reopen' | 'draft' | 'edit' | 'update'
@@ -226,7 +226,7 @@ export function usePrActions(options: Options) {
    * the pull request comes from a fork whose branch has the same name.
    */
   async function readCheckout(pr: PrSummary) {
-    if (isStrangers(pr)) return undefined
+    if (isFromUnknownRemote(pr)) return undefined
     const headBranch =
       (projectId && store().prDetails[prDetailsKey(projectId, pr.number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })

@@ -5,7 +5,7 @@ import {
   type WorktreeInfo,
 } from '../../../../contracts/records/git/gitStatus.ts'
 import { type Message, msg } from '../../../../frame/text/t.ts'
-import { isCheckedOut, isStrangers, type PrHead } from '../../actions/isCheckedOut.ts'
+import { isCheckedOut, isFromUnknownRemote, type PrHead } from '../../actions/isCheckedOut.ts'
 
 export const CHECKOUT_REASONS = {
   'cross-repository': msg('The branch lies in another repository.'),
@@ -66,7 +66,7 @@ export function resolvePrCheckoutAvailability(facts: Facts): CheckoutAvailabilit
 }
 
 function reasonForAll(facts: Facts): CheckoutReason | undefined {
-  if (isStrangers(facts)) return 'cross-repository'
+  if (isFromUnknownRemote(facts)) return 'cross-repository'
   if (facts.readOnly) return 'read-only'
   if (facts.unreachable) return 'unreachable'
   // Git would read a name like "-x" as an option.

@@ -4,7 +4,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
 /** Reports a merge, and whether it still has to be pushed. Never fails. */
-export async function tellOfMerge(
+export async function notifyMerged(
   sentence: string,
   projectLocation: ProjectLocation,
   branch: string,

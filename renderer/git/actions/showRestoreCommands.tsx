@@ -13,7 +13,7 @@ let shown: { key: string; kept: readonly KeptWork[] } | undefined
 const MAX_SHOWN = 4
 
 /** Shows the commands that restore deleted work, until the user closes the toast. */
-export function tellOfKeptWork(event: KeptWork): void {
+export function showRestoreCommands(event: KeptWork): void {
   const kept = [...(shown?.kept ?? []).filter(({ commit }) => commit !== event.commit), event]
   if (shown) toast.close(shown.key)
   const commands = kept.map(commandOf).join('\n')

@@ -16,7 +16,7 @@ export type WrittenCommit = {
  * Shows the message that an agent wrote for a commit: it is in the user's name, but the user may never have
  * read it.
  */
-export function tellOfWrittenCommit(
+export function notifyCommitted(
   review: ReviewTarget,
   { subject, sha }: WrittenCommit,
   { isPushed }: { isPushed: boolean },
