@@ -16,25 +16,25 @@ type Props = {
    * Returns the key of the composer that inherits the transcript, or a recording that failed, when this one
    * is unmounted. Only called when needed.
    */
-  heirKey: () => string
+  successorComposerKey: () => string
   mentionRef: RefObject<ComposerInputHandle | null>
   voiceInputRef?: Ref<VoiceInputHandle>
 }
 
 /** The dictation button in the bar. Transcripts go to the editor that is mounted when they arrive. */
-export function VoiceInputSlot({ show, heirKey, mentionRef, voiceInputRef, ...props }: Props) {
+export function VoiceInputSlot({ show, successorComposerKey, mentionRef, voiceInputRef, ...props }: Props) {
   if (!show) return null
   return (
     <Suspense>
       <DeferredVoiceInputButton
         {...props}
         ref={voiceInputRef}
-        heirKey={heirKey}
+        successorComposerKey={successorComposerKey}
         onTranscript={(text) => mentionRef.current?.commitVoiceTranscript(text)}
         onTranscriptPreview={(text) => mentionRef.current?.previewVoiceTranscript(text)}
         onTranscriptCancel={() => mentionRef.current?.clearVoiceTranscriptPreview()}
         onLateTranscript={(content) =>
-          useComposerInputInboxStore.getState().enqueue(heirKey(), [{ kind: 'text', content }])
+          useComposerInputInboxStore.getState().enqueue(successorComposerKey(), [{ kind: 'text', content }])
         }
       />
     </Suspense>

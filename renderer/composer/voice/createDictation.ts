@@ -45,7 +45,7 @@ export type TranscriptListener = {
    * Returns the key of the composer that takes over when this one is unmounted. Its button then offers to
    * retry a failed recording.
    */
-  heirKey?: () => string
+  successorComposerKey?: () => string
 }
 
 /** The settings when the dictation was started. */
@@ -171,7 +171,7 @@ export function createDictation(listener: TranscriptListener) {
       const failed = { samples, options: chosen, message: microphoneErrorMessage(error) }
       if (isLeft) {
         showSubjectFailure(MICROPHONE, failed.message)
-        const key = listener.heirKey?.()
+        const key = listener.successorComposerKey?.()
         return key === undefined ? undefined : leaveRecording(key, failed)
       }
       keep(failed)
@@ -187,7 +187,7 @@ export function createDictation(listener: TranscriptListener) {
 
   function takeBack(): void {
     const { status, failure } = store.getState()
-    const key = status === 'idle' && !failure ? listener.heirKey?.() : undefined
+    const key = status === 'idle' && !failure ? listener.successorComposerKey?.() : undefined
     const failed = key === undefined ? undefined : takeRecording(key)
     if (!failed) return
     clearSubjectFailure(MICROPHONE)
@@ -215,7 +215,7 @@ export function createDictation(listener: TranscriptListener) {
   function leave(): void {
     const { status } = store.getState()
     const isHeard = status === 'recording' || status === 'transcribing'
-    const key = listener.heirKey?.()
+    const key = listener.successorComposerKey?.()
     if (kept && key !== undefined) leaveRecording(key, kept)
     if (!isHeard || !listener.onLateTranscript) return abort()
     isLeft = true

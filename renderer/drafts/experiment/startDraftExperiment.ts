@@ -11,7 +11,7 @@ import {
 } from '../../threads/submissions/send.ts'
 import { stageSubmissionAttachments } from '../../threads/submissions/staging.ts'
 import { markClientSubmissionDispatching } from '../../threads/submissions/submissions.ts'
-import { takeDraftAlong } from '../../threads/submissions/takeDraftAlong.ts'
+import { movableDraft } from '../../threads/submissions/movableDraft.ts'
 import type { DraftExperimentCandidate } from './useDraftExperiment.ts'
 
 export type DraftExperimentStart = {
@@ -30,7 +30,7 @@ export type DraftExperimentStart = {
 export async function startDraftExperiment(start: DraftExperimentStart): Promise<void> {
   const { project, baseBranch, prompt, segments, content } = start
   const candidates = start.candidates.map(({ id: _id, icon: _icon, modelLabel: _label, ...spec }) => spec)
-  const draft = takeDraftAlong(project.id, content)
+  const draft = movableDraft(project.id, content)
   let submission: PreparedSubmission | undefined
   let isAccepted = false
   try {
@@ -61,7 +61,7 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
           isTargetCurrent,
         )
         await markClientSubmissionDispatching(id)
-        draft.leave(prepared)
+        draft.moveTo(prepared)
         return staged
       },
       async onAccepted() {
@@ -72,5 +72,5 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
   } catch (error) {
     showFailure(error)
   }
-  if (!isAccepted) await draft.comeBack(submission)
+  if (!isAccepted) await draft.restore(submission)
 }

@@ -266,7 +266,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
               // Stop listening when the user hides the window.
               show={showsVoiceInput && !props.isLeaving}
               isDisabled={isPending}
-              heirKey={() => launch.startedThreadId() ?? composerKey}
+              successorComposerKey={() => launch.startedThreadId() ?? composerKey}
               mentionRef={editor}
               voiceInputRef={voiceInput}
             />

@@ -23,7 +23,7 @@ import {
 } from '../../threads/submissions/send.ts'
 import { stageSubmissionAttachments } from '../../threads/submissions/staging.ts'
 import { readClientSubmission } from '../../threads/submissions/submissions.ts'
-import { takeDraftAlong } from '../../threads/submissions/takeDraftAlong.ts'
+import { movableDraft } from '../../threads/submissions/movableDraft.ts'
 import type { DraftLaunchRequest, ThreadDraftViewProps } from './types.ts'
 import type { WorktreeMode } from './useDraftSelection.ts'
 
@@ -51,7 +51,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const clientContext = launch.captureClientContext?.()
   const viewAtSend = useAppStore.getState().view
   ignoreFailure(clientContext) // A failure is handled at the `await` below.
-  const draft = takeDraftAlong(project.id, content)
+  const draft = movableDraft(project.id, content)
   // After a successful launch, error reports about earlier attempts are withdrawn.
   const call = { name: 'launch', args: [project.id] }
   let submission: PreparedSubmission | undefined
@@ -66,7 +66,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
       configuration: request,
       leavesAtOnce: !request.segments?.some(({ kind }) => NEEDS_UPLOAD.has(kind)),
     })
-    if (await dispatch(launch, submission, draft, viewAtSend, await clientContext)) {
+    if (await uploadAndLaunch(launch, submission, draft, viewAtSend, await clientContext)) {
       withdrawReports(call)
       return true
     }
@@ -76,17 +76,17 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
     // The thread may have started, so keep the stored submission. The next start of the app completes it.
     if (isRetirementFailure(error)) return false
   }
-  await draft.comeBack(submission)
+  await draft.restore(submission)
   return false
 }
 
 /** Segments that may have to be uploaded. A mentioned thread may be on another machine. */
 const NEEDS_UPLOAD: ReadonlySet<PromptSegment['kind']> = new Set(['attachment', 'thread'])
 
-async function dispatch(
+async function uploadAndLaunch(
   { project, request, onStart }: DraftLaunch,
   submission: PreparedSubmission,
-  draft: ReturnType<typeof takeDraftAlong>,
+  draft: ReturnType<typeof movableDraft>,
   viewAtSend: WorkspaceView,
   clientContext: DraftLaunchRequest['clientContext'],
 ): Promise<boolean> {
@@ -107,7 +107,7 @@ async function dispatch(
       ...(clientContext && { clientContext }),
       ...(hasGoneElsewhere(project, viewAtSend) && { focus: false }),
     })
-    draft.leave(submission)
+    draft.moveTo(submission)
     return outcomeOf(started)
   })
   if (sent.kind !== 'accepted') throw sent.error

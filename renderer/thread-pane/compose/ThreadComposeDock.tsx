@@ -259,7 +259,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           <VoiceInputSlot
             show={showsVoiceInput && !collapsed && !isTalking}
             isDisabled={submit.isBlocked}
-            heirKey={() => threadId}
+            successorComposerKey={() => threadId}
             mentionRef={editor}
             voiceInputRef={voiceInput}
           />

@@ -103,8 +103,8 @@ async function keepOnRecord(
   const unsent = (await listClientSubmissions().catch(() => [])).filter(
     (one) => scopes.includes(one.scope) && one.state !== 'accepted' && !isLive(one),
   )
-  const unheard = unsent.filter((one) => !submissionMatchesDraftContent(one, text))
-  const content = [...unheard.map(clientSubmissionRecoveryContent), text].reduce(mergeDraftContent)
+  const missing = unsent.filter((one) => !submissionMatchesDraftContent(one, text))
+  const content = [...missing.map(clientSubmissionRecoveryContent), text].reduce(mergeDraftContent)
   const projectId = projectFor(place)
   if (isEmptyDraft(content) || !projectId) return undefined
   // Other windows keep the same text. With the same draft id, it is stored only once.

@@ -22,7 +22,7 @@ import {
 } from './send.ts'
 import { startDraftStorage } from './startDraftStorage.ts'
 import { giveBackLostLaunch, restoreLaunchChoices } from './giveBackLostLaunch.ts'
-import { takeDraftAlong } from './takeDraftAlong.ts'
+import { movableDraft } from './movableDraft.ts'
 import type { ClientSubmissionState } from './submissionRecord.ts'
 import { deleteClientSubmission, listClientSubmissions, readClientSubmission } from './submissions.ts'
 import { waitForClientSubmission } from './waitForClientSubmission.ts'
@@ -112,16 +112,16 @@ it.each([
   setDraftChoices(ownerId, { candidates })
 
   const submission = await createClientSubmission(sent)
-  const taken = takeDraftAlong(ownerId, content)
+  const taken = movableDraft(ownerId, content)
   const launch = dispatchClientSubmission(submission, async () => {
-    taken.leave(submission)
+    taken.moveTo(submission)
     await vi.waitFor(() => expect(shown()).toBeUndefined())
     if (written) useAppStore.getState().saveDraftContent(ownerId, draftOf(written))
     setDraftChoices(ownerId, since)
     return outcomeOf(Promise.reject(error))
   })
   expect(await launch).toMatchObject({ error })
-  await taken.comeBack(submission)
+  await taken.restore(submission)
   await initializeClientDraftRecovery()
   expect(shown()).toEqual(draft && draftOf(draft))
   expect(draftChoices(ownerId)).toEqual(draft === 'Bake' ? { candidates } : since)
@@ -169,11 +169,11 @@ it.each([
   const { saveDraftContent, createThread } = useAppStore.getState()
   saveDraftContent(ownerId, content)
   const submission = await createClientSubmission(sent)
-  const taken = takeDraftAlong(ownerId, content)
+  const taken = movableDraft(ownerId, content)
   saveDraftContent(ownerId, draftOf(written))
   const config = { model: 'quick' }
   const { id } = createThread({ threadId: submission.id, projectId: ownerId, agentKind: 'chat', config })
-  taken.leave(submission)
+  taken.moveTo(submission)
   await retireClientSubmission(submission)
   const { draftContents, threadDraftContents } = useAppStore.getState()
   expect(threadDraftContents[id]).toEqual(inThread && draftOf(inThread))

@@ -82,11 +82,11 @@ export function PrReviewSubmitControl(props: Props) {
   const body = usePrDraftCommentStore((state) => state.bodies[draftKey] ?? '')
   const kept = usePrDraftComments(draftKey)
   const isSending = usePrDraftCommentStore((state) => state.sending.has(draftKey))
-  const unheard = usePrDraftCommentStore(({ sending, sent }) =>
+  const unconfirmed = usePrDraftCommentStore(({ sending, sent }) =>
     sending.has(draftKey) ? undefined : sent[draftKey],
   )
   const { setBody, setSending, setSent, removeSent, removeOutdated } = usePrDraftCommentStore.getState()
-  const [decision, setDecision] = useState<PrReviewDecision>(unheard?.decision ?? 'comment')
+  const [decision, setDecision] = useState<PrReviewDecision>(unconfirmed?.decision ?? 'comment')
   const [isOpen, setOpen] = useState(false)
   const [error, setError] = useState({ text: '', headSha })
 
@@ -120,16 +120,16 @@ export function PrReviewSubmitControl(props: Props) {
     if (body === sent.body) setBody(draftKey, '')
     setSent(draftKey, undefined)
   }
-  const lookForUnheard = useEffectEvent(() => {
-    if (!unheard || !details || !hasArrivedWhole(unheard, details, scoped ?? details.source)) return
-    forget(unheard)
+  const forgetIfArrived = useEffectEvent(() => {
+    if (!unconfirmed || !details || !hasArrivedWhole(unconfirmed, details, scoped ?? details.source)) return
+    forget(unconfirmed)
     // Reset the decision, or the next review would approve as well.
     setDecision('comment')
   })
   useEffect(() => {
-    const timer = setTimeout(lookForUnheard)
+    const timer = setTimeout(forgetIfArrived)
     return () => clearTimeout(timer)
-  }, [unheard, details])
+  }, [unconfirmed, details])
 
   if ((isOwn && all.length === 0) || (summary && !pullRequestIsActive(summary.state))) return null
 
@@ -153,9 +153,9 @@ export function PrReviewSubmitControl(props: Props) {
       const on = { projectLocation, prNumber }
       const from = scoped ?? source
       // The earlier review may have arrived since the page last read the reviews.
-      const now = unheard ? await readConversation(on, from) : details
+      const now = unconfirmed ? await readConversation(on, from) : details
       const known = now?.reviews ?? []
-      const said = unheard && now && hasArrivedWhole(unheard, now, from) ? unheard : undefined
+      const said = unconfirmed && now && hasArrivedWhole(unconfirmed, now, from) ? unconfirmed : undefined
       if (said) forget(said)
       const left = drafts.filter((draft) => !said?.drafts.some((one) => isSameData(one, draft)))
       if (!said || left.length > 0 || body !== said.body || decision !== said.decision) {

@@ -15,16 +15,16 @@ import { isPendingLaunchSubmission } from './submissionRecord.ts'
 import { readClientSubmission } from './submissions.ts'
 
 /**
- * Moves a project's draft into the record of its send, so that the project's next draft begins empty. If the
- * launch fails, the draft is restored. If the user has written something else by then, the record stays, and
- * the recovery notice offers the text.
+ * A project's draft, which `moveTo` moves into the record of its send, so that the project's next draft begins
+ * empty. Call `restore` if the launch fails. If the user has written something else by then, the record stays,
+ * and the recovery notice offers the text.
  */
-export function takeDraftAlong(projectId: string, content: DraftContent) {
+export function movableDraft(projectId: string, content: DraftContent) {
   const drafts = getComposerDraftStore()
   const choices = draftChoices(projectId)
-  let leaving: Promise<boolean> | undefined
+  let moving: Promise<boolean> | undefined
   return {
-    leave({ id, checkpoint }: PreparedSubmission): void {
+    moveTo({ id, checkpoint }: PreparedSubmission): void {
       const clear = () => {
         useAppStore.getState().clearDraftContent(projectId)
         forgetDraftChoices(projectId)
@@ -39,31 +39,31 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
         if (!isEmptyDraft(added)) saveThreadDraftContent(thread.id, added)
         drafts?.remove('project', projectId, true)
         clear()
-        leaving = Promise.resolve(true)
+        moving = Promise.resolve(true)
         return
       }
-      leaving = drafts?.acknowledge(checkpoint, clear).catch(() => false)
+      moving = drafts?.acknowledge(checkpoint, clear).catch(() => false)
     },
 
-    async comeBack(submission: PreparedSubmission | undefined): Promise<void> {
+    async restore(submission: PreparedSubmission | undefined): Promise<void> {
       // Settle the record, because it may already say that a host could have received the message.
-      if (submission && !leaving) await settleClientSubmission(submission.id, 'failed').catch(() => undefined)
-      const hasLeft = (await leaving) ?? false
+      if (submission && !moving) await settleClientSubmission(submission.id, 'failed').catch(() => undefined)
+      const hasMoved = (await moving) ?? false
       const record = submission && (await readClientSubmission(submission.id).catch(() => undefined))
       // A host may have started the thread. With the text back in the draft, pressing Enter
       // again could start it twice.
-      if (hasLeft && record && isPendingLaunchSubmission(record)) return
+      if (hasMoved && record && isPendingLaunchSubmission(record)) return
       const { draftContents, saveDraftContent } = useAppStore.getState()
       const written = draftContents[projectId] ?? emptyDraft
       const isFree = isEmptyDraft(written)
-      if (hasLeft && record && !isFree) return settleClientSubmission(record.id, 'failed')
-      if (hasLeft || isFree) saveDraftContent(projectId, mergeDraftContent(content, written))
+      if (hasMoved && record && !isFree) return settleClientSubmission(record.id, 'failed')
+      if (hasMoved || isFree) saveDraftContent(projectId, mergeDraftContent(content, written))
       if (isFree) {
         // Choices made since then were meant for the next text.
         forgetDraftChoices(projectId)
         setDraftChoices(projectId, choices)
       }
-      const selection = hasLeft && submission?.checkpoint.selection
+      const selection = hasMoved && submission?.checkpoint.selection
       if (selection) giveBackSelection(projectId, selection)
       await discardClientSubmission(submission?.id)
     },
