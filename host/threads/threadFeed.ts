@@ -73,7 +73,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
    * Tells the clients when events can't be stored, and when they can again. The agents keep working, but the
    * user sees no progress. Brief stalls aren't reported.
    */
-  function tellOfStall(reason: string | undefined): void {
+  function reportStall(reason: string | undefined): void {
     stalledAt = reason === undefined ? undefined : (stalledAt ?? Date.now())
     const isBrief = stalledAt !== undefined && Date.now() - stalledAt < BRIEF_STALL_MS
     if (reason === toldReason || isBrief) return
@@ -87,11 +87,11 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     try {
       storeEvents()
       for (let next; (next = changes.shift());) storeChange(next)
-      tellOfStall(undefined)
+      reportStall(undefined)
     } catch (error) {
       // For instance a full disk. What wasn't stored wasn't sent either, and is kept for the next attempt.
       flushLater(RETRY_MS)
-      tellOfStall(explainDiskFailure(error)?.message)
+      reportStall(explainDiskFailure(error)?.message)
       throw error
     }
   }

@@ -78,8 +78,8 @@ export function applyBrowserEvent(event: BrowserEvent): void {
       const before = downloads.find(({ id }) => id === event.download.id)
       upsertDownload(event.download)
       if (!isMainWindow()) return
-      if (!before && event.download.state === 'paused') tellOfOfferedFile(event.download)
-      if (before?.state === 'progressing') tellOfEnd(event.download)
+      if (!before && event.download.state === 'paused') notifyOfferedDownload(event.download)
+      if (before?.state === 'progressing') notifyDownloadEnded(event.download)
       return
     }
     case 'download-removed':
@@ -107,7 +107,7 @@ const showDownloads = () => ({
 })
 
 /** Notifies the user, because the page with the downloads is rarely open. */
-function tellOfEnd({ filename, state }: BrowserDownload): void {
+function notifyDownloadEnded({ filename, state }: BrowserDownload): void {
   if (state === 'completed')
     toast.success(t('Saved {name}.', { name: filename }), { actionProps: showDownloads() })
   if (state === 'interrupted')
@@ -123,7 +123,7 @@ let offer: string | undefined
  * Notifies the user of a download that they didn't start. If a page starts several, only one notification is
  * shown.
  */
-function tellOfOfferedFile({ filename }: BrowserDownload): void {
+function notifyOfferedDownload({ filename }: BrowserDownload): void {
   if (offer !== undefined) toast.close(offer)
   offer = toast.warning(t('A page wants to save a file'), {
     description: filename,

@@ -16,7 +16,7 @@ import {
   refreshProject,
   type Removal,
 } from './candidateWorktrees.ts'
-import { settleNotices } from './experimentNotices.ts'
+import { closeExperimentNotices } from './experimentNotices.ts'
 import { commitManagedExperimentChange, commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
 import { inTurn, isAuthorityAvailable, withExperimentOperation } from './withExperimentOperation.ts'
 
@@ -64,7 +64,7 @@ export async function cleanUpExperiment(experiment: Experiment, project: Project
  * which is needed to find it.
  */
 export async function discardExperiment(experimentId: string): Promise<boolean> {
-  settleNotices(experimentId)
+  closeExperimentNotices(experimentId)
   if (!getExperimentById(experimentId) || !(await isAuthorityAvailable())) return false
   return inTurn(experimentId, async () => {
     // A previous operation may have ended the experiment meanwhile, and released its threads.

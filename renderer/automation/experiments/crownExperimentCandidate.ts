@@ -3,14 +3,14 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { getExperimentById, useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 import { candidateIds } from './candidateThreads.ts'
-import { settleNotices } from './experimentNotices.ts'
+import { closeExperimentNotices } from './experimentNotices.ts'
 import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
 
 /** Stores the winner that the user has selected. The change shows immediately. */
 export async function crownExperimentCandidate(experimentId: string, threadId: string): Promise<void> {
   const experiment = getExperimentById(experimentId)
   if (!experiment || experiment.status === 'decided' || !candidateIds(experiment).includes(threadId)) return
-  settleNotices(experimentId)
+  closeExperimentNotices(experimentId)
   const crown = { threadId, source: 'user', createdAt: new Date().toISOString() } as const
   useExperimentsStore.getState().upsertExperiment(withCrown(experiment, crown))
   if (!(await storeCrown(experimentId, crown).catch(showFailure))) return

@@ -6,23 +6,23 @@ import { wasDeclined } from '../../runtime/failureReports.ts'
 
 const open = new Map<string, string[]>()
 
-/** Remembers a toast about the state of an experiment, so that `settleNotices` can close it. */
-export const noteNotice = (experimentId: string, key: string): void =>
+/** Remembers a toast about the state of an experiment, so that `closeExperimentNotices` can close it. */
+export const trackExperimentNotice = (experimentId: string, key: string): void =>
   void open.set(experimentId, [...(open.get(experimentId) ?? []), key])
 
 /** Closes the toasts about earlier attempts. Call this when the user tries again or decides differently. */
-export function settleNotices(experimentId: string): void {
+export function closeExperimentNotices(experimentId: string): void {
   for (const key of open.get(experimentId) ?? []) toast.close(key)
   open.delete(experimentId)
 }
 
 /** Shows a failure. `title` says what failed, for errors whose reason alone doesn't. */
-export function tellOfFailure(experimentId: string, error: unknown, title: string | undefined): void {
+export function showExperimentFailure(experimentId: string, error: unknown, title: string | undefined): void {
   if (wasDeclined(error)) return
   // This message disappears automatically when the host can be reached again.
   if (isHostConnectionError(error)) return showFailure(error, { ...(title && { title }) })
   const reason = translateErrorMessage(error)
-  noteNotice(
+  trackExperimentNotice(
     experimentId,
     title === undefined ? toast.danger(reason) : toast.danger(title, { description: reason }),
   )

@@ -19,7 +19,7 @@ import {
 } from './candidateWorktrees.ts'
 import { cleanUpExperiment } from './cleanUpExperiment.ts'
 import { crownExperimentCandidate } from './crownExperimentCandidate.ts'
-import { noteNotice } from './experimentNotices.ts'
+import { trackExperimentNotice } from './experimentNotices.ts'
 import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
 import { withExperimentOperation } from './withExperimentOperation.ts'
 
@@ -139,6 +139,6 @@ function warnOfChanges({ id, candidates }: Experiment, winner: ExperimentCandida
     children: t('Crown candidate {number}', { number: candidates.indexOf(winner) + 1 }),
     onPress: () => void crownExperimentCandidate(id, winner.threadId),
   }
-  noteNotice(id, toast.warning(text, { timeout: 0, actionProps }))
+  trackExperimentNotice(id, toast.warning(text, { timeout: 0, actionProps }))
   return false
 }

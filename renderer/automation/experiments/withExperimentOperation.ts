@@ -7,7 +7,7 @@ import { getProject } from '../../state/selectors/records.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { isRefusedByHook, showGitError } from '../../git/gitErrors.ts'
 import { candidateIds, findThreadAtWork } from './candidateThreads.ts'
-import { settleNotices, tellOfFailure } from './experimentNotices.ts'
+import { closeExperimentNotices, showExperimentFailure } from './experimentNotices.ts'
 import { requireManagedExperimentAuthority } from './rootExperimentAuthority.ts'
 
 const running = new Map<string, Promise<unknown>>()
@@ -25,7 +25,7 @@ export async function withExperimentOperation(
     toast.warning(t('Something else is still being done with this experiment. Wait for it to end.'))
     return false
   }
-  settleNotices(experimentId)
+  closeExperimentNotices(experimentId)
   return inTurn(experimentId, async () => {
     if (!(await isAuthorityAvailable())) return false
     const experiment = getExperimentById(experimentId)
@@ -43,7 +43,7 @@ export async function withExperimentOperation(
     return operation(experiment, project).catch((error: unknown) => {
       // The hook's output explains what to fix.
       if (isRefusedByHook(error)) showGitError(error)
-      else tellOfFailure(experimentId, error, failure)
+      else showExperimentFailure(experimentId, error, failure)
       return false
     })
   })

@@ -117,7 +117,7 @@ export function createTokenLifecycle(
         const isAnother =
           subject.kind === 'connection' && isRefusedRefreshGrant(error) && (await isOtherHost(key, endpoint))
         if (!isAnother) throw error
-        tellOfOtherHost(key)
+        warnOfOtherHost(key)
         throw hostUnreachableError(error)
       }),
     onUnauthorized(refreshFailure) {
@@ -151,7 +151,7 @@ const notices = new PerHost<() => void>((withdraw) => withdraw())
  * Warns the user that another host responds at this address. It may be the same machine after being set up
  * again, which will reject this device until it is paired again.
  */
-function tellOfOtherHost(key: string): void {
+function warnOfOtherHost(key: string): void {
   const { label = '' } = findRemoteServer(remoteServers.getState(), key) ?? {}
   if (notices.get(key) !== undefined) return
   const notice = toast.warning(t('Another host answers in place of {host}', { host: label }), {

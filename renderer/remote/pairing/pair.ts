@@ -96,7 +96,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   scheduleTokenRenewal(key, grant.expiresAt)
   await addPairedHost(server, paired)
   await forgetFormerHosts(server)
-  if (namesake) tellOfNamesake(server, namesake)
+  if (namesake) warnOfSameIdentity(server, namesake)
   return server
 }
 
@@ -109,7 +109,7 @@ async function readOwnNamesake(desktopId: string): Promise<Partial<HostEnvironme
   return authority?.ref.hostDesktopId === desktopId ? ((await describe(authority.client)) ?? {}) : undefined
 }
 
-function tellOfNamesake({ label: host }: RemoteServer, { label: first = '' }: { label?: string }): void {
+function warnOfSameIdentity({ label: host }: RemoteServer, { label: first = '' }: { label?: string }): void {
   toast.warning(t('{host} reports the same identity as {first}', { host, first }), {
     description: t(
       'It may be a copy of it. Both are kept. If {first} has moved there, remove the old entry in the list of hosts.',

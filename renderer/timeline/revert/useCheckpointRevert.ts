@@ -89,7 +89,7 @@ export function useCheckpointRevert(
     let found: Partial<Question> = {}
     if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
       isLookingFirst.current = true
-      const endNotice = tellOfWork()
+      const endNotice = showRevertProgress()
       found = await look.finally(() => (isLookingFirst.current = false))
       // The user has only turned off the question about the conversation, and not the one about files.
       if (!restoresFiles() || found.files?.length === 0) {
@@ -144,7 +144,7 @@ export function useCheckpointRevert(
 }
 
 /** Shows the progress if there is no dialog to show it. Returns a function that ends this. */
-function tellOfWork(): () => void {
+function showRevertProgress(): () => void {
   let notice: string | undefined
   const timer = setTimeout(() => {
     notice = toast.info(t('Reverting…'), { isLoading: true, timeout: 0 })

@@ -18,7 +18,7 @@ export function handleShellExited(shellId: string, exitCode?: number | null): vo
   const home = useHomeShellTabsStore.getState()
   const homeTab = home.tabs.find(({ id }) => id === shellId)
   if (homeTab) {
-    tellOfFailedStart(homeTab, exitCode)
+    notifyFailedStart(homeTab, exitCode)
     return closeHomeShellTab(shellId)
   }
   const shell = useShellTabStore.getState()
@@ -33,14 +33,14 @@ export function handleShellExited(shellId: string, exitCode?: number | null): vo
     // Keep the output of an action readable, and the other half of a split running.
     if (tab.splitId) shell.markMainShellExited(tab.id)
     else {
-      tellOfFailedStart(tab, exitCode)
+      notifyFailedStart(tab, exitCode)
       closeProjectTerminalTab(tab)
     }
   }
 }
 
 /** Reports a shell that failed to start, because its terminal closes with it and would hide the reason. */
-function tellOfFailedStart({ createdAt }: { createdAt: string }, exitCode: number | null | undefined): void {
+function notifyFailedStart({ createdAt }: { createdAt: string }, exitCode: number | null | undefined): void {
   if (!exitCode || Date.now() - Date.parse(createdAt) > FAILED_START_MS) return
   toast.danger(
     t('Your shell ended with exit code {exitCode} while it started. Look for a mistake in its start files.', {
