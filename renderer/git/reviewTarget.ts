@@ -20,7 +20,7 @@ export type ReviewTarget = {
 /** The checkout that a review shows, as passed to its actions. */
 export type Review = ReviewTarget & {
   /** Why this device may not change anything here. Undefined if it may. */
-  watchingReason?: string | undefined
+  readOnlyReason?: string | undefined
   /** Reads everything again, including the remote. */
   onRefresh: () => void
 }

@@ -1,5 +1,5 @@
 import { hasClientCapability } from '../runtime/clientRuntime.ts'
-import { makerServices } from '../shell/makerServices.ts'
+import { serviceUrls } from '../shell/serviceUrls.ts'
 
 const NAMED_SECTIONS = [
   'profile',
@@ -134,12 +134,12 @@ const HOST_SCOPED_SECTIONS = sections(
 const HOST_SCOPED_ON_DESKTOP = sections('memory', 'skills', 'ai', 'import')
 
 /** The sections whose data hosts send only to devices that may change it. */
-const UNREADABLE_FOR_WATCHERS = sections('mcpServers', 'plugins', 'import', 'acpRegistry')
+const HIDDEN_IF_READ_ONLY = sections('mcpServers', 'plugins', 'import', 'acpRegistry')
 /**
  * The sections whose controls are disabled on a device with read-only access to the host. All others edit
  * only this window, or disable their controls themselves.
  */
-const LOCKED_FOR_WATCHERS = sections(
+const LOCKED_IF_READ_ONLY = sections(
   'workspaces',
   'threads',
   'git',
@@ -153,9 +153,9 @@ const LOCKED_FOR_WATCHERS = sections(
 )
 
 /** Returns how a page appears on a device with read-only access to the host. */
-export function watchersPage(section: string): 'open' | 'locked' | 'unreadable' {
-  if (UNREADABLE_FOR_WATCHERS.has(section)) return 'unreadable'
-  return LOCKED_FOR_WATCHERS.has(section) || isAgentSection(section) ? 'locked' : 'open'
+export function readOnlyPageAccess(section: string): 'open' | 'locked' | 'hidden' {
+  if (HIDDEN_IF_READ_ONLY.has(section)) return 'hidden'
+  return LOCKED_IF_READ_ONLY.has(section) || isAgentSection(section) ? 'locked' : 'open'
 }
 
 /** Whether the page edits the machine that is selected in the overlay. */
@@ -166,7 +166,7 @@ export function isHostScopedSection(section: string, remoteSession: boolean): bo
 export function isSettingsSectionVisible(section: string, remoteSession: boolean): boolean {
   if (section === 'remoteAccess' && !hasClientCapability('localBackend')) return false
   // The page would always be empty.
-  if (section === 'changelog' && !makerServices().changelog) return false
+  if (section === 'changelog' && !serviceUrls().changelog) return false
   if (!remoteSession || !REMOTE_HIDDEN_SECTIONS.has(section)) return true
   return section === 'remoteServers' && hasClientCapability('manageRemoteEnvironments')
 }

@@ -7,7 +7,7 @@ import { FormError } from '../../frame/controls/FormError.tsx'
 import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { SegmentedTabs, tabCountTrailing } from '../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../frame/text/t.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import type { InboxQuery } from './createAutomationsFeed.ts'
@@ -48,7 +48,7 @@ type Props = {
 export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopChange }: Props) {
   const { tab, filter, search, inboxFilter, inboxSearch } = choices
   const isCompact = useCompactLayout()
-  const watchingReason = useWatchingReason(hostKey)
+  const readOnlyReason = useReadOnlyReason(hostKey)
   const agents = useUsableAgents(hostKey)
   const { feed, ...snapshot } = useAutomationsSnapshot(hostKey, inboxFilter, inboxSearch)
   const { schedules, runs, unreadCount, loading, loadError } = snapshot
@@ -88,7 +88,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
       <SettingsPage
         title={t('Schedules')}
         description={t('Let agents work on their own, at times that you choose.')}
-        actions={!isCompact && !watchingReason && <NewScheduleButton {...creating} />}
+        actions={!isCompact && !readOnlyReason && <NewScheduleButton {...creating} />}
       >
         <div className="flex items-center justify-between gap-2">
           <SegmentedTabs
@@ -130,7 +130,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
             />
           </div>
         )}
-        {watchingReason && <p className="text-sm text-muted">{watchingReason}</p>}
+        {readOnlyReason && <p className="text-sm text-muted">{readOnlyReason}</p>}
         {!edited && <FormError text={error} />}
         {loadError && (
           <div className="flex items-center justify-between gap-3">
@@ -164,14 +164,14 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
               onEdit={(schedule) => edit(scheduleToDraft(schedule))}
               onDelete={setDoomed}
             />
-            {!watchingReason && (schedules.length > 0 || !(loading || loadError)) && (
+            {!readOnlyReason && (schedules.length > 0 || !(loading || loadError)) && (
               <SchedulePresets
                 schedules={schedules}
                 agent={agents[0]}
                 onCreate={(task) => commands.create(task, 'preset')}
               />
             )}
-            {!watchingReason && agents.length === 0 && (
+            {!readOnlyReason && agents.length === 0 && (
               <p className="text-xs text-muted">{t('Install an agent and sign in to create schedules.')}</p>
             )}
           </>

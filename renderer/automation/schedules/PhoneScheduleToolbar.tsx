@@ -5,7 +5,7 @@ import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../frame/text/t.ts'
 import { isComposing } from '../../frame/util/isComposing.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { MobileMachineToolbar } from '../../shell/phone/MobileMachineToolbar.tsx'
 import { MobileCircleButton } from '../../shell/phone/pageSlots.tsx'
 import type { CreationProps } from './NewScheduleButton.tsx'
@@ -26,7 +26,7 @@ export function PhoneScheduleToolbar({
   ...machine
 }: Props) {
   const [isSearching, setSearching] = useState(false)
-  const isWatching = useWatchingReason(machine.desktopId) !== undefined
+  const isReadOnly = useReadOnlyReason(machine.desktopId) !== undefined
   const [isCreating, setCreating] = useState(false)
   const searchLabel = t('Search schedules')
   const createLabel = t('New schedule')
@@ -44,7 +44,7 @@ export function PhoneScheduleToolbar({
           </MobileCircleButton>
         }
         trailing={
-          !isWatching && (
+          !isReadOnly && (
             <MobileCircleButton variant="primary" aria-label={createLabel} onPress={() => setCreating(true)}>
               <Plus />
             </MobileCircleButton>

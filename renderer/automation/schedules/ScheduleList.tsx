@@ -8,7 +8,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { useHiddenWorkspaceProjectIds } from '../../state/selectors/workspaces.ts'
 import type { AutomationsState } from './createAutomationsFeed.ts'
 import { idOnHost, rowsOfHost, type ScheduleHostKey } from './scheduleHost.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { ScheduleRow, type ScheduleRowActions } from './ScheduleRow.tsx'
 
 export type ScheduleFilter = 'all' | 'active' | 'paused'
@@ -21,7 +21,7 @@ type Props = ScheduleRowActions &
   }
 
 export function ScheduleList({ schedules, loading, loadError, hostKey, filter, search, ...actions }: Props) {
-  const isWatching = useWatchingReason(hostKey) !== undefined
+  const isReadOnly = useReadOnlyReason(hostKey) !== undefined
   const projects = useAppStore((state) => state.projects)
   const hiddenIds = useHiddenWorkspaceProjectIds()
   const hiddenOnHost = rowsOfHost(projects, hostKey)
@@ -43,7 +43,7 @@ export function ScheduleList({ schedules, loading, loadError, hostKey, filter, s
       {listed.length > 0 ? (
         <ContentSurface variant="group" role="list" aria-label={t('Schedules')}>
           {listed.map((schedule) => (
-            <ScheduleRow key={schedule.id} schedule={schedule} isWatching={isWatching} {...actions} />
+            <ScheduleRow key={schedule.id} schedule={schedule} isReadOnly={isReadOnly} {...actions} />
           ))}
         </ContentSurface>
       ) : visible.length > 0 ? (

@@ -16,9 +16,9 @@ export type ScheduleRowActions = Record<
 
 const ON_HOVER = 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100'
 
-type Props = ScheduleRowActions & { schedule: Schedule; isWatching: boolean }
+type Props = ScheduleRowActions & { schedule: Schedule; isReadOnly: boolean }
 
-export function ScheduleRow({ schedule, isWatching, ...actions }: Props) {
+export function ScheduleRow({ schedule, isReadOnly, ...actions }: Props) {
   const { name, enabled, lastStatus, lastError } = schedule
   const isCompact = useCompactLayout()
   const isLive = isScheduleLive(schedule)
@@ -53,7 +53,7 @@ export function ScheduleRow({ schedule, isWatching, ...actions }: Props) {
         <IconButton label={t('Run history')} onPress={() => actions.onShowRuns(schedule)}>
           <History />
         </IconButton>
-        {!isWatching && (
+        {!isReadOnly && (
           <>
             <IconButton
               label={t('Run now')}

@@ -25,7 +25,7 @@ import { asksForFile, type MentionCandidates, type MentionResult } from './menti
 import { insertMentionResult } from './mentions/insertMentionResult.ts'
 import { MentionPopoverList } from './mentions/MentionPopoverList.tsx'
 import { useMentionResults } from './mentions/useMentionResults.ts'
-import { pasteIntoEditor } from './pasteIntoEditor.ts'
+import { pasteWithChips } from './chipClipboard.ts'
 import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 export type ComposerInputProps = MentionCandidates & {
@@ -216,7 +216,7 @@ function useComposerEditor(props: Omit<ComposerInputProps, 'ref'>) {
       {
         insertForeignText(text) {
           const { slashCommands = [], onMcpMentionSelect } = latest()
-          for (const id of pasteIntoEditor(created, text, slashCommands, latest())) onMcpMentionSelect?.(id)
+          for (const id of pasteWithChips(created, text, slashCommands, latest())) onMcpMentionSelect?.(id)
         },
         takeFiles(files) {
           const { onPasteFiles } = latest()

@@ -6,7 +6,7 @@ import { historyDirectionOf } from './createComposerUndoHistory.ts'
 import { foreignText } from './foreignText.ts'
 import { drawSheetsAround, spansSheets } from './sheets.ts'
 import { normalizeComposerDom } from './normalizeComposerDom.ts'
-import { copyFromEditor } from './pasteIntoEditor.ts'
+import { copyWithChips } from './chipClipboard.ts'
 
 export type EditorIntake = {
   /** Replaces the selection with text from outside of the editor. */
@@ -105,7 +105,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     const range = editorRange(root)
     if (!range || range.collapsed || !event.clipboardData) return undefined
     event.preventDefault()
-    event.clipboardData.setData('text/plain', copyFromEditor(range))
+    event.clipboardData.setData('text/plain', copyWithChips(range))
     return range
   }
   on('copy', copy)

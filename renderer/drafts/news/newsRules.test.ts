@@ -10,8 +10,8 @@ import { recentFeatureChanges, selectDiscoveryHints } from './discovery/selectDi
 import { buildTipItems } from './discovery/tipItems.tsx'
 import { isNewsLinkAllowed, parseNewsFeed, pickLocalizedText, selectFeedItems } from './feed/newsFeed.ts'
 
-vi.mock('../../shell/makerServices.ts', () => ({
-  makerServices: () => ({
+vi.mock('../../shell/serviceUrls.ts', () => ({
+  serviceUrls: () => ({
     website: 'https://www.quorvane.example',
     repository: 'https://forge.example/Maker/app',
     productProfile: 'https://social.example/quorvane',

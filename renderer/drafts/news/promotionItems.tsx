@@ -4,7 +4,7 @@ import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
-import { makerServices } from '../../shell/makerServices.ts'
+import { serviceUrls } from '../../shell/serviceUrls.ts'
 import type { NewsItem } from './newsItem.ts'
 
 /**
@@ -12,7 +12,7 @@ import type { NewsItem } from './newsItem.ts'
  * this build, and those that the user has dismissed.
  */
 export function buildPromotionItems(dismissed: readonly string[]): NewsItem[] {
-  const { repository, productProfile, authorProfile } = makerServices()
+  const { repository, productProfile, authorProfile } = serviceUrls()
   const promotions = [
     {
       id: 'github-star',

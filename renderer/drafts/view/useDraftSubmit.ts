@@ -17,7 +17,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { hasPromptContent, segmentsToPromptText, setQuotesApart } from '../../runtime/values/segments.ts'
 import { isFastAvailable } from '../../agents/threadConfig/threadConfigFields.ts'
@@ -201,9 +201,9 @@ function useBlockedReason(
   { project, isDetectingAgents }: ThreadDraftViewProps,
   { agent, selection }: DraftSelectionState,
 ): string | undefined {
-  const watchingReason = useWatchingReason(project.remoteServerId)
+  const readOnlyReason = useReadOnlyReason(project.remoteServerId)
   const isUnreachable = useIsProjectUnreachable(project)
-  if (watchingReason) return watchingReason
+  if (readOnlyReason) return readOnlyReason
   if (isUnreachable) return t("The project's host is offline. Connect to it, then start the thread.")
   if (!agent)
     return isDetectingAgents ? t('Looking for agents…') : t('No agent is installed on this machine.')

@@ -4,7 +4,7 @@ import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
 import { t } from '../../frame/text/t.ts'
 import { movesByKeys } from '../../frame/util/keyboardUse.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import type { FileEditorBuffer } from '../../state/files/fileEditorBuffer.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
@@ -45,11 +45,11 @@ export function CodeEditor({
     mounted.current = mountEditor(box.current!, root)
     return mounted.current.dispose
   }, [root])
-  const watchingReason = useWatchingReason(root.remoteServerId)
+  const readOnlyReason = useReadOnlyReason(root.remoteServerId)
   useLayoutEffect(() => {
-    const readOnlyMessage = watchingReason === undefined ? undefined : { value: watchingReason }
-    mounted.current!.codeEditor.updateOptions({ readOnly: watchingReason !== undefined, readOnlyMessage })
-  }, [root, watchingReason])
+    const readOnlyMessage = readOnlyReason === undefined ? undefined : { value: readOnlyReason }
+    mounted.current!.codeEditor.updateOptions({ readOnly: readOnlyReason !== undefined, readOnlyMessage })
+  }, [root, readOnlyReason])
   useLayoutEffect(() => editor.setTheme(`quorvane-${theme}`), [theme])
   useLayoutEffect(() => {
     const { codeEditor, models } = mounted.current!

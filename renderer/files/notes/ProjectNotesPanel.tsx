@@ -6,7 +6,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { SplitDivider } from '../../shell/chrome/SplitDivider.tsx'
 import { useSplitPercent } from '../../shell/chrome/useSplitPercent.ts'
@@ -44,7 +44,7 @@ export function ProjectNotesPanel({ projectId }: { projectId: string }) {
 function NotesPanes({ projectId }: { projectId: string }) {
   const hasConflict = useProjectNotesStore(({ byProject }) => byProject[projectId]?.conflict)
   const [isNotesFirst, setNotesFirst] = useState(() => readStoredFlag(NOTES_FIRST_KEY, true))
-  const watchingReason = useWatchingReason(useProject(projectId)?.remoteServerId)
+  const readOnlyReason = useReadOnlyReason(useProject(projectId)?.remoteServerId)
   const containerRef = useRef<HTMLDivElement>(null)
   const paneRef = useRef<HTMLDivElement>(null)
   const defaultPercent = useCompactLayout() ? 48 : 60
@@ -64,12 +64,12 @@ function NotesPanes({ projectId }: { projectId: string }) {
     writeStoredFlag(NOTES_FIRST_KEY, !isNotesFirst)
   }
 
-  const notes = <NotesEditor key="notes" projectId={projectId} isReadOnly={watchingReason !== undefined} />
-  const todos = <TodoList key="todos" projectId={projectId} isReadOnly={watchingReason !== undefined} />
+  const notes = <NotesEditor key="notes" projectId={projectId} isReadOnly={readOnlyReason !== undefined} />
+  const todos = <TodoList key="todos" projectId={projectId} isReadOnly={readOnlyReason !== undefined} />
   const [upper, lower] = isNotesFirst ? [notes, todos] : [todos, notes]
   return (
     <div className="flex size-full min-h-0 flex-col">
-      {watchingReason && <p className="shrink-0 px-3 pt-2 text-xs text-muted">{watchingReason}</p>}
+      {readOnlyReason && <p className="shrink-0 px-3 pt-2 text-xs text-muted">{readOnlyReason}</p>}
       {hasConflict && (
         <div role="status" className="flex shrink-0 items-center gap-2 bg-warning-soft px-3 py-1.5 text-xs">
           <TriangleAlert aria-hidden className="size-3.5 shrink-0 text-warning" />

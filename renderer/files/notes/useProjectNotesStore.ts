@@ -87,7 +87,7 @@ globalThis.addEventListener?.('beforeunload', () => useProjectNotesStore.getStat
  * The internal state of a project's notes. An entry has unsaved edits unless it is the same object as
  * `confirmed`.
  */
-type Books = {
+type SyncState = {
   confirmed?: ProjectNotesEntry
   revision: string | null
   timer?: ReturnType<typeof setTimeout>
@@ -104,12 +104,12 @@ type Books = {
 const WRITER_ID = crypto.randomUUID()
 let saves = 0
 
-const booksByProject = new Map<string, Books>()
+const syncStates = new Map<string, SyncState>()
 
-function booksOf(projectId: string): Books {
-  const books = booksByProject.get(projectId) ?? { revision: null, isSaving: false, savesAgain: false }
-  booksByProject.set(projectId, books)
-  return books
+function syncStateOf(projectId: string): SyncState {
+  const state = syncStates.get(projectId) ?? { revision: null, isSaving: false, savesAgain: false }
+  syncStates.set(projectId, state)
+  return state
 }
 
 const entryOf = (projectId: string) => useProjectNotesStore.getState().byProject[projectId]
@@ -119,10 +119,10 @@ function put(projectId: string, entry: ProjectNotesEntry): void {
 }
 
 function edit(projectId: string, change: Partial<ProjectNotesEntry>): void {
-  const books = booksOf(projectId)
+  const state = syncStateOf(projectId)
   put(projectId, { ...(entryOf(projectId) ?? NO_NOTES), ...change })
-  clearTimeout(books.timer)
-  books.timer = setTimeout(() => void saveProjectNotes(projectId), SAVE_DELAY_MS)
+  clearTimeout(state.timer)
+  state.timer = setTimeout(() => void saveProjectNotes(projectId), SAVE_DELAY_MS)
 }
 
 function editTodos(projectId: string, change: (todos: ProjectTodo[]) => ProjectTodo[]): void {
@@ -140,54 +140,54 @@ function editTodo(
 }
 
 async function saveProjectNotes(projectId: string): Promise<void> {
-  const books = booksOf(projectId)
+  const state = syncStateOf(projectId)
   const entry = entryOf(projectId)
-  clearTimeout(books.timer)
-  if (entry?.status !== 'ready' || entry === books.confirmed) return
+  clearTimeout(state.timer)
+  if (entry?.status !== 'ready' || entry === state.confirmed) return
   // Send an unanswered save again without changes. The host recognizes its number if it has already arrived.
-  if (!books.isSaving && !entry.conflict)
-    books.sent ??= { writer: { id: WRITER_ID, save: ++saves }, notes: entry }
-  keepUnsavedNotes(projectId, books.confirmed ?? NO_NOTES, entry, books.sent)
+  if (!state.isSaving && !entry.conflict)
+    state.sent ??= { writer: { id: WRITER_ID, save: ++saves }, notes: entry }
+  keepUnsavedNotes(projectId, state.confirmed ?? NO_NOTES, entry, state.sent)
   if (entry.conflict) return
-  books.savesAgain = books.isSaving
-  if (books.isSaving || !books.sent) return
+  state.savesAgain = state.isSaving
+  if (state.isSaving || !state.sent) return
 
-  books.isSaving = true
-  const { writer, notes: sent } = books.sent
+  state.isSaving = true
+  const { writer, notes: sent } = state.sent
   const replacement = { doc: sent.doc, todos: sent.todos }
-  const save = { projectId, baseRevision: books.revision, replacement, writer }
+  const save = { projectId, baseRevision: state.revision, replacement, writer }
   try {
     const { status, notes } = await withOneRetry(() => callHost('dbSetProjectNotes', save))
     // The first attempt may have succeeded although its answer was lost.
     const isOurs = notes && isSameData({ doc: notes.doc, todos: notes.todos }, save.replacement)
     if (status === 'conflict' && !isOurs) takeOver(projectId, notes)
     else if (notes?.projectId === projectId)
-      Object.assign(books, { confirmed: sent, revision: notes.revision ?? null, sent: undefined })
+      Object.assign(state, { confirmed: sent, revision: notes.revision ?? null, sent: undefined })
     else throw new Error(t('The host did not confirm the guarded Notes save.'))
-    books.isHostAway = false
+    state.isHostAway = false
   } catch (error) {
     const isHostAway = isTransientHostError(error)
-    if (!isHostAway || !books.isHostAway) showFailure(error)
-    books.isHostAway = isHostAway
-    if (!isHostAway) Object.assign(books, { refused: sent, sent: undefined })
-    else if (!books.savesAgain) books.timer = setTimeout(() => void saveProjectNotes(projectId), LATER_TRY_MS)
+    if (!isHostAway || !state.isHostAway) showFailure(error)
+    state.isHostAway = isHostAway
+    if (!isHostAway) Object.assign(state, { refused: sent, sent: undefined })
+    else if (!state.savesAgain) state.timer = setTimeout(() => void saveProjectNotes(projectId), LATER_TRY_MS)
   }
-  books.isSaving = false
-  if (entryOf(projectId) === books.confirmed) forgetUnsavedNotes(projectId)
-  const hasNewer = sent !== entry && !books.isHostAway
-  if (books.savesAgain || hasNewer) await saveProjectNotes(projectId)
+  state.isSaving = false
+  if (entryOf(projectId) === state.confirmed) forgetUnsavedNotes(projectId)
+  const hasNewer = sent !== entry && !state.isHostAway
+  if (state.savesAgain || hasNewer) await saveProjectNotes(projectId)
 }
 
 /** Merges the local edits with those that another window has saved, and saves the result. */
 function takeOver(projectId: string, notes: ProjectNotes | null): void {
-  const books = booksOf(projectId)
+  const state = syncStateOf(projectId)
   const mine = entryOf(projectId)!
   const theirs = entryFrom(notes)
-  const base = books.confirmed && baseOfUnsaved({ base: books.confirmed, sent: books.sent }, notes)
-  books.sent = undefined
+  const base = state.confirmed && baseOfUnsaved({ base: state.confirmed, sent: state.sent }, notes)
+  state.sent = undefined
   const merged = base && mergeNotes(base, mine, theirs)
   if (!merged) return put(projectId, { ...mine, conflict: true })
-  Object.assign(books, { confirmed: theirs, revision: notes?.revision ?? null, savesAgain: true })
+  Object.assign(state, { confirmed: theirs, revision: notes?.revision ?? null, savesAgain: true })
   put(
     projectId,
     isSameData(merged, { doc: theirs.doc, todos: theirs.todos }) ? theirs : { status: 'ready', ...merged },
@@ -201,50 +201,50 @@ const entryFrom = (notes: ProjectNotes | null): ProjectNotesEntry => ({
 })
 
 async function loadProjectNotes(projectId: string, force: boolean): Promise<void> {
-  const books = booksOf(projectId)
+  const state = syncStateOf(projectId)
   const before = entryOf(projectId)
-  if (books.isSaving || before?.status === 'loading' || (!force && before && before !== books.confirmed))
+  if (state.isSaving || before?.status === 'loading' || (!force && before && before !== state.confirmed))
     return
-  clearTimeout(books.timer)
+  clearTimeout(state.timer)
   if (force) {
     forgetUnsavedNotes(projectId)
-    books.sent = undefined
+    state.sent = undefined
   }
   // Edits from a window that closed before the host had saved them.
   const unsaved = before ? undefined : readUnsavedNotes(projectId)
   put(projectId, { status: 'loading', doc: before?.doc ?? null, todos: before?.todos ?? [] })
   try {
     const notes = await withOneRetry(() => callHost('dbGetProjectNotes', projectId))
-    books.confirmed = entryFrom(notes)
-    books.revision = notes?.revision ?? null
-    put(projectId, books.confirmed)
+    state.confirmed = entryFrom(notes)
+    state.revision = notes?.revision ?? null
+    put(projectId, state.confirmed)
     if (!unsaved) return
-    books.confirmed = { status: 'ready', ...baseOfUnsaved(unsaved, notes) }
+    state.confirmed = { status: 'ready', ...baseOfUnsaved(unsaved, notes) }
     put(projectId, { status: 'ready', ...unsaved.mine })
     takeOver(projectId, notes)
-    if (entryOf(projectId) === books.confirmed) forgetUnsavedNotes(projectId)
+    if (entryOf(projectId) === state.confirmed) forgetUnsavedNotes(projectId)
     else await saveProjectNotes(projectId)
   } catch (error) {
     showFailure(error)
     // If the notes couldn't be read, there is no revision, so the host refuses to overwrite them.
-    books.confirmed ??= unsaved ? { status: 'ready', ...unsaved.base } : NO_NOTES
+    state.confirmed ??= unsaved ? { status: 'ready', ...unsaved.base } : NO_NOTES
     put(projectId, before ?? (unsaved ? { status: 'ready', ...unsaved.mine } : NO_NOTES))
   }
 }
 
 /** Doesn't use the status "loading", which would remount the panel and drop what the user is typing. */
 async function catchUpWithHost(projectId: string): Promise<void> {
-  const books = booksOf(projectId)
-  const { revision } = books
+  const state = syncStateOf(projectId)
+  const { revision } = state
   const notes = await callHost('dbGetProjectNotes', projectId)
   const entry = entryOf(projectId)
   if (entry?.status !== 'ready' || entry.conflict) return
   if ((notes?.revision ?? null) === revision)
-    return entry === books.refused ? undefined : saveProjectNotes(projectId)
+    return entry === state.refused ? undefined : saveProjectNotes(projectId)
   // A save has started or finished since. Its own answer may be newer than this one.
-  if (books.isSaving || books.revision !== revision) return
+  if (state.isSaving || state.revision !== revision) return
   takeOver(projectId, notes)
-  if (entryOf(projectId) !== books.confirmed) await saveProjectNotes(projectId)
+  if (entryOf(projectId) !== state.confirmed) await saveProjectNotes(projectId)
 }
 
 async function withOneRetry<Result>(call: () => Promise<Result>): Promise<Result> {

@@ -16,7 +16,7 @@ import { SearchField } from '../../frame/controls/SearchField.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { stepThroughResults } from '../../frame/util/stepThroughResults.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { useScrollFade } from '../../shell/chrome/useScrollFade.ts'
 import { useFindFocusStore } from '../../shell/find/useFindFocusStore.ts'
@@ -60,7 +60,7 @@ function RootTree({
   const isInStore = useProjectTreeStore(({ rootKey }) => rootKey === rootKeyOf(root))
   const isDropTarget = useIsProjectTreeDropTarget('')
   const [draft, setDraft] = useState<TreeDraft>()
-  const isReadOnly = useWatchingReason(root.remoteServerId) !== undefined
+  const isReadOnly = useReadOnlyReason(root.remoteServerId) !== undefined
   const actions = useMemo(
     () => projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, setDraft }),
     [root, isReadOnly, onSelectFile, onPinFile],

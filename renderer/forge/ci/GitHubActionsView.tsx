@@ -8,7 +8,7 @@ import { FormError } from '../../frame/controls/FormError.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../../shell/overlays/useCloseOnEscape.ts'
 import { PageLayout } from '../../shell/frame/PageLayout.tsx'
@@ -78,7 +78,7 @@ function CiPage({
     isCompact ? undefined : data.selectedRun ? () => data.selectRun(undefined) : onClose,
   )
   const { selectedProject, selectedWorkflow, selectedRun, definition, loadingDefinition } = data
-  const watchingReason = useWatchingReason(selectedProject?.remoteServerId)
+  const readOnlyReason = useReadOnlyReason(selectedProject?.remoteServerId)
   const shownRun = useLastRun(selectedRun)
 
   const isUnstartable = !loadingDefinition && definition?.dispatchable === false
@@ -101,7 +101,7 @@ function CiPage({
     if (isTakenBack) tellLateRefusal()
   }, [isTakenBack])
   const requestDispatch = (id: number) => {
-    if (watchingReason) return void toast.info(watchingReason)
+    if (readOnlyReason) return void toast.info(readOnlyReason)
     if (isRefused && id === data.selectedWorkflowId) return tellRefusal()
     if (id !== data.selectedWorkflowId) data.selectWorkflow(id)
     setDispatchId(id)
@@ -123,7 +123,7 @@ function CiPage({
   }
   useInnerPage('githubActions', isCompact ? LEVELS[phonePage] : 0, goBack)
 
-  const isReadOnly = watchingReason !== undefined
+  const isReadOnly = readOnlyReason !== undefined
   const dispatchDialog = (trigger?: null) =>
     selectedProject &&
     selectedWorkflow &&
@@ -177,7 +177,7 @@ function CiPage({
   )
   const dispatch = !isReadOnly && dispatchDialog()
   const runs = (
-    <WorkflowRuns data={data} dispatch={dispatch} watchingReason={watchingReason} onSelectRun={selectRun} />
+    <WorkflowRuns data={data} dispatch={dispatch} readOnlyReason={readOnlyReason} onSelectRun={selectRun} />
   )
   const phonePages = {
     runs: () => runs,

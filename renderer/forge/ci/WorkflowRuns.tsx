@@ -18,7 +18,7 @@ type Props = {
   /** The button and the form that start the workflow, if it can be started. */
   dispatch: ReactNode
   /** Why this device may not start, cancel or delete runs. Undefined if it may. */
-  watchingReason: string | undefined
+  readOnlyReason: string | undefined
   onSelectRun: (runId: number) => void
 }
 
@@ -51,7 +51,7 @@ export function WorkflowRuns(props: Props) {
 export const NoProjects = () => <EmptyState icon={Workflow} title={t('Add a project to see its CI runs.')} />
 
 function RunsOfWorkflow(props: Props & { workflow: ActionsWorkflow }) {
-  const { data, workflow, dispatch, watchingReason, onSelectRun } = props
+  const { data, workflow, dispatch, readOnlyReason, onSelectRun } = props
   const isCompact = useCompactLayout()
   const { definition, runs, loadingRuns } = data
   const refreshIcon = (
@@ -79,7 +79,7 @@ function RunsOfWorkflow(props: Props & { workflow: ActionsWorkflow }) {
               </Button>
             )))}
         {!dispatch && definition && (
-          <p className="shrink-0 text-xs text-muted">{watchingReason ?? t("Can't be run by hand")}</p>
+          <p className="shrink-0 text-xs text-muted">{readOnlyReason ?? t("Can't be run by hand")}</p>
         )}
       </header>
       <section aria-label={t('Runs')} className="flex min-h-0 flex-1 flex-col gap-2">
@@ -106,7 +106,7 @@ function RunsOfWorkflow(props: Props & { workflow: ActionsWorkflow }) {
             selectedRunId={data.selectedRunId}
             isLoading={loadingRuns}
             pendingRunId={data.pendingRunId}
-            isReadOnly={watchingReason !== undefined}
+            isReadOnly={readOnlyReason !== undefined}
             onSelect={onSelectRun}
             onRerun={data.rerunWorkflow}
             onCancel={data.cancelWorkflow}

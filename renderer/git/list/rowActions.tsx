@@ -10,7 +10,7 @@ export type RowAction = ContextMenuItem & { run: () => Promise<void> }
 
 export function fileRowActions(review: Review, file: GitFileChange): RowAction[] {
   const { staged, status, isRepository } = file
-  const { watchingReason } = review
+  const { readOnlyReason } = review
   // Changes inside a nested repository have to be committed there.
   if (!isCommittable(file)) return []
   const actions: (RowAction | false)[] = [
@@ -21,7 +21,7 @@ export function fileRowActions(review: Review, file: GitFileChange): RowAction[]
         icon: <FilePen />,
         run: () => openInEditor(review, file),
       },
-    !watchingReason &&
+    !readOnlyReason &&
       !isRepository &&
       !staged &&
       status !== 'U' && {
@@ -31,7 +31,7 @@ export function fileRowActions(review: Review, file: GitFileChange): RowAction[]
         variant: 'danger',
         run: () => discardFile(review, file),
       },
-    !watchingReason && {
+    !readOnlyReason && {
       id: 'stage',
       label: staged ? t('Unstage') : t('Stage'),
       icon: staged ? <Minus /> : <Plus />,
@@ -42,7 +42,7 @@ export function fileRowActions(review: Review, file: GitFileChange): RowAction[]
 }
 
 export function groupActions(review: Review, staged: boolean, files: readonly GitFileChange[]): RowAction[] {
-  if (review.watchingReason) return []
+  if (review.readOnlyReason) return []
   const run = () => toggleAllStaged(review, staged)
   if (staged) return [{ id: 'stage', label: t('Unstage all'), icon: <Minus />, run }]
   const actions: (RowAction | false)[] = [

@@ -114,7 +114,7 @@ export function GitReviewPanelBody({
           </Button>
         </div>
       )}
-      {status.unallowedPrograms && !review.watchingReason && (
+      {status.unallowedPrograms && !review.readOnlyReason && (
         <HeldProgramsNotice review={review} programs={status.unallowedPrograms} />
       )}
       <div ref={setScroller} className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto">
@@ -156,10 +156,10 @@ export function GitReviewPanelBody({
           />
         </div>
       </div>
-      {review.watchingReason ? (
+      {review.readOnlyReason ? (
         <div className="flex shrink-0 flex-col gap-2 border-t border-border p-2 text-sm wrap-anywhere">
           {status.conflictsOutside && <p>{translateKnownMessage(status.conflictsOutside)}</p>}
-          <p className="text-muted">{review.watchingReason}</p>
+          <p className="text-muted">{review.readOnlyReason}</p>
         </div>
       ) : (
         <div

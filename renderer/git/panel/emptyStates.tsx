@@ -15,7 +15,7 @@ export function NotARepository({ review }: { review: Review }) {
   const { busy, run } = useAsyncOperation()
   return (
     <EmptyState icon={FolderGit2} title={t("This folder isn't a git repository.")}>
-      {!review.watchingReason && (
+      {!review.readOnlyReason && (
         <Button variant="secondary" isPending={busy} onPress={() => run(() => initGitRepository(review))}>
           {t('Create repository')}
         </Button>
@@ -62,7 +62,7 @@ export function NoChanges({ review, hasRemote, hasCommit, isPartOfRepository, is
     <>
       {isShown && (
         <EmptyState icon={CircleCheck} title={t('No changes')} description={describe()}>
-          {!hasRemote && !review.watchingReason && (
+          {!hasRemote && !review.readOnlyReason && (
             <Button variant="secondary" onPress={() => setAdding(true)}>
               {t('Add remote')}
             </Button>

@@ -23,7 +23,7 @@ export function BranchSummary({ review, status }: { review: Review; status: GitS
   )
   return (
     <>
-      {review.isWorktree || review.watchingReason ? (
+      {review.isWorktree || review.readOnlyReason ? (
         <span title={shown} className="flex min-w-0 items-center gap-1 px-1.5 text-xs text-muted">
           {name}
         </span>

@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/shallow'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
 import { rereadCheckouts } from '../rereadGitStatus.ts'
@@ -41,7 +41,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   // An agent may switch its worktree to another branch at any time.
   const worktreeBranch = (isWorktree && status?.branch) || props.worktreeBranch
 
-  const watchingReason = useWatchingReason(project.remoteServerId)
+  const readOnlyReason = useReadOnlyReason(project.remoteServerId)
   const review = useMemo((): Review => {
     const target = { project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch }
     function onRefresh(): void {
@@ -51,8 +51,8 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
         setRefreshKey((key) => key + 1)
       })
     }
-    return { ...target, watchingReason, onRefresh }
-  }, [project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch, watchingReason])
+    return { ...target, readOnlyReason, onRefresh }
+  }, [project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch, readOnlyReason])
 
   // Retry by timer: the problem may be fixed elsewhere, with a status that looks the same as before.
   const [tries, setTries] = useState(0)

@@ -19,7 +19,7 @@ const hasRight = (
   scope: Scope,
 ): boolean => !connectionKey || (findServer(servers, connectionKey)?.scopes.includes(scope) ?? true)
 
-export const mayOnlyWatch = (connectionKey: string | undefined): boolean =>
+export const isReadOnlyHost = (connectionKey: string | undefined): boolean =>
   !hasRight(useRemoteServersStore.getState(), connectionKey, 'session:operate')
 
 export const useThreadRight = (threadId: string, scope: Scope): boolean =>
@@ -29,6 +29,6 @@ export const useThreadRight = (threadId: string, scope: Scope): boolean =>
  * Returns the reason why this device can't change anything on the host. Undefined if it can. The affected
  * controls are hidden or disabled then.
  */
-export function useWatchingReason(connectionKey: string | null | undefined): string | undefined {
+export function useReadOnlyReason(connectionKey: string | null | undefined): string | undefined {
   return useHostRight(connectionKey, 'session:operate') ? undefined : t('This device may only watch.')
 }

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
-import { makerServices } from '../../shell/makerServices.ts'
+import { serviceUrls } from '../../shell/serviceUrls.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { settingsSectionEntry, settingsSectionLabel } from '../sectionList.tsx'
 import type { NamedSectionId, SettingsSectionId } from '../sections.ts'
@@ -27,7 +27,7 @@ export function CompactSettingsList({
   onOpenSection,
 }: Props) {
   const isRemote = isRemoteHttpWebsocketTransport()
-  const { privacyPolicy, support } = makerServices()
+  const { privacyPolicy, support } = serviceUrls()
   function section(id: NamedSectionId, hint?: string, label = settingsSectionLabel(id)) {
     return (
       <SettingsMoreRow

@@ -6,7 +6,7 @@ import { CONNECTION_GATED_SECTIONS, isAgentSection } from '../sections.ts'
 import type { PendingAnchor } from './settingsNavigation.ts'
 import { type SectionRouterProps, SettingsSectionRouter } from './SettingsSectionRouter.tsx'
 import { useAnchorScroll } from './useAnchorScroll.ts'
-import { WatchedPage } from './WatchedPage.tsx'
+import { ReadOnlyPage } from './ReadOnlyPage.tsx'
 
 type Props = SectionRouterProps & { anchor: PendingAnchor | undefined }
 
@@ -16,9 +16,9 @@ export function SettingsPageArea({ anchor, ...route }: Props) {
   const isCompact = useCompactLayout()
   const content = (
     <Suspense fallback={<ScreenLoader />}>
-      <WatchedPage section={section} machine={route.machine}>
+      <ReadOnlyPage section={section} machine={route.machine}>
         <SettingsSectionRouter {...route} />
-      </WatchedPage>
+      </ReadOnlyPage>
       <AnchorScroll anchor={anchor} />
     </Suspense>
   )

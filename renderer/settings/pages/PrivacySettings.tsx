@@ -1,7 +1,7 @@
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { isTelemetryHardDisabled } from '../../frame/telemetry/consent.ts'
 import { t } from '../../frame/text/t.ts'
-import { makerServices } from '../../shell/makerServices.ts'
+import { serviceUrls } from '../../shell/serviceUrls.ts'
 import { rowProps } from '../search/defineRows.ts'
 import { PAGE_ROWS } from '../search/rows/pages.ts'
 import { PRIVACY_ROWS as ROWS } from '../search/rows/privacy.ts'
@@ -13,7 +13,7 @@ export function PrivacySettings() {
   const privacy = useSharedSettingsStore((settings) => settings.privacy)
   const secretsPlace = useSharedSettingsStore((settings) => settings.hostSecretsPlace)
   const isOff = isTelemetryHardDisabled()
-  const { telemetryDocument, privacyPolicy } = makerServices()
+  const { telemetryDocument, privacyPolicy } = serviceUrls()
   const choice = (name: keyof typeof ROWS) => ({
     row: ROWS[name],
     value: privacy[name],

@@ -31,7 +31,7 @@ import { openProjectTerminal } from '../../threads/actions/terminals/projectTerm
 import { openFindForFocus } from '../find/openFindForFocus.ts'
 import { useFindFocusStore } from '../find/useFindFocusStore.ts'
 import { uncoverPanes } from '../layout/dismissSidePanel.ts'
-import { makerServices } from '../makerServices.ts'
+import { serviceUrls } from '../serviceUrls.ts'
 import { useWhatsNewStore } from '../news/useWhatsNewStore.ts'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
 import { toggleBrowserPanel } from '../toolbar/panelToggles.ts'
@@ -108,7 +108,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg("What's new"),
     subtitle: msg('Read the release notes'),
     keywords: ['changelog', 'release notes', "what's new", 'updates'],
-    isOffered: () => Boolean(makerServices().changelog),
+    isOffered: () => Boolean(serviceUrls().changelog),
     run: () => useWhatsNewStore.getState().openWhatsNew(),
   },
   {

@@ -2,7 +2,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { msg } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { mayOnlyWatch } from '../../projects/machines/useHostRight.ts'
+import { isReadOnlyHost } from '../../projects/machines/useHostRight.ts'
 import { definedOnly } from '../../runtime/client/apiPath.ts'
 import { boundServerChoice } from '../../remote/browserClient/boundServerChoice.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -30,10 +30,10 @@ const CHANGES_THREAD = /^(thread\.(archive|star|rename)|chat\.command)\b/
 export function listCommands(): CommandRegistryEntry[] {
   const { project, thread } = resolveCommandTarget()
   const hostKey = (thread ?? project)?.remoteServerId ?? boundServerChoice.connectionKey
-  const isWatching = mayOnlyWatch(hostKey)
+  const isReadOnly = isReadOnlyHost(hostKey)
   const isCovered = arePanesCovered()
   return listAllCommands().filter(
-    ({ id }) => !(isWatching && CHANGES_HOST.test(id)) && !(isCovered && CHANGES_THREAD.test(id)),
+    ({ id }) => !(isReadOnly && CHANGES_HOST.test(id)) && !(isCovered && CHANGES_THREAD.test(id)),
   )
 }
 

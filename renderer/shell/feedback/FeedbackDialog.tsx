@@ -10,7 +10,7 @@ import { pastedFiles } from '../../frame/util/pastedFiles.ts'
 import { type Loaded, useLoaded } from '../../frame/util/useLoaded.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { currentPlatform } from '../../runtime/values/platform.ts'
-import { makerServices } from '../makerServices.ts'
+import { serviceUrls } from '../serviceUrls.ts'
 import { getAppVersion } from '../news/useWhatsNewStore.ts'
 import {
   deliverFeedback,
@@ -67,7 +67,7 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
     title.trim().length >= LEAST_TITLE &&
     details.trim().length >= LEAST_DETAILS
   const status = message ?? whyUnavailable(availability)
-  const { issues } = makerServices()
+  const { issues } = serviceUrls()
 
   function addFiles(added: ArrayLike<File>) {
     if (isLocked || added.length === 0) return

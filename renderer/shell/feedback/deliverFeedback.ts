@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { makerServices } from '../makerServices.ts'
+import { serviceUrls } from '../serviceUrls.ts'
 
 const AVAILABILITY_TIMEOUT_MS = 10_000
 const POST_TIMEOUT_MS = 150_000
@@ -73,13 +73,13 @@ export async function deliverFeedback(
 }
 
 export async function isFeedbackEnabled(): Promise<boolean> {
-  if (!makerServices().feedback) return false
+  if (!serviceUrls().feedback) return false
   const response = await request({ signal: AbortSignal.timeout(AVAILABILITY_TIMEOUT_MS) })
   return z.object({ enabled: z.boolean() }).parse(await response.json()).enabled
 }
 
 const request = (init: RequestInit) =>
-  fetch(`${makerServices().feedback}/api/feedback`, { ...init, credentials: 'omit' })
+  fetch(`${serviceUrls().feedback}/api/feedback`, { ...init, credentials: 'omit' })
 
 async function postFeedback(body: object): Promise<z.infer<typeof AnswerSchema>> {
   const headers = { 'Content-Type': 'application/json' }
@@ -100,7 +100,7 @@ async function upload(
   { path, token, type }: FeedbackDelivery['grants'][number],
 ): Promise<void> {
   const response = await fetch(
-    `${makerServices().feedbackStorage}/${path.split('/').map(encodeURIComponent).join('/')}`,
+    `${serviceUrls().feedbackStorage}/${path.split('/').map(encodeURIComponent).join('/')}`,
     {
       method: 'PUT',
       headers: { Authorization: `Bearer ${token}`, 'Content-Type': type },
@@ -114,7 +114,7 @@ async function upload(
 
 /** Accepts only issues of our own tracker, because the user is offered to open the address. */
 function isIssueAddress(url: string | undefined): url is string {
-  const prefix = `${makerServices().issues}/`
+  const prefix = `${serviceUrls().issues}/`
   return (
     url !== undefined &&
     url.startsWith('https://') &&

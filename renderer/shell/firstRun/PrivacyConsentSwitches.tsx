@@ -4,7 +4,7 @@ import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { offersCrashReports } from '../../frame/telemetry/consent.ts'
 import { t } from '../../frame/text/t.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
-import { makerServices } from '../makerServices.ts'
+import { serviceUrls } from '../serviceUrls.ts'
 
 export type ConsentChoices = Omit<SharedSettings['privacy'], 'consentDecided'>
 
@@ -22,7 +22,7 @@ export function PrivacyConsentSwitches({
   onChange: (choices: ConsentChoices) => void
 }) {
   const { productAnalytics, crashReports, nativeCrashDumps } = choices
-  const { telemetryDocument } = makerServices()
+  const { telemetryDocument } = serviceUrls()
   return (
     <div className="flex flex-col gap-2 text-start">
       <ConsentSwitch

@@ -4,7 +4,7 @@ import type { Bounds } from '../../frame/util/clamp.ts'
 import { useLinger } from '../../frame/util/useLinger.ts'
 import { useCloseOnEscape } from '../overlays/useCloseOnEscape.ts'
 import { PanelMotionContext } from '../chrome/panelContexts.ts'
-import { useKeysOfCovered } from './useKeysOfCovered.ts'
+import { useFloatingRegionFocus } from './useFloatingRegionFocus.ts'
 import { MIN_MAIN_HEIGHT, type ResizeKind, SIZE_RULES } from './shellSizes.ts'
 import { useShellPanelResize } from './useShellPanelResize.ts'
 
@@ -40,7 +40,7 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   if (isOpen && wasOverlay !== (overlay !== undefined)) setWasOverlay(!wasOverlay)
 
   const isShown = overlay ? overlay.isReady : isOpen
-  useKeysOfCovered(regionRef, isOpen && dismiss !== undefined && overlay?.isReady === true)
+  useFloatingRegionFocus(regionRef, isOpen && dismiss !== undefined && overlay?.isReady === true)
   const isInMotion = useLinger(!isShown, overlay ? SETTLE_MS.overlay : SETTLE_MS.docked)
   // No transition while the region moves to its place off screen, or back into the row.
   const isStill = overlay ? isOpen && !isShown : !isOpen && wasOverlay

@@ -8,7 +8,7 @@ import { hasMacTrafficLights, titleBarHeight } from '../chrome/titleBar.ts'
 import { useGlassOverlayTracking } from './glass.ts'
 import { useAfterTwoFrames } from './useAfterTwoFrames.ts'
 import { useLeaveForChosen } from './useLeaveForChosen.ts'
-import { useKeysOfCovered } from './useKeysOfCovered.ts'
+import { useFloatingRegionFocus } from './useFloatingRegionFocus.ts'
 import { useShellPanelResize } from './useShellPanelResize.ts'
 import type { SidebarCollapse } from './useSidebarCollapse.ts'
 
@@ -35,7 +35,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
   const liesOverPage = isOverlay && !closingOverlay && !isCompact
   const leaveForChosen = useLeaveForChosen(liesOverPage, collapse)
   useClosedByBack(liesOverPage, collapse)
-  useKeysOfCovered(columnRef, liesOverPage && hasEntered)
+  useFloatingRegionFocus(columnRef, liesOverPage && hasEntered)
   const isRail = isCollapsed && !isOverlay
   const isOffScreen = isOverlay && (closingOverlay || !hasEntered)
   const isStill = skipTransition || (isOverlay ? !hasEntered : isCompact)

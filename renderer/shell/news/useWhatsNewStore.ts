@@ -9,7 +9,7 @@ import {
   writeStoredText,
 } from '../../contracts/settings/storedValues.ts'
 import { readBridge } from '../../runtime/bridge.ts'
-import { makerServices } from '../makerServices.ts'
+import { serviceUrls } from '../serviceUrls.ts'
 import { type ChangelogRelease, compareVersions, parseChangelogDocument } from './changelog.ts'
 
 const SEEN_KEY = 'quorvane-changelog-seen-version'
@@ -107,7 +107,7 @@ function newestUnseenInstalled({ releases, lastSeenVersion }: WhatsNewState): Ch
 }
 
 async function fetchReleases(): Promise<ChangelogRelease[] | null> {
-  const { changelog } = makerServices()
+  const { changelog } = serviceUrls()
   const response = changelog ? await fetch(changelog) : undefined
   return response?.ok ? parseChangelogDocument(await response.json()) : null
 }

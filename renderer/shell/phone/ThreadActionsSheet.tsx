@@ -18,7 +18,7 @@ import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../frame/text/t.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { moveThreadToNewWorktree } from '../../sidebar/gitActions/moveThreadToNewWorktree.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { getProject } from '../../state/selectors/records.ts'
@@ -40,9 +40,9 @@ type Action = ContextMenuItem & { run: () => unknown }
 
 export function ThreadActionsSheet(props: Props) {
   const [isOpen, setIsOpen] = useState(false)
-  const watchingReason = useWatchingReason(props.thread.remoteServerId)
-  const actions = watchingReason
-    ? [notesAction(), { id: 'watching', label: watchingReason, isDisabled: true, run: () => undefined }]
+  const readOnlyReason = useReadOnlyReason(props.thread.remoteServerId)
+  const actions = readOnlyReason
+    ? [notesAction(), { id: 'watching', label: readOnlyReason, isDisabled: true, run: () => undefined }]
     : threadActions(props)
   function choose(id: string) {
     setIsOpen(false)

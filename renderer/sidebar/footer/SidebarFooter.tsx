@@ -15,7 +15,7 @@ import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { WorkspaceIcon } from '../../projects/icons/WorkspaceIcon.tsx'
 import { setActiveWorkspaceId, useActiveWorkspaceId } from '../../remote/rows/activeWorkspace.ts'
 import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
-import { makerServices } from '../../shell/makerServices.ts'
+import { serviceUrls } from '../../shell/serviceUrls.ts'
 import { type Action, RowMenu } from '../rows/rowMenu.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 import { FooterButton, type FooterForm } from './FooterButton.tsx'
@@ -44,7 +44,7 @@ export function SidebarFooter() {
   )
   const ending = (
     <>
-      {makerServices().feedback && <FeedbackButton />}
+      {serviceUrls().feedback && <FeedbackButton />}
       <FooterButton
         form="top"
         icon={isCompact ? <ChevronsUp /> : <ChevronsDown />}

@@ -3,7 +3,7 @@ import { AnimatedNumber } from '../../frame/controls/AnimatedNumber.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { makerServices } from '../../shell/makerServices.ts'
+import { serviceUrls } from '../../shell/serviceUrls.ts'
 import { useWhatsNewNotice, useWhatsNewStore } from '../../shell/news/useWhatsNewStore.ts'
 import { updateProgressView } from '../../shell/update/updateProgressView.ts'
 import { useAppUpdateProgressStore } from '../../shell/update/useAppUpdateProgressStore.ts'
@@ -60,7 +60,7 @@ export function UpdateProgressIndicator({ form }: { form: FooterForm }) {
 export function WhatsNewButton({ form }: { form: FooterForm }) {
   const isHidden = useWhatsNewStore((news) => news.whatsNewHidden)
   const hasUnseen = useWhatsNewNotice()
-  if (!makerServices().changelog || (isHidden && !hasUnseen)) return null
+  if (!serviceUrls().changelog || (isHidden && !hasUnseen)) return null
   const { openWhatsNew, hideWhatsNew } = useWhatsNewStore.getState()
   return (
     <FooterButton

@@ -4,7 +4,7 @@ import { t } from '../../frame/text/t.ts'
 import { gitReviewPanelKey, useGitReviewActionStore } from '../../git/useGitReviewActionStore.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { useProject } from '../../state/selectors/records.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { folderStatus } from '../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { chooseGitSyncCommand } from '../../git/gitSync.ts'
@@ -24,7 +24,7 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
   const key = gitReviewPanelKey(projectId, worktreePath)
   // Also true while another action such as a commit is running, because a press would do nothing.
   const isBusy = useGitReviewActionStore(({ panels }) => Boolean(panels[key]?.actionPhase))
-  const watchingReason = useWatchingReason(useProject(projectId)?.remoteServerId)
+  const readOnlyReason = useReadOnlyReason(useProject(projectId)?.remoteServerId)
   // A tap meant for the row must not push by accident. The row's menu and git review offer the same action.
   const isTouch = useCoarseInput()
   if (isTouch || !hasRemote || ahead + behind === 0) return null
@@ -38,10 +38,10 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
   return (
     <RowControl
       isAlwaysShown
-      label={watchingReason ? `${labels[command]} — ${watchingReason}` : labels[command]}
+      label={readOnlyReason ? `${labels[command]} — ${readOnlyReason}` : labels[command]}
       aria-busy={isBusy || undefined}
       aria-disabled={isBusy || undefined}
-      disabled={watchingReason !== undefined}
+      disabled={readOnlyReason !== undefined}
       className="text-accent-soft-foreground"
       onClick={() => void syncProjectOrWorktree(projectId, worktreePath, command)}
     >

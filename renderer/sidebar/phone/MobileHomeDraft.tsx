@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { t } from '../../frame/text/t.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { projectLabel } from '../../projects/projectLabel.ts'
 import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { DraftViewHost } from '../../shell/panes/DraftViewHost.tsx'
@@ -32,8 +32,8 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
       draft && (segmentsToPromptText(draft.segments) || draft.attachments.map(({ name }) => name).join(', '))
     )
   })
-  const isWatching = useWatchingReason(project?.remoteServerId) !== undefined
-  if (!project || isWatching) return null
+  const isReadOnly = useReadOnlyReason(project?.remoteServerId) !== undefined
+  if (!project || isReadOnly) return null
   return (
     <MobileComposeDock
       focusOnExpand

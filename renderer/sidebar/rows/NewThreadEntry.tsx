@@ -1,7 +1,7 @@
 import { Columns2, Plus } from 'lucide-react'
 import { useId } from 'react'
 import { t } from '../../frame/text/t.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { projectLabel } from '../../projects/projectLabel.ts'
 import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
 import { useIsProjectDraftShown, useThreadPaneCount } from '../../state/selectors/panes.ts'
@@ -26,8 +26,8 @@ type Props = {
  * may only watch.
  */
 export function NewThreadEntry(props: Props) {
-  const isWatching = useWatchingReason(useProject(props.projectId)?.remoteServerId) !== undefined
-  return !isWatching && <Entry {...props} />
+  const isReadOnly = useReadOnlyReason(useProject(props.projectId)?.remoteServerId) !== undefined
+  return !isReadOnly && <Entry {...props} />
 }
 
 function Entry({ projectId, otherProjects = [] }: Props) {

@@ -47,7 +47,7 @@ import { useRowMenu } from './rowMenu.tsx'
 import { ThreadMenu, useExperimentOf } from './ThreadMenu.tsx'
 import { useSortableRow } from './useSortableRow.ts'
 import { useHasTypedAnswer } from '../../thread-pane/requests/formKit/useRequestDraft.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { projectLabel } from '../../projects/projectLabel.ts'
 
 type Props = Omit<ThreadEntry, 'kind' | 'key'> & {
@@ -237,8 +237,8 @@ function ThreadGit({
   const isMerged = useGitStatusStore(
     ({ prData }) => worktreePath && prData[worktreeKey(projectId, worktreePath)]?.state === 'merged',
   )
-  const isWatching = useWatchingReason(thread.remoteServerId) !== undefined
-  const offersDone = !useCompactLayout() && isMerged && !isCandidate && !thread.done && !isWatching
+  const isReadOnly = useReadOnlyReason(thread.remoteServerId) !== undefined
+  const offersDone = !useCompactLayout() && isMerged && !isCandidate && !thread.done && !isReadOnly
   return (
     <>
       {offersDone && (

@@ -9,7 +9,7 @@ import {
 } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
 import { t } from '../../frame/text/t.ts'
 import { toOwnIso } from '../../runtime/connections/hostClocks.ts'
@@ -191,7 +191,7 @@ export function RemoveButton({
   hostKey,
   ...props
 }: ComponentProps<'button'> & { name: string; deletes: boolean; hostKey: string | undefined }) {
-  if (useWatchingReason(hostKey)) return null
+  if (useReadOnlyReason(hostKey)) return null
   const label = deletes ? t('Delete {name}', { name }) : t('Archive {name}', { name })
   return (
     <RowControl label={label} className={deletes ? 'hover:text-danger' : 'hover:text-warning'} {...props}>

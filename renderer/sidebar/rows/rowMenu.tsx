@@ -9,7 +9,7 @@ import { closeAllContextMenus } from '../../frame/controls/menu/openMenus.ts'
 import { ResponsiveContextMenu } from '../../frame/controls/menu/ResponsiveContextMenu.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
 import { useLinger } from '../../frame/util/useLinger.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 
 /*
@@ -64,7 +64,7 @@ const HARMLESS =
   /^(open-(experiment|in-window|as-panel|pr)|git|git-review|github-actions|stop-syncing|environments|(split|merge):.*)$/
 
 /** Keeps only the harmless actions. The reason is shown once, instead of all the others. */
-function forWatchers(lines: readonly MenuLine[], reason: string): MenuLine[] {
+function keepHarmlessActions(lines: readonly MenuLine[], reason: string): MenuLine[] {
   const harmless = lines.flatMap((line): MenuLine[] => {
     if (!line || line.type === 'separator' || !HARMLESS.test(line.id)) return []
     if (line.type !== 'submenu') return [line]
@@ -74,8 +74,8 @@ function forWatchers(lines: readonly MenuLine[], reason: string): MenuLine[] {
 }
 
 export function RowMenu({ surface, label, lines, hostKey, onAction }: Props) {
-  const watchingReason = useWatchingReason(hostKey)
-  const entries = (watchingReason ? forWatchers(lines, watchingReason) : lines).filter(
+  const readOnlyReason = useReadOnlyReason(hostKey)
+  const entries = (readOnlyReason ? keepHarmlessActions(lines, readOnlyReason) : lines).filter(
     (line) => line !== false && line !== undefined,
   )
   const actions = entries.flatMap((entry) =>

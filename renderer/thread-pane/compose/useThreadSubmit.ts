@@ -8,7 +8,7 @@ import { t } from '../../frame/text/t.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { devicePlatform } from '../../runtime/bridge.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { useChatFindStore } from '../../shell/find/useChatFindStore.ts'
 import { emptyDraft } from '../../state/drafts/draftContent.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -160,8 +160,8 @@ export function useThreadSubmit({
 function useBlockedReason({ id: threadId, remoteServerId }: Thread): string | undefined {
   const isLocked = useIsThreadLocked(threadId)
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
-  const watchingReason = useWatchingReason(remoteServerId)
-  if (watchingReason) return watchingReason
+  const readOnlyReason = useReadOnlyReason(remoteServerId)
+  if (readOnlyReason) return readOnlyReason
   if (isLocked) return t('The thread is being moved or copied.')
   return isCreatingWorktree ? t('Creating the worktree') : undefined
 }

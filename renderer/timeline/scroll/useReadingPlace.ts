@@ -11,7 +11,7 @@ import type { ChatScrollLink } from './useChatScroll.ts'
 
 const MOST_FRAMES = 30
 const FRAMES_AT_REST = 3
-const DEEDS = ['wheel', 'pointerdown', 'keydown'] as const
+const USER_INPUT_EVENTS = ['wheel', 'pointerdown', 'keydown'] as const
 
 type Inputs = {
   threadId: string
@@ -72,9 +72,9 @@ export function useReadingPlace(inputs: Inputs): boolean {
     if (!showsEnd) return undefined
     // A user who reads or types there meanwhile must not be taken elsewhere.
     const stay = () => setWanted(undefined)
-    for (const deed of DEEDS) addEventListener(deed, stay, { capture: true, passive: true })
+    for (const type of USER_INPUT_EVENTS) addEventListener(type, stay, { capture: true, passive: true })
     return () => {
-      for (const deed of DEEDS) removeEventListener(deed, stay, { capture: true })
+      for (const type of USER_INPUT_EVENTS) removeEventListener(type, stay, { capture: true })
     }
   }, [showsEnd])
 
@@ -130,11 +130,11 @@ export function useReadingPlace(inputs: Inputs): boolean {
     }
     const observer = new ResizeObserver(() => void holdLine(scroller))
     observer.observe(scroller)
-    for (const deed of DEEDS) scroller.addEventListener(deed, letGo, { passive: true })
+    for (const type of USER_INPUT_EVENTS) scroller.addEventListener(type, letGo, { passive: true })
     return () => {
       changes++
       observer.disconnect()
-      for (const deed of DEEDS) scroller.removeEventListener(deed, letGo)
+      for (const type of USER_INPUT_EVENTS) scroller.removeEventListener(type, letGo)
     }
   }, [scroller, threadId, stayAt, standsAtPlace])
 

@@ -13,11 +13,11 @@ type Props = {
   devices: readonly DeviceEntry[]
   platforms: readonly DevicePlatformStatus[]
   isBusy: boolean
-  watchingReason: string | undefined
+  readOnlyReason: string | undefined
   model: DeviceWorkspaceModel
 }
 
-export function DeviceList({ devices, platforms, isBusy, watchingReason, model }: Props) {
+export function DeviceList({ devices, platforms, isBusy, readOnlyReason, model }: Props) {
   const notes = platforms.filter(
     ({ status, diagnostic }) => status !== 'unsupported_host' && (status !== 'ready' || diagnostic),
   )
@@ -26,7 +26,7 @@ export function DeviceList({ devices, platforms, isBusy, watchingReason, model }
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto p-3">
       <p className="text-muted">
-        {watchingReason ?? t('See what your app looks like on a device, and show it to the agent.')}
+        {readOnlyReason ?? t('See what your app looks like on a device, and show it to the agent.')}
       </p>
       {notes.map((note) => (
         <PlatformNote key={note.platform} {...note} />

@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
 import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { useWatchingReason } from '../../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../../projects/machines/useHostRight.ts'
 import { useThread } from '../../../state/selectors/records.ts'
 import type { DeviceWorkspaceModel } from './createDeviceWorkspace.ts'
 import { DeviceControls } from './DeviceControls.tsx'
@@ -26,7 +26,7 @@ type Props = {
 export function DeviceWorkspaceBody({ threadId, model, live, visible, isWatched }: Props) {
   const state = useStore(model.store)
   const { inventory, session, controls, isBusy, isTilted, error, hasTools, asksPowerOff } = state
-  const watchingReason = useWatchingReason(useThread(threadId)?.remoteServerId)
+  const readOnlyReason = useReadOnlyReason(useThread(threadId)?.remoteServerId)
   const isPressedRef = useRef(false)
   const region = useRef<HTMLElement>(null)
   useKeptFocus(region, model)
@@ -59,8 +59,8 @@ export function DeviceWorkspaceBody({ threadId, model, live, visible, isWatched 
       ) : inventory ? (
         <DeviceList
           {...inventory}
-          isBusy={isBusy || watchingReason !== undefined}
-          watchingReason={watchingReason}
+          isBusy={isBusy || readOnlyReason !== undefined}
+          readOnlyReason={readOnlyReason}
           model={model}
         />
       ) : (

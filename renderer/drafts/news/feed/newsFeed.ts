@@ -3,7 +3,7 @@ import { flag, text } from '../../../contracts/kit.ts'
 import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
 import { isFeatureUsageKey } from '../../../frame/telemetry/featureUsageKeys.ts'
 import { compareVersions } from '../../../shell/news/changelog.ts'
-import { makerServices } from '../../../shell/makerServices.ts'
+import { serviceUrls } from '../../../shell/serviceUrls.ts'
 
 const MAX_ITEMS = 50
 
@@ -95,7 +95,7 @@ export function parseNewsFeed(document: unknown): NewsFeed | undefined {
 export function isNewsLinkAllowed(link: string): boolean {
   const url = parseUrl(link)
   if (url?.protocol !== 'https:' || url.username || url.password) return false
-  const { website, productProfile, repository } = makerServices()
+  const { website, productProfile, repository } = serviceUrls()
   const hostOf = (address: string | undefined) => parseUrl(address ?? '')?.hostname
   const site = hostOf(website)?.replace(/^www\./, '')
   if (site && (url.hostname === site || url.hostname === `www.${site}`)) return true

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { readStoredJson, writeStoredJson } from '../../../contracts/settings/storedValues.ts'
-import { makerServices } from '../../../shell/makerServices.ts'
+import { serviceUrls } from '../../../shell/serviceUrls.ts'
 import { type NewsFeed, parseNewsFeed } from './newsFeed.ts'
 
 const CACHE_KEY = 'quorvane-news-feed-cache'
@@ -41,7 +41,7 @@ export const useNewsFeedStore = create<NewsFeedStore>()((set, get) => {
     ...readCache(),
     failedAt: 0,
     async refresh({ force = false } = {}) {
-      const { newsFeed } = makerServices()
+      const { newsFeed } = serviceUrls()
       const { fetchedAt, failedAt } = get()
       const isDue = Date.now() - fetchedAt >= FRESH_MS && Date.now() - failedAt >= RETRY_MS
       if (fetching) return fetching

@@ -22,7 +22,7 @@ import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx
 import { GLOBAL_SETTINGS_SCOPE_ID } from '../../../settings/widgets/scopeIds.ts'
 import { SettingsScopePicker } from '../../../settings/widgets/SettingsScopePicker.tsx'
 import { useLocalizedPlugins } from '../../plugins/useLocalizedPlugins.ts'
-import { useWatchingReason } from '../../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../../projects/machines/useHostRight.ts'
 import type { SkillImportDialogProps } from '../import/SkillImportDialog.tsx'
 import type { SkillMarketplaceDialogProps } from '../marketplace/SkillMarketplaceDialog.tsx'
 import { useSkillScan } from '../useSkillScan.ts'
@@ -95,10 +95,10 @@ export function SkillsSettings({
     root.current?.querySelector<HTMLElement>(`[data-skill="${CSS.escape(id)}"] input`)?.focus()
   }, [scan])
 
-  const watchingReason = useWatchingReason(connectionKey)
-  const isWatching = watchingReason !== undefined
+  const readOnlyReason = useReadOnlyReason(connectionKey)
+  const isReadOnly = readOnlyReason !== undefined
   const listed = (scan?.skills ?? []).map((skill) =>
-    toListedSkill(isWatching ? { ...skill, mutable: false } : skill, plugins),
+    toListedSkill(isReadOnly ? { ...skill, mutable: false } : skill, plugins),
   )
   const inPlace = listed.filter(({ skill }) => skill.scope === target.scope)
   const groups = groupSkills(
@@ -159,14 +159,14 @@ export function SkillsSettings({
         <span className="flex-1" />
         <IconButton
           label={t('Browse marketplace')}
-          isDisabled={isWatching}
+          isDisabled={isReadOnly}
           onPress={() => setDialog('marketplace')}
         >
           <Store />
         </IconButton>
         <IconButton
           label={t('Import from other agents')}
-          isDisabled={isWatching || !scan || importable === 0}
+          isDisabled={isReadOnly || !scan || importable === 0}
           onPress={() => setDialog('import')}
         >
           <Import />
@@ -187,7 +187,7 @@ export function SkillsSettings({
           ariaLabel={t('Where to create the skill')}
           onChange={create}
           trigger={
-            <Button isPending={isCreating} isDisabled={isWatching || isCreating}>
+            <Button isPending={isCreating} isDisabled={isReadOnly || isCreating}>
               <Plus />
               {t('New skill')}
             </Button>
@@ -213,7 +213,7 @@ export function SkillsSettings({
         />
       </div>
       <div className="space-y-1 text-xs text-muted">
-        {watchingReason && <p role="status">{watchingReason}</p>}
+        {readOnlyReason && <p role="status">{readOnlyReason}</p>}
         <p>
           {t(
             'Type / in the composer to use a skill. Agents also find fitting ones by themselves, Claude only those in its own folder.',

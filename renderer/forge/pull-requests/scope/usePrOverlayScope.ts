@@ -6,7 +6,7 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import { t } from '../../../frame/text/t.ts'
 import { prSourceKey } from '../../../state/git/pullRequests/pullRequestApi.ts'
 import { targetPrKey } from '../../../state/git/prKeys.ts'
-import { useWatchingReason } from '../../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../../projects/machines/useHostRight.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import type { PrReviewContext } from '../../../state/panels/panelState.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
@@ -30,7 +30,7 @@ export type PrOverlayScope = Pick<
   location: ProjectLocation
   worktreePath?: string | undefined
   scoped: ScopedPrSource | undefined
-  watchingReason: string | undefined
+  readOnlyReason: string | undefined
   /** True while the data may be outdated, and on devices that may only watch. */
   readOnly: boolean
   reload: () => void
@@ -64,7 +64,7 @@ export function usePrOverlayScope(input: Input | undefined, onClose: () => void)
   const projectId = project?.id ?? ''
   const location = project?.location ?? NO_PROJECT_LOCATION
   const isPresent = input !== undefined
-  const watchingReason = useWatchingReason(project?.remoteServerId)
+  const readOnlyReason = useReadOnlyReason(project?.remoteServerId)
   const worktreePath = useWorktreeThatIsThere(projectId, input?.worktreePath)
 
   const content = usePrContent({ projectId, prKey, prNumber, location, enabled: isPresent })
@@ -118,8 +118,8 @@ export function usePrOverlayScope(input: Input | undefined, onClose: () => void)
     location,
     worktreePath,
     scoped,
-    watchingReason,
-    readOnly: !content.reviewReady || watchingReason !== undefined,
+    readOnlyReason,
+    readOnly: !content.reviewReady || readOnlyReason !== undefined,
     reload,
     onClose,
     actions,

@@ -7,7 +7,7 @@ import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
 import { hasClientCapability } from '../../../runtime/clientRuntime.ts'
 import { ProductWordmark } from '../../../shell/ProductWordmark.tsx'
-import { makerServices } from '../../../shell/makerServices.ts'
+import { serviceUrls } from '../../../shell/serviceUrls.ts'
 import { getAppVersion } from '../../../shell/news/useWhatsNewStore.ts'
 import { updateProgressView } from '../../../shell/update/updateProgressView.ts'
 import { useAppUpdateProgressStore } from '../../../shell/update/useAppUpdateProgressStore.ts'
@@ -17,7 +17,7 @@ import { ExternalLinkButton } from '../../widgets/ExternalLinkButton.tsx'
 
 export function AboutSettingsSection() {
   const { channel = 'stable', shellVersion } = readBridge() ?? {}
-  const { website, repository, productProfile, authorProfile } = makerServices()
+  const { website, repository, productProfile, authorProfile } = serviceUrls()
   const inRepository = (path: string) => repository && repository + path
   return (
     <SettingsPage title={settingsSectionLabel('about')}>

@@ -3,7 +3,7 @@ import { useEffect } from 'react'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { makerServices } from '../../../shell/makerServices.ts'
+import { serviceUrls } from '../../../shell/serviceUrls.ts'
 import { ReleaseNotesList } from '../../../shell/news/ReleaseNotesList.tsx'
 import { useWhatsNewStore } from '../../../shell/news/useWhatsNewStore.ts'
 import { settingsSectionLabel } from '../../sectionList.tsx'
@@ -17,7 +17,7 @@ export function ChangelogSettingsSection() {
     ignoreFailure(loadChangelog().then(markCurrentSeen))
   }, [])
   const link = (
-    <ExternalLinkButton href={makerServices().changelogPage}>{t('Full changelog')}</ExternalLinkButton>
+    <ExternalLinkButton href={serviceUrls().changelogPage}>{t('Full changelog')}</ExternalLinkButton>
   )
   return (
     <SettingsPage title={settingsSectionLabel('changelog')}>

@@ -1,6 +1,6 @@
 import { startTransition } from 'react'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import { mayOnlyWatch } from '../../../projects/machines/useHostRight.ts'
+import { isReadOnlyHost } from '../../../projects/machines/useHostRight.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
 import { isSideChatOrThreadWindow } from '../../../runtime/bridge.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -16,7 +16,7 @@ export function resumeThread(threadId: string): void {
   const thread = state.threads.find(({ id }) => id === threadId)
   if (!thread || !canResume(thread) || isStarting(state, threadId)) return
   // The host would refuse, which would look like a failure of the thread.
-  if (mayOnlyWatch(thread.remoteServerId)) return
+  if (isReadOnlyHost(thread.remoteServerId)) return
   if (isHostAway(thread)) return resumeWithHost(thread)
   const { sessionRef, canResumeWithConfig, presentationMode } = thread
   const isChat = presentationMode === 'gui'

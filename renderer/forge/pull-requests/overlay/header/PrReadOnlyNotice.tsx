@@ -5,11 +5,11 @@ type Props = { suppressLoading?: boolean; className?: string }
 
 /** Explains why the pull request can't be changed at the moment. */
 export function PrReadOnlyNotice({ suppressLoading = false, className }: Props) {
-  const { readOnly, watchingReason, loading, cached } = usePrScope()
+  const { readOnly, readOnlyReason, loading, cached } = usePrScope()
   if (!readOnly || (suppressLoading && loading && !cached)) return null
   return (
     <p role="status" className={className}>
-      {watchingReason ??
+      {readOnlyReason ??
         (cached
           ? t('The host is away. You see the pull request as it was last read.')
           : loading

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import { t } from '../../frame/text/t.ts'
-import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import type { SettingsMachine } from '../agents/machines/buildSettingsMachines.ts'
 import { useSelectedSettingsMachine } from '../agents/machines/useSettingsMachines.ts'
@@ -13,7 +13,7 @@ import {
   isHostScopedSection,
   isInAgentsTree,
   type SettingsSectionId,
-  watchersPage,
+  readOnlyPageAccess,
 } from '../sections.ts'
 import { useSettingsHostKey } from '../widgets/usePairedHostSettingsView.ts'
 
@@ -23,11 +23,11 @@ type Props = { section: SettingsSectionId; machine: SettingsMachine | undefined;
  * Wraps a page for a device with read-only access to the host. Disables the page's controls, or replaces the
  * page if the host doesn't send its data to such devices.
  */
-export function WatchedPage({ section, machine, children }: Props) {
-  const reason = useWatchingReason(useHostOfPage(section, machine))
-  const way = watchersPage(section)
-  if (!reason || way === 'open') return children
-  if (way === 'locked' || isAgentSection(section))
+export function ReadOnlyPage({ section, machine, children }: Props) {
+  const reason = useReadOnlyReason(useHostOfPage(section, machine))
+  const access = readOnlyPageAccess(section)
+  if (!reason || access === 'open') return children
+  if (access === 'locked' || isAgentSection(section))
     return <LockedControls reason={reason}>{children}</LockedControls>
   return (
     <SettingsPage title={settingsSectionLabel(section)}>

@@ -14,7 +14,7 @@ import { parsePastedPrompt, type PasteContext, type PastePiece } from './parsePa
  */
 let copied: { text: string; segments: PromptSegment[] } | undefined
 
-export function copyFromEditor(range: Range): string {
+export function copyWithChips(range: Range): string {
   const segments = parseComposerDom(range.cloneContents())
   const text = segments.map(segmentPromptText).join('')
   copied = { text, segments }
@@ -22,7 +22,7 @@ export function copyFromEditor(range: Range): string {
 }
 
 /** Replaces the selection with pasted text. Returns the MCP servers that have to be enabled for it. */
-export function pasteIntoEditor(
+export function pasteWithChips(
   editor: ComposerEditor,
   text: string,
   commands: readonly SlashCommandEntry[],

@@ -1,5 +1,5 @@
 /** Addresses that a build may provide. Without one, the app sends no requests there, and hides the links. */
-export function makerServices() {
+export function serviceUrls() {
   const env = import.meta.env as Record<string, string | undefined>
   return {
     changelog: env.VITE_CHANGELOG_URL,

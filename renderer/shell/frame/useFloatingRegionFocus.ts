@@ -5,13 +5,13 @@ import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
  * Moves the focus from the content below a floating region into it, because the user couldn't see what they
  * type there. Returns the focus when the region closes.
  */
-export function useKeysOfCovered(regionRef: RefObject<HTMLElement | null>, isFloating: boolean): void {
+export function useFloatingRegionFocus(regionRef: RefObject<HTMLElement | null>, isFloating: boolean): void {
   useEffect(() => {
     const region = regionRef.current
     const shell = region?.closest('.quorvane-shell')
     if (!isFloating || !region || !shell) return undefined
     let covered: Element | undefined
-    function takeKeys() {
+    function takeFocus() {
       const focused = document.activeElement
       // In Safari and by touch, pressing a button doesn't focus it. Without any focus, Escape wouldn't reach
       // the region.
@@ -24,11 +24,11 @@ export function useKeysOfCovered(regionRef: RefObject<HTMLElement | null>, isFlo
       }
       region!.focus({ preventScroll: true })
     }
-    takeKeys()
+    takeFocus()
     // The menu that opened the panel returns the focus only once it is gone.
-    shell.addEventListener('focusin', takeKeys)
+    shell.addEventListener('focusin', takeFocus)
     return () => {
-      shell.removeEventListener('focusin', takeKeys)
+      shell.removeEventListener('focusin', takeFocus)
       requestAnimationFrame(() => {
         const focused = document.activeElement
         const isUnclaimed =
