@@ -41,7 +41,7 @@ it('lets go of a thread that was there before the page was loaded, and that the 
   const { useAppStore } = await import('../state/app/store.ts')
   const { remoteThreadId } = await import('../runtime/values/remoteIds.ts')
   const { client, connectionKey } = world
-  const lost = { remoteId: 'lost', title: 'Written after the backup', createdAt: '2020-01-01T00:00:00Z' }
+  const lost = { remoteId: 'lost', title: 'Written after the backup', createdAt: new Date().toISOString() }
   useAppStore.setState(({ threads }) => ({
     threads: [...threads, { ...threads[0]!, ...lost, id: remoteThreadId(connectionKey, 'lost') }],
   }))

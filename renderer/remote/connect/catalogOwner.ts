@@ -17,7 +17,7 @@ import { withClient } from '../clients/withClient.ts'
 import { applyManualOrder } from '../rows/applyManualOrder.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { forgetProjectLocally, forgetVisualThread } from '../rows/forgetRows.ts'
-import { unconfirmedThreads } from '../rows/unconfirmedThreads.ts'
+import { threadsInUse } from '../rows/unconfirmedThreads.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
@@ -50,9 +50,9 @@ const deps: CatalogSyncDeps = {
   runtimeStatus: (key) => hostOf(key)?.status,
   restoredThreadIds(key) {
     const state = useAppStore.getState()
-    const isUnconfirmed = unconfirmedThreads(key, state)
+    const isInUse = threadsInUse(state)
     return state.threads.flatMap((thread) =>
-      thread.remoteServerId === key && thread.remoteId && !isUnconfirmed(thread) ? thread.remoteId : [],
+      thread.remoteServerId === key && thread.remoteId && !isInUse(thread) ? thread.remoteId : [],
     )
   },
 

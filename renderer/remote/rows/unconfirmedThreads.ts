@@ -11,19 +11,27 @@ type Launches = Pick<
 >
 
 /**
- * Returns a function that checks whether a thread is in use, or so new that its host may not list it yet.
- * Lists that were read before such a thread was created must not remove it. Call this before applying the new
- * list.
+ * Returns a function that checks whether a thread is in use or still being created, so that its row must stay
+ * although its host lacks it.
  */
-export function unconfirmedThreads(connectionKey: string, state: Launches): (thread: Thread) => boolean {
-  const delivered = deliveredThreads(connectionKey)
+export function threadsInUse(state: Launches): (thread: Pick<Thread, 'id'>) => boolean {
   const held = threadHolds()
-  const newSince = Date.now() - LONGEST_LIST_READ_MS
-  return ({ id, remoteId, createdAt }) =>
+  return ({ id }) =>
     held.has(id) ||
     state.provisioningWorktreeThreadIds[id] === true ||
     state.pendingThreadLaunches[id] !== undefined ||
     state.connectingThreadIds[id] !== undefined ||
-    isUnconfirmedByHost(id) ||
-    (Date.parse(createdAt) > newSince && !delivered.has(remoteId ?? ''))
+    isUnconfirmedByHost(id)
+}
+
+/**
+ * Like `threadsInUse`, but includes threads that are so new that the host's list may lack them. Lists that
+ * were read before such a thread was created must not remove it. Call this before applying the new list.
+ */
+export function unconfirmedThreads(connectionKey: string, state: Launches): (thread: Thread) => boolean {
+  const delivered = deliveredThreads(connectionKey)
+  const isInUse = threadsInUse(state)
+  const newSince = Date.now() - LONGEST_LIST_READ_MS
+  return (thread) =>
+    isInUse(thread) || (Date.parse(thread.createdAt) > newSince && !delivered.has(thread.remoteId ?? ''))
 }
