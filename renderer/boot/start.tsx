@@ -13,7 +13,7 @@ import { trackKeyboardUse } from '../frame/util/keyboardUse.ts'
 import { trackKeyboardNavigation } from './keyboardNavigation.ts'
 import { appName } from './productName.ts'
 import { RendererErrorBoundary } from './RendererErrorBoundary.tsx'
-import { restCaret } from './restCaret.ts'
+import { stopIdleCaretBlink } from './stopIdleCaretBlink.ts'
 import { recoverFromStaleBuild } from './staleBuild.ts'
 import { startFolders } from './startFolders.ts'
 import { showUncaughtFailure } from './showUncaughtFailure.ts'
@@ -26,7 +26,7 @@ import { watchWindowErrors } from './windowErrors.ts'
  */
 
 trackWindowAttention()
-restCaret()
+stopIdleCaretBlink()
 copyAsWritten()
 const bridge = readBridge()
 document.title = appName(bridge?.channel)

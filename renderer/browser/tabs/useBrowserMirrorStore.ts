@@ -13,7 +13,7 @@ import type {
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { copyAwaitedText } from '../../frame/toast/onFreshPress.ts'
+import { copyAwaitedText } from '../../frame/toast/withUserActivation.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { useBrowserTabsStore } from './useBrowserTabsStore.ts'
 

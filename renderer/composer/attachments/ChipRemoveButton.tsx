@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { returnToPrompt } from '../controls/focusPrompt.ts'
+import { returnFocusToPrompt } from '../controls/focusPrompt.ts'
 
 export function ChipRemoveButton({ label, onRemove }: { label: string; onRemove: () => void }) {
   return (
@@ -13,7 +13,7 @@ export function ChipRemoveButton({ label, onRemove }: { label: string; onRemove:
         event.stopPropagation()
         // If the focus is inside the chip, move it to the prompt before the chip is unmounted.
         if (event.currentTarget.parentElement?.contains(document.activeElement))
-          returnToPrompt(event.currentTarget)
+          returnFocusToPrompt(event.currentTarget)
         onRemove()
       }}
     >

@@ -7,7 +7,7 @@ import { useEnterSends } from '../../runtime/values/hardwareKeyboard.ts'
 import { ComposerButton, type ComposerButtonProps } from './ComposerButton.tsx'
 import { ControlBar, type ControlBarProps } from './ControlBar.tsx'
 import { FileDropOverlay, type FileDropProps } from './FileDropOverlay.tsx'
-import { returnToPrompt } from './focusPrompt.ts'
+import { returnFocusToPrompt } from './focusPrompt.ts'
 import { scheduleTransitionCleanup } from './scheduleTransitionCleanup.ts'
 
 export type ThreadComposerProps = ComposerButtonProps &
@@ -41,7 +41,7 @@ export function ThreadComposer(props: ThreadComposerProps) {
     <ControlBar
       {...props}
       button={<ComposerButton {...props} />}
-      onReturnFocus={() => returnToPrompt(shell)}
+      onReturnFocus={() => returnFocusToPrompt(shell)}
     />
   )
   if (props.toolbarOnly) return bar

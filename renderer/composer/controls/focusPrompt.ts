@@ -2,7 +2,7 @@ import { createContext } from 'react'
 import { whenUncovered } from '../../frame/controls/sheet/whenUncovered.ts'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
-import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
+import { hasOnScreenKeyboard } from '../../runtime/values/hardwareKeyboard.ts'
 
 const PROMPT_SELECTOR =
   '[data-composer-input-anchor] :is(textarea, [contenteditable="true"], input:not([type="hidden"]))'
@@ -35,8 +35,8 @@ function focusPrompt(within: Element | null, isWanted = () => true): void {
  * Returns the focus to the prompt after a click in the composer, unless the user has focused another field
  * meanwhile. Does nothing on devices with an on-screen keyboard.
  */
-export function returnToPrompt(within: Element | null): void {
-  if (hasKeyboardOnGlass()) return
+export function returnFocusToPrompt(within: Element | null): void {
+  if (hasOnScreenKeyboard()) return
   const left = document.activeElement
   const isWanted = () => {
     const { activeElement, body } = document

@@ -9,7 +9,7 @@ import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
-import { returnToPrompt } from '../controls/focusPrompt.ts'
+import { returnFocusToPrompt } from '../controls/focusPrompt.ts'
 import { selectRange } from './caret.ts'
 import { SLOT_SELECTOR } from './createComposerUndoHistory.ts'
 
@@ -41,7 +41,7 @@ export function ChipSlots({ root }: { root: HTMLElement }) {
       <SelectionPreview
         text={slot.parentElement?.dataset.selectionText ?? ''}
         onLeave={() => writeBehind(slot.parentElement, root)}
-        onClose={() => returnToPrompt(root)}
+        onClose={() => returnFocusToPrompt(root)}
       />
     )
     return createPortal(content, slot, index)

@@ -2,7 +2,7 @@ import { AudioLines, Mic, MicOff, PhoneOff, Volume2, VolumeX } from 'lucide-reac
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
-import { useKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
+import { useOnScreenKeyboard } from '../../runtime/values/hardwareKeyboard.ts'
 import { threadVoiceSession, useThreadVoiceStore } from './threadVoiceSession.ts'
 
 type ButtonProps = { scopeId: string; isDisabled?: boolean; isQuiet?: boolean; onStart?: () => void }
@@ -15,7 +15,7 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
   const phase = useThreadVoiceStore((voice) =>
     [voice.threadId, voice.scopeId].includes(scopeId) ? voice.phase : 'idle',
   )
-  const hasKeyboardOnGlass = useKeyboardOnGlass()
+  const hasOnScreenKeyboard = useOnScreenKeyboard()
   const { label, icon } = {
     idle: { label: t('Start a voice conversation'), icon: <AudioLines /> },
     connecting: { label: t('Connecting…'), icon: <PixelLoader size="sm" /> },
@@ -28,7 +28,7 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
       tooltipDelay={0}
       // Starting takes the focus from the prompt on devices with an on-screen keyboard, so that the keyboard
       // closes. It would cover half of the conversation.
-      preventFocusOnPress={phase !== 'idle' || !hasKeyboardOnGlass}
+      preventFocusOnPress={phase !== 'idle' || !hasOnScreenKeyboard}
       isDisabled={phase === 'idle' && isDisabled}
       onPress={() => (phase === 'idle' ? onStart?.() : threadVoiceSession.stopScope(scopeId))}
     >

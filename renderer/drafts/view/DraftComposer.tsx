@@ -6,7 +6,7 @@ import { attachPastedFiles } from '../../composer/attachments/attachPastedFiles.
 import { composerShortcutAction } from '../../composer/composerShortcutAction.ts'
 import { runComposerControlAction } from '../../composer/controls/runComposerControlAction.ts'
 import { PresentationModeTabs } from '../../composer/controls/small/PresentationModeTabs.tsx'
-import { focusComposerInSight, returnToPrompt } from '../../composer/controls/focusPrompt.ts'
+import { focusComposerInSight, returnFocusToPrompt } from '../../composer/controls/focusPrompt.ts'
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
 import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
 import { ComposerInput } from '../../composer/input/ComposerInput.tsx'
@@ -24,7 +24,7 @@ import { createDeferredComponent } from '../../shell/deferred/createDeferredComp
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, devicePlatform, readBridge } from '../../runtime/bridge.ts'
-import { hasKeyboardOnGlass, useEnterSends } from '../../runtime/values/hardwareKeyboard.ts'
+import { hasOnScreenKeyboard, useEnterSends } from '../../runtime/values/hardwareKeyboard.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
@@ -137,7 +137,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
           supportsTerminal
           presentationMode={choice.selection.presentationMode}
           onChange={choice.changePresentationMode}
-          onPointed={() => hasKeyboardOnGlass() || focusComposerInSight(composerKey)}
+          onPointed={() => hasOnScreenKeyboard() || focusComposerInSight(composerKey)}
         />
       )}
       <ThreadComposer
@@ -185,7 +185,9 @@ export function DraftComposer(props: ThreadDraftViewProps) {
                 <div
                   role="presentation"
                   className="contents"
-                  onClickCapture={({ detail, currentTarget }) => detail > 0 && returnToPrompt(currentTarget)}
+                  onClickCapture={({ detail, currentTarget }) =>
+                    detail > 0 && returnFocusToPrompt(currentTarget)
+                  }
                 >
                   <ExperimentCandidatesDock
                     candidates={candidates}

@@ -2,7 +2,7 @@ import { editor, type IDisposable, KeyCode, KeyMod, Uri } from 'monaco-editor/ed
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
 import { t } from '../../frame/text/t.ts'
-import { movesByKeys } from '../../frame/util/keyboardUse.ts'
+import { isNavigatingByKeyboard } from '../../frame/util/keyboardUse.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
@@ -97,7 +97,7 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
       registerEditorFind(codeEditor)
       // For keyboard users, turn on the mode in which screen readers can read more than the current line. It
       // is slow in long files.
-      codeEditor.updateOptions({ accessibilitySupport: movesByKeys() ? 'on' : 'auto' })
+      codeEditor.updateOptions({ accessibilitySupport: isNavigatingByKeyboard() ? 'on' : 'auto' })
     }),
     keepCursorInSight(codeEditor),
     codeEditor.addAction({

@@ -3,7 +3,7 @@ import type { HostPorts, PortForward } from '../../contracts/records/hosts/forwa
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { copyAwaitedText } from '../../frame/toast/onFreshPress.ts'
+import { copyAwaitedText } from '../../frame/toast/withUserActivation.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { withClient } from '../../remote/clients/withClient.ts'

@@ -4,7 +4,7 @@ import { t } from '../text/t.ts'
 import { askToDiscard } from './askToDiscard.ts'
 import { useClosedByBack } from './closedByBack.ts'
 import { keepButtonsInPlace } from './keepButtonsInPlace.ts'
-import { EditedFormsContext, useAskedBeforeLeaving } from './leavePage.ts'
+import { EditedFormsContext, useConfirmBeforeLeaving } from './leavePage.ts'
 import { useClosingPress } from './useClosingPress.ts'
 
 export interface ModalProps {
@@ -48,7 +48,7 @@ export function Modal({
   }
   const closesAtPress = useClosingPress(isOpen)
   useClosedByBack(isOpen, () => void (ignoresEscape || close()))
-  useAskedBeforeLeaving(isOpen && isEdited, () => isLocked || onOpenChange(false))
+  useConfirmBeforeLeaving(isOpen && isEdited, () => isLocked || onOpenChange(false))
   return (
     <KitModal.Backdrop
       isOpen={isOpen}

@@ -10,7 +10,7 @@ const editedForms = new Set<() => void>()
 export const EditedFormsContext = createContext<Dispatch<SetStateAction<number>>>(() => undefined)
 
 /** For a form whose text isn't saved anywhere else. Its page and its dialog ask before they close. */
-export function useAskedBeforeLeaving(isEdited: boolean, discard?: () => void): void {
+export function useConfirmBeforeLeaving(isEdited: boolean, discard?: () => void): void {
   const close = useEffectEvent(() => discard?.())
   const countInDialog = use(EditedFormsContext)
   useEffect(() => {

@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { AskedConfirmation } from './AskedConfirmation.tsx'
 import { keepFocusInDialogs } from './keepFocusInDialogs.ts'
-import { useAskedBeforeLeaving } from './leavePage.ts'
+import { useConfirmBeforeLeaving } from './leavePage.ts'
 import { Modal } from './Modal.tsx'
 import { ResponsiveMenuSurface } from './ResponsiveMenuSurface.tsx'
 import { MobileSheet } from './sheet/MobileSheet.tsx'
@@ -99,7 +99,7 @@ function HalfFilled({ frame }: { frame: Frame }) {
 
 function MachineForm() {
   const [name, setName] = useState('')
-  useAskedBeforeLeaving(name !== '')
+  useConfirmBeforeLeaving(name !== '')
   return <TextField label="Name" value={name} onChange={setName} />
 }
 

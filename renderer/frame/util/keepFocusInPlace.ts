@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react'
-import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
+import { hasOnScreenKeyboard } from '../../runtime/values/hardwareKeyboard.ts'
 
 /**
  * For the `onMouseDown` of a button that shows or hides something in a pane while the user types, maybe in
@@ -7,5 +7,5 @@ import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
  * to. An on-screen keyboard closes, since it would cover what is shown.
  */
 export function keepFocusInPlace(event: MouseEvent): void {
-  if (!hasKeyboardOnGlass()) event.preventDefault()
+  if (!hasOnScreenKeyboard()) event.preventDefault()
 }

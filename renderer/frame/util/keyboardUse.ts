@@ -6,7 +6,7 @@ let wasReachedByTab = false
  * Whether the user last moved by Tab and has pressed nothing by pointer since, as screen reader users do.
  * Browsers don't reveal whether there is a screen reader.
  */
-export const movesByKeys = (): boolean => isKeyboardOnly
+export const isNavigatingByKeyboard = (): boolean => isKeyboardOnly
 
 /** Whether the focus got to its place by Tab, and nothing was pressed there since. */
 export const isPassingByTab = (): boolean => wasReachedByTab

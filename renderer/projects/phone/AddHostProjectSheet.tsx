@@ -4,7 +4,7 @@ import type { ProjectCommand } from '../../contracts/records/projects/projectCom
 import { Button } from '../../frame/controls/Button.tsx'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { SheetMenuList } from '../../frame/controls/menu/SheetMenuList.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
@@ -47,7 +47,7 @@ function AddSteps({ desktopId, onDone }: { desktopId: string; onDone: () => void
   const { clone } = entries
   const kept = clone ? { ...entries, clone: { ...clone, text: withoutCredentials(clone.text) } } : entries
   typedHostProject.useKept(desktopId, mode && entries[mode.id] ? { mode: mode.id, entries: kept } : undefined)
-  useAskedBeforeLeaving(Object.values(entries).some(({ text }) => text.trim() !== ''))
+  useConfirmBeforeLeaving(Object.values(entries).some(({ text }) => text.trim() !== ''))
   const chooseAgain = () => setMode(undefined)
   // Register after the sheet itself, so that the back button returns to the modes first. Also needed if the
   // mode was set from the start.

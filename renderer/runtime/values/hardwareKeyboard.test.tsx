@@ -33,7 +33,7 @@ it("lets Enter send from a tablet's real keyboard, and not from the one on its s
   // Simulate a reload, after which the hardware keyboard is still known.
   const again = './hardwareKeyboard.ts?again'
   const reloaded = (await import(/* @vite-ignore */ again)) as typeof HardwareKeyboard
-  expect(reloaded.hasKeyboardOnGlass()).toBe(false)
+  expect(reloaded.hasOnScreenKeyboard()).toBe(false)
 
   // The hardware keyboard is detached, and focusing a field opens the on-screen keyboard.
   covered.mockReturnValue(innerHeight - 300)

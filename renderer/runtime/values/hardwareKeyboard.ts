@@ -26,9 +26,9 @@ export function useEnterSends(): boolean {
 }
 
 /** Whether focusing a field would open an on-screen keyboard, which covers half of the screen. */
-export const hasKeyboardOnGlass = (): boolean => isCoarseInput() && !useKeyboard.getState().isReal
+export const hasOnScreenKeyboard = (): boolean => isCoarseInput() && !useKeyboard.getState().isReal
 
-export const useKeyboardOnGlass = (): boolean => !useEnterSends()
+export const useOnScreenKeyboard = (): boolean => !useEnterSends()
 
 function followKeys(): () => void {
   if (followers++ === 0) {

@@ -1,6 +1,6 @@
 import { parseHttpUrl } from '../../contracts/helpers/parseUrl.ts'
 import { t } from '../../frame/text/t.ts'
-import { onFreshPress } from '../../frame/toast/onFreshPress.ts'
+import { withUserActivation } from '../../frame/toast/withUserActivation.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../bridge.ts'
 import { isBrowserHost } from '../clientRuntime.ts'
@@ -28,7 +28,7 @@ export async function openAwaitedUrl(
 ): Promise<void> {
   // The blank page has the same origin as this one, so never send it to a script URL.
   if (isBrowserHost() && !parseHttpUrl(url)) return openSystemBrowserUrl(url)
-  await onFreshPress(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
+  await withUserActivation(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
     title: t('The page is ready to open.'),
     label: t('Open'),
     // Open the address directly: an installed app on a phone may not be able to navigate a blank page.

@@ -7,7 +7,7 @@ import { lazy, text } from '../../contracts/kit.ts'
 import type { Project, ProjectAction } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { TextArea, type TextAreaProps } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
 import { offerUndo } from '../../frame/toast/offerUndo.ts'
@@ -97,7 +97,7 @@ function NewActionCard({ projectId }: { projectId: string }) {
   const name = draft.name.trim()
   const command = draft.command.trim()
   const isComplete = name !== '' && command !== ''
-  useAskedBeforeLeaving(name !== '' || command !== '', () => typedAction.forget(projectId))
+  useConfirmBeforeLeaving(name !== '' || command !== '', () => typedAction.forget(projectId))
   function add(): void {
     if (!isComplete) return
     changeGroupProjectAction(projectId, {

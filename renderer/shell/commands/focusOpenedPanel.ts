@@ -1,4 +1,4 @@
-import { movesByKeys } from '../../frame/util/keyboardUse.ts'
+import { isNavigatingByKeyboard } from '../../frame/util/keyboardUse.ts'
 
 const LOADS_WITHIN_MS = 30_000
 const TRY_MS = 50
@@ -9,7 +9,7 @@ const TRY_MS = 50
  * and go on typing.
  */
 export function focusOpenedPanel(): void {
-  if (!movesByKeys()) return
+  if (!isNavigatingByKeyboard()) return
   const before = document.activeElement
   const startedAt = Date.now()
   const timer = setInterval(() => {

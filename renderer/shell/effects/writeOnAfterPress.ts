@@ -1,5 +1,5 @@
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
-import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
+import { hasOnScreenKeyboard } from '../../runtime/values/hardwareKeyboard.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { lastFieldInSight } from './returnLostFocus.ts'
 
@@ -74,7 +74,7 @@ export function writeOnAfterPress(): () => void {
 function fieldAfterPress(button: Element): HTMLElement | undefined {
   // If the press has opened a thread, its composer will take the focus itself.
   const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
-  if (isOpening || hasKeyboardOnGlass() || button.closest(LISTS)) return undefined
+  if (isOpening || hasOnScreenKeyboard() || button.closest(LISTS)) return undefined
   const field = lastFieldInSight(button)
   const form = button.closest(FORM)
   return field?.matches(TEXT) && (!form || form.contains(field)) ? field : undefined

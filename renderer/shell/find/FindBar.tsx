@@ -1,7 +1,7 @@
 import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react'
 import type { KeyboardEvent, MouseEvent, Ref } from 'react'
 import { isComposing } from '../../frame/util/isComposing.ts'
-import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
+import { hasOnScreenKeyboard } from '../../runtime/values/hardwareKeyboard.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 
@@ -44,7 +44,7 @@ export function FindBar({ ref, placeholder = t('Find'), className, ...props }: P
    * Clicks by keyboard have `detail` 0.
    */
   function handleClick({ currentTarget, detail }: MouseEvent): void {
-    if (detail > 0 && !hasKeyboardOnGlass()) currentTarget.querySelector('input')?.focus()
+    if (detail > 0 && !hasOnScreenKeyboard()) currentTarget.querySelector('input')?.focus()
   }
   const count = `${matchCount}${props.matchCountCapped ? '+' : ''}`
   return (

@@ -4,7 +4,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { leavePage } from '../../frame/controls/leavePage.ts'
 import { t } from '../../frame/text/t.ts'
 import { isComposingKey } from '../../frame/util/isComposing.ts'
-import { movesByKeys } from '../../frame/util/keyboardUse.ts'
+import { isNavigatingByKeyboard } from '../../frame/util/keyboardUse.ts'
 import { expandSidebar } from '../../state/panels/useSidebarOverlayStore.ts'
 import { MobilePageHeaderSlot } from '../phone/pageSlots.tsx'
 import { usePhonePage } from '../phone/usePhonePage.ts'
@@ -49,7 +49,7 @@ function usePageKeys(title: string, onBack: (() => void) | undefined): RefObject
   useEffect(() => {
     // Browsers remove the focus from a removed element only with the next frame.
     const timer = setTimeout(() => {
-      if (movesByKeys() && document.activeElement === document.body) back.current?.focus()
+      if (isNavigatingByKeyboard() && document.activeElement === document.body) back.current?.focus()
     }, 50)
     return () => clearTimeout(timer)
   }, [title, page])

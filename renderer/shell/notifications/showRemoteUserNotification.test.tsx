@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { useAppStore } from '../../state/app/store.ts'
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { testThread } from '../../state/app/testStore.ts'
-import { readBesidePanes } from '../effects/readBesidePanes.ts'
+import { trackReadingOutsidePanes } from '../effects/trackReadingOutsidePanes.ts'
 import { showRemoteUserNotification } from './showRemoteUserNotification.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
@@ -62,7 +62,7 @@ it.each([
   // The user returns to this tab while the other tabs are still being asked.
   useAppStore.setState({ view: { kind: 'thread', panes: ['seen'] } })
   // The thread "own" is covered.
-  const stops = [readBesidePanes('beside', () => true), readBesidePanes('own', () => false)]
+  const stops = [trackReadingOutsidePanes('beside', () => true), trackReadingOutsidePanes('own', () => false)]
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval (quorvane-thread-own)'])
   stops.forEach((stop) => stop())

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
-import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
+import { hasOnScreenKeyboard } from '../../runtime/values/hardwareKeyboard.ts'
 import { lastFieldInSight } from '../effects/returnLostFocus.ts'
 import { focusOpenComposer } from './focusOpenComposer.ts'
 
@@ -33,5 +33,5 @@ export function useFocusWhileVisible(isVisible: boolean) {
 function keysBefore(): Element | null {
   const opener = document.activeElement
   const isPressed = opener?.matches('button:not(:focus-visible), [role=button]:not(:focus-visible)')
-  return (isPressed && !hasKeyboardOnGlass() && lastFieldInSight()) || opener
+  return (isPressed && !hasOnScreenKeyboard() && lastFieldInSight()) || opener
 }

@@ -4,7 +4,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { AskedConfirmation } from '../../frame/controls/AskedConfirmation.tsx'
-import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { useAppStore } from '../../state/app/store.ts'
@@ -107,7 +107,7 @@ it('asks before the way back loses what was typed, and never leaves the product 
 
 function Actions() {
   const [name, setName] = useState('')
-  useAskedBeforeLeaving(name !== '')
+  useConfirmBeforeLeaving(name !== '')
   return <TextField label="Name" value={name} onChange={setName} />
 }
 

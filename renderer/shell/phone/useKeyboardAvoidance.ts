@@ -3,7 +3,7 @@ import { detectClientPlatform } from '../../runtime/values/platform.ts'
 import { recallKeyboardHeight, rememberKeyboardHeight } from './keyboardFocusShared.ts'
 import { lockScrollForKeyboard, unlockScrollForKeyboard } from './keyboardScrollLock.ts'
 import { useKeyboardOffset } from './useKeyboardOffset.ts'
-import { placeMenusAnew } from './useRoomAboveKeyboard.ts'
+import { repositionMenus } from './useRoomAboveKeyboard.ts'
 
 /** A smaller difference comes from a toolbar of the browser. */
 const LEAST_KEYBOARD_PX = 120
@@ -30,7 +30,7 @@ export function useKeyboardAvoidance() {
   }
 
   const paddingBottom = isOpen ? height : isInputFocused && isCovered ? recallKeyboardHeight() : 0
-  useLayoutEffect(placeMenusAnew, [paddingBottom])
+  useLayoutEffect(repositionMenus, [paddingBottom])
 
   return {
     style: { paddingBottom },

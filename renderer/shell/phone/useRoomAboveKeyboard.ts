@@ -24,11 +24,11 @@ function useShorterWindow(isWanted: boolean): void {
     const { style } = document.documentElement
     if (height === 0) return
     style.setProperty('--keyboard-height', `${height}px`)
-    placeMenusAnew()
+    repositionMenus()
     showFocusedField(innerHeight - height)
     return () => {
       style.removeProperty('--keyboard-height')
-      placeMenusAnew()
+      repositionMenus()
     }
   }, [height])
 }
@@ -37,7 +37,7 @@ function useShorterWindow(isWanted: boolean): void {
  * Makes open menus update their position. They have done so when the keyboard moved, but before their buttons
  * moved with it.
  */
-export function placeMenusAnew(): void {
+export function repositionMenus(): void {
   window.dispatchEvent(new Event('resize'))
 }
 

@@ -4,7 +4,7 @@ import { type ITheme, Terminal } from '@xterm/xterm'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { t } from '../../frame/text/t.ts'
-import { movesByKeys } from '../../frame/util/keyboardUse.ts'
+import { isNavigatingByKeyboard } from '../../frame/util/keyboardUse.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { findServer } from '../../projects/machines/machine.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
@@ -151,7 +151,7 @@ export class LiveTerminal {
       // Enable this only for keyboard users. It maintains a text copy of the screen and announces new output,
       // which is slow.
       this.widget.textarea?.addEventListener('focus', () => {
-        this.widget.options.screenReaderMode = movesByKeys()
+        this.widget.options.screenReaderMode = isNavigatingByKeyboard()
       })
     }
     const unregister = this.#options.readOnly

@@ -1,7 +1,7 @@
 import { proposedPlan } from '../../contracts/helpers/proposedPlan.ts'
 import { shownAnswersText } from '../../contracts/helpers/shownAnswersText.ts'
 import { t } from '../../frame/text/t.ts'
-import { copyAwaitedText } from '../../frame/toast/onFreshPress.ts'
+import { copyAwaitedText } from '../../frame/toast/withUserActivation.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { getThread } from '../../state/selectors/records.ts'

@@ -2,7 +2,7 @@ import { useCopied } from '../../frame/util/useCopied.ts'
 import { Check, Copy, Download } from 'lucide-react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
-import { copyOnFreshPress, copyPromised } from '../../frame/toast/onFreshPress.ts'
+import { copyWithUserActivation, copyPromised } from '../../frame/toast/withUserActivation.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { runKeyedAction, usePendingActionsStore } from '../../remote/keyedActions.ts'
@@ -36,7 +36,7 @@ export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm'
         if (await callHost('copyImageToClipboard', { data })) confirmCopy()
         else toast.danger(t("The image couldn't be copied."))
       }
-      await copyOnFreshPress(copyNow, t('The image is ready to copy.'))
+      await copyWithUserActivation(copyNow, t('The image is ready to copy.'))
     })
   const save = () =>
     run(t("The image couldn't be saved."), async () => {

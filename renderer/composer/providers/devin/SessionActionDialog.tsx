@@ -4,7 +4,7 @@ import { TextField } from '@heroui/react/textfield'
 import { useEffect, useRef, useState } from 'react'
 import { useComposerInputInboxStore } from '../../inbox/useComposerInputInboxStore.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
-import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { type Message, t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
@@ -105,7 +105,7 @@ type FormProps = {
 function ReviseCommandForm({ isDisabled, isPending, onSubmit }: FormProps) {
   const [command, setCommand] = useState('')
   const [note, setNote] = useState('')
-  useAskedBeforeLeaving(Boolean(command || note))
+  useConfirmBeforeLeaving(Boolean(command || note))
   const isLocked = isDisabled || isPending
   return (
     <form

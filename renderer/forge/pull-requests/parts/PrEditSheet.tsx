@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { isComposing } from '../../../frame/util/isComposing.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
-import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { MobileSheet } from '../../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { CommentComposerField } from './CommentComposerField.tsx'
@@ -67,6 +67,6 @@ export function PrEditSheet(props: Props) {
 
 /** A separate component, because the hook only works inside the sheet. */
 function AskedBeforeLeaving({ isEdited }: { isEdited: boolean }) {
-  useAskedBeforeLeaving(isEdited)
+  useConfirmBeforeLeaving(isEdited)
   return null
 }

@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
 import { AskedConfirmation } from '../AskedConfirmation.tsx'
-import { useAskedBeforeLeaving } from '../leavePage.ts'
+import { useConfirmBeforeLeaving } from '../leavePage.ts'
 import { MobileSheet } from './MobileSheet.tsx'
 import { endOfDrag } from './sheetDrag.ts'
 
@@ -75,7 +75,7 @@ it('is dragged up to show more, back, and down to close; focus returns', async (
 
 it('goes back up when it is dragged away from a form that its user then keeps', async () => {
   function Form() {
-    useAskedBeforeLeaving(true)
+    useConfirmBeforeLeaving(true)
     return <p>Half filled</p>
   }
   await render(

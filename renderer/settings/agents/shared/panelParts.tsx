@@ -2,7 +2,7 @@ import { Input } from '@heroui/react/input'
 import { ChevronRight, RotateCcw, TriangleAlert } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
-import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import type { SelectProps } from '../../../frame/controls/select/selectOption.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -119,7 +119,7 @@ type FormProps = {
 
 export function PanelForm({ isEdited, onDiscard, onSubmit, ...props }: FormProps) {
   const [isSubmitting, setSubmitting] = useState(false)
-  useAskedBeforeLeaving(isEdited && !isSubmitting, onDiscard)
+  useConfirmBeforeLeaving(isEdited && !isSubmitting, onDiscard)
   async function submit() {
     setSubmitting(true)
     await onSubmit()

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { shallow } from 'zustand/shallow'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
-import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { typedEnvironment } from './typedMachines.ts'
@@ -26,7 +26,7 @@ export function ManagedEnvironmentForm(props: Props) {
   const [form, setForm] = useState(() => typedEnvironment.read(formPlace) ?? initial)
   const isEdited = !shallow(form, initial)
   typedEnvironment.useKept(formPlace, isEdited ? form : undefined)
-  useAskedBeforeLeaving(isEdited, () => typedEnvironment.forget(formPlace))
+  useConfirmBeforeLeaving(isEdited, () => typedEnvironment.forget(formPlace))
   const canSubmit = !isBusy && form.label.trim() !== '' && form.target.trim() !== ''
   const field = (name: keyof EnvironmentForm) => ({
     value: form[name],

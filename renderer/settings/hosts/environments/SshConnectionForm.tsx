@@ -4,7 +4,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
-import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { msg, t } from '../../../frame/text/t.ts'
 import { useAsyncOperation } from '../../../frame/util/useAsyncOperation.ts'
@@ -39,7 +39,9 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
   const change = (part: Partial<typeof form>) => setForm((before) => ({ ...before, ...part }))
   const [aliases, setAliases] = useState<string[]>([])
   const { busy, error, run } = useAsyncOperation()
-  useAskedBeforeLeaving([label, target, portText, identityFile].some(Boolean), () => typedSshMachine.forget())
+  useConfirmBeforeLeaving([label, target, portText, identityFile].some(Boolean), () =>
+    typedSshMachine.forget(),
+  )
   useEffect(() => {
     // The suggestions are optional: the user can type any host.
     ignoreFailure(callHost('sshDiscoverHosts').then((hosts) => setAliases(hosts.map(({ alias }) => alias))))

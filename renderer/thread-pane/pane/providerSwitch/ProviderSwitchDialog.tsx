@@ -12,7 +12,7 @@ import { Modal } from '../../../frame/controls/Modal.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
-import { hasKeyboardOnGlass } from '../../../runtime/values/hardwareKeyboard.ts'
+import { hasOnScreenKeyboard } from '../../../runtime/values/hardwareKeyboard.ts'
 import { resolveHostFileAccess } from '../../../runtime/values/hostFileAccess.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { type DraftContent, isEmptyDraft } from '../../../state/drafts/draftContent.ts'
@@ -125,7 +125,7 @@ export function ProviderSwitchDialog(props: Props) {
           ]}
           active={mode}
           onChange={setMode}
-          onPointed={() => hasKeyboardOnGlass() || focusComposerInSight(composerId)}
+          onPointed={() => hasOnScreenKeyboard() || focusComposerInSight(composerId)}
         />
         <p className="text-muted">
           {mode === 'switch'

@@ -2,7 +2,7 @@ import { PanelRight } from 'lucide-react'
 import { useState } from 'react'
 import { ResponsiveMenuSurface } from '../../../frame/controls/ResponsiveMenuSurface.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { useKeyboardOnGlass } from '../../../runtime/values/hardwareKeyboard.ts'
+import { useOnScreenKeyboard } from '../../../runtime/values/hardwareKeyboard.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { selectFocusedPaneId } from '../../../state/selectors/panes.ts'
@@ -23,7 +23,7 @@ type Props = {
 
 export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Props) {
   const isCompact = useCompactLayout()
-  const hasKeyboardOnGlass = useKeyboardOnGlass()
+  const hasOnScreenKeyboard = useOnScreenKeyboard()
   const [isOpen, setIsOpen] = useState(false)
   // When the user comes from another pane, the side panel follows the focus, and would at once
   // count as open for this pane.
@@ -51,7 +51,7 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
           aria-expanded={closesPanel || isOpen}
           // With the focus, the next space that the user types would close the panel. On a touch device, the
           // button takes the focus to close the keyboard.
-          preventFocusOnPress={!isCompact && !hasKeyboardOnGlass}
+          preventFocusOnPress={!isCompact && !hasOnScreenKeyboard}
           onPressStart={noteWhereFrom}
           onPress={closesPanel ? onHidePanel : () => changeOpen(true)}
         >

@@ -5,7 +5,7 @@ import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { focusAtCaret } from '../../../frame/util/focusAtCaret.ts'
 import { isComposing } from '../../../frame/util/isComposing.ts'
-import { hasKeyboardOnGlass, useEnterSends } from '../../../runtime/values/hardwareKeyboard.ts'
+import { hasOnScreenKeyboard, useEnterSends } from '../../../runtime/values/hardwareKeyboard.ts'
 import { lastFieldInSight, textOf } from '../../../shell/effects/returnLostFocus.ts'
 import { typesText } from '../../../shell/keys/keyChords.ts'
 import { isTextField } from '../../../shell/phone/useKeyboardOffset.ts'
@@ -38,7 +38,7 @@ export function QuestionFormShell(props: Props) {
     const tab = document.activeElement?.closest('[role=tablist] *')
     // Keep the focus on the tabs while the user moves along them with the arrow keys. After a click on a
     // tab, the user answers next.
-    if (!tab || !(tab.matches(':focus-visible') || hasKeyboardOnGlass()))
+    if (!tab || !(tab.matches(':focus-visible') || hasOnScreenKeyboard()))
       form.current?.querySelector<HTMLElement>(FIRST_CONTROL)?.focus()
   }, [activeStepId])
 

@@ -10,7 +10,7 @@ import { DeferredThreadPaneContainer } from '../../../../shell/deferred/deferred
 import { t } from '../../../../frame/text/t.ts'
 import { PanelMotionContext } from '../../../../shell/chrome/panelContexts.ts'
 import { StaticDndProvider } from '../../../../shell/drag/StaticDndProvider.tsx'
-import { readBesidePanes } from '../../../../shell/effects/readBesidePanes.ts'
+import { trackReadingOutsidePanes } from '../../../../shell/effects/trackReadingOutsidePanes.ts'
 import { useKeyboardAvoidance } from '../../../../shell/phone/useKeyboardAvoidance.ts'
 import { useKeyboardOffset } from '../../../../shell/phone/useKeyboardOffset.ts'
 import { useAppStore } from '../../../../state/app/store.ts'
@@ -32,7 +32,7 @@ export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
   useEffect(() => {
     // Settings or a CI run may cover the pull request, which stays open below.
     const isInSight = () => !panel.current?.closest('[data-covered]')
-    return conversationId ? readBesidePanes(conversationId, isInSight) : undefined
+    return conversationId ? trackReadingOutsidePanes(conversationId, isInSight) : undefined
   }, [conversationId])
   return (
     <div ref={panel} data-pr-ask-chat="" className="flex size-full min-h-0 flex-col bg-content">

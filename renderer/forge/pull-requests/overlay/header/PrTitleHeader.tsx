@@ -3,7 +3,7 @@ import { Pencil } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
-import { useAskedBeforeLeaving } from '../../../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../../../frame/controls/leavePage.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { isComposing } from '../../../../frame/util/isComposing.ts'
 import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
@@ -73,7 +73,7 @@ function TitleEditor({ title }: { title: string }) {
   // Compare with the text from when editing began: the title may have changed elsewhere since. Don't ask
   // while saving, because nothing would be lost.
   const isEdited = draft !== before && !isSaving
-  useAskedBeforeLeaving(isEdited, stop)
+  useConfirmBeforeLeaving(isEdited, stop)
 
   async function save(): Promise<void> {
     const wanted = draft.trim()

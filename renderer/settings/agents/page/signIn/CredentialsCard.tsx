@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { AgentStatus } from '../../../../contracts/records/agents/agentStatus.ts'
 import { SECRET_MASK } from '../../../../contracts/settings/agentSecrets.ts'
 import { Button } from '../../../../frame/controls/Button.tsx'
-import { useAskedBeforeLeaving } from '../../../../frame/controls/leavePage.ts'
+import { useConfirmBeforeLeaving } from '../../../../frame/controls/leavePage.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { saveCredentials } from '../../actions/signInActions.ts'
 import { signInSubject } from '../../actions/usePendingActions.ts'
@@ -23,7 +23,7 @@ export function CredentialsCard({ page: { host, actions, signIn }, status, agent
     const value = entries[name]?.trim()
     return value ? [[name, value] as const] : []
   })
-  useAskedBeforeLeaving(typed.length > 0)
+  useConfirmBeforeLeaving(typed.length > 0)
   const canSave =
     typed.length > 0 && method.vars.every(({ name, optional }) => optional || entries[name]?.trim())
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { installBrowserClientRuntime } from '../../runtime/clientRuntime.ts'
 import { openAwaitedUrl } from '../../runtime/values/links.ts'
-import { copyAwaitedText } from './onFreshPress.ts'
+import { copyAwaitedText } from './withUserActivation.ts'
 import { attachToastQueue, type ToastContent } from './toast.ts'
 
 afterEach(() => {

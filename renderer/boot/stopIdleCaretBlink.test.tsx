@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { restCaret } from './restCaret.ts'
+import { stopIdleCaretBlink } from './stopIdleCaretBlink.ts'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -8,7 +8,7 @@ afterEach(() => {
 
 it('lets the caret rest while nobody types', () => {
   vi.useFakeTimers()
-  restCaret()
+  stopIdleCaretBlink()
   const field = document.body.appendChild(document.createElement('textarea'))
   const blinks = () => getComputedStyle(field).getPropertyValue('caret-animation') === 'auto'
   field.focus()

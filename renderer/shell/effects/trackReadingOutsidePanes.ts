@@ -9,7 +9,7 @@ export const isReadBesidePanes = (threadId: string): boolean => shown.get(thread
  * Call it for a thread that the user reads outside the panes, so that there are no notifications for it.
  * Returns a function that ends this.
  */
-export function readBesidePanes(threadId: string, isInSight: () => boolean): () => void {
+export function trackReadingOutsidePanes(threadId: string, isInSight: () => boolean): () => void {
   shown.set(threadId, isInSight)
   const stop = acknowledgeSeenThreads(threadId, isInSight)
   return () => {

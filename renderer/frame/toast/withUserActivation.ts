@@ -10,7 +10,7 @@ import { toast } from './toast.ts'
  * Safari forgets the press by then, and other browsers do after some seconds. If the action fails in a
  * browser, a toast offers it again for another press. Returns the key of that toast.
  */
-export async function onFreshPress(
+export async function withUserActivation(
   act: () => Promise<unknown>,
   offer: { title: string; label: string; act?: () => Promise<unknown> },
 ): Promise<string | undefined> {
@@ -32,8 +32,8 @@ function replaceOffer(offered?: string): void {
   offeredCopy = offered
 }
 
-export async function copyOnFreshPress(copy: () => Promise<unknown>, title: string): Promise<void> {
-  replaceOffer(await onFreshPress(copy, { title, label: t('Copy') }))
+export async function copyWithUserActivation(copy: () => Promise<unknown>, title: string): Promise<void> {
+  replaceOffer(await withUserActivation(copy, { title, label: t('Copy') }))
 }
 
 /**
@@ -68,7 +68,7 @@ export async function copyAwaitedText(
   if (typeof text !== 'string' && (await copyPromised('text/plain', text))) return confirm()
   const ready = await text
   if (ready === undefined) return
-  await copyOnFreshPress(async () => {
+  await copyWithUserActivation(async () => {
     await copyText(ready)
     confirm()
   }, t('The text is ready to copy.'))
