@@ -76,7 +76,7 @@ export function failureDetails(error: unknown): ToastOptions {
 let mergeFailure: string | undefined
 
 /** Shows why a merge failed, until the merge is over or the next one begins. */
-export function tellMergeFailure(title: string, description: ToastOptions['description']): void {
+export function toastMergeFailure(title: string, description: ToastOptions['description']): void {
   withdrawMergeFailure()
   mergeFailure = toast.danger(title, { description })
 }
@@ -97,5 +97,5 @@ export function showMergeFailure({
 }): void {
   const description =
     conflictFiles.length > 0 && t('Conflicts:\n{files}', { files: conflictFiles.join('\n') })
-  tellMergeFailure(error ? translateKnownMessage(error) : t('git.merge.failed'), description)
+  toastMergeFailure(error ? translateKnownMessage(error) : t('git.merge.failed'), description)
 }

@@ -3,7 +3,7 @@ import type { HexVoiceJob } from '../../contracts/records/hosts/hexVoice.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { recordFeatureSignal } from '../../frame/telemetry/useFeatureUsageStore.ts'
 import { t } from '../../frame/text/t.ts'
-import { leaveWithThread } from '../../frame/toast/showFailure.ts'
+import { closeAfterLeavingThread } from '../../frame/toast/showFailure.ts'
 import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subjectFailure.ts'
 import { createHexVoiceClient, type HexVoiceClient } from './createHexVoiceClient.ts'
 import type { TranscriptionOptions, TranscriptionProgress } from './createTranscriptionService.ts'
@@ -165,7 +165,7 @@ export function createDictation(listener: TranscriptListener) {
       if (text) return isLeft ? listener.onLateTranscript?.(text) : listener.onTranscript(text)
       host?.cancel()
       if (isLeft) return
-      leaveWithThread(showSubjectFailure(MICROPHONE, t('No speech was recognised.')))
+      closeAfterLeavingThread(showSubjectFailure(MICROPHONE, t('No speech was recognised.')))
     } catch (error) {
       if (signal.aborted) return
       const failed = { samples, options: chosen, message: microphoneErrorMessage(error) }

@@ -3,7 +3,7 @@ import { askAfterRefusal, callHost } from '../../runtime/bridge.ts'
 import { hostUnreachableError } from '../../runtime/client/errors.ts'
 import { installBrowserClientRuntime } from '../../runtime/clientRuntime.ts'
 import { noteHostsReached } from '../../runtime/failureReports.ts'
-import { leaveFailures, showFailure } from './showFailure.ts'
+import { closeSeenFailures, showFailure } from './showFailure.ts'
 import { attachToastQueue, toast } from './toast.ts'
 
 afterEach(() => (globalThis.quorvane = undefined))
@@ -89,7 +89,7 @@ it('lets failures go a while after the user has turned to another thread, but no
   toast.danger('Nothing can be stored')
   vi.advanceTimersByTime(5000)
   showFailure(new Error('No such thread'))
-  leaveFailures()
+  closeSeenFailures()
   expect(shown).toContain('No microphone')
   vi.advanceTimersByTime(10_000)
   expect([...shown]).toEqual(['Push failed', 'In the stash', 'Nothing can be stored', 'No such thread'])

@@ -36,20 +36,20 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
   // Only this message says where the user's changes are now.
   const isLasting = isRecord(error) && error.code === 'stash_preserved'
   const isAnswerable = (others.actionProps && !others.actionProps.isCopy) || others.onPress
-  if (!isLasting && !isAnswerable) leaveWithThread(key)
+  if (!isLasting && !isAnswerable) closeAfterLeavingThread(key)
   const withdraw = () => toast.close(key)
   if (!title && isHostConnectionError(error)) withdrawOnceReached(withdraw)
   if (!isLasting) withdrawOnceItWorks(error, withdraw, { identify, settledBy })
 }
 
 /** Closes the toast soon after the user has left the thread. For toasts that they only need to read. */
-export const leaveWithThread = (key: string): void => void unread.set(key, Date.now())
+export const closeAfterLeavingThread = (key: string): void => void unread.set(key, Date.now())
 
 /**
  * Call it when the user switches threads. Closes older failures with a delay, because the user may only
  * notice them now.
  */
-export function leaveFailures(): void {
+export function closeSeenFailures(): void {
   for (const [key, cameAt] of unread) {
     if (Date.now() - cameAt < SEEN_AFTER_MS) continue
     unread.delete(key)

@@ -9,7 +9,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { tellMergeFailure } from '../gitErrors.ts'
+import { toastMergeFailure } from '../gitErrors.ts'
 import { toggleStaged } from '../list/fileActions.tsx'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, patchTargetStatus, type Review, setTargetStatus } from '../reviewTarget.ts'
@@ -20,7 +20,7 @@ import {
   newPullRequestForm,
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
-import { commit, recoverCommitOutcome, generateMessage, takeMergeMessage, writersOf } from './commit.ts'
+import { commit, recoverCommitOutcome, generateMessage, fillMergeMessage, writersOf } from './commit.ts'
 import { createPullRequest } from './createPullRequest.ts'
 import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
@@ -431,12 +431,12 @@ it('no longer offers to give up a merge that is committed, before the status is 
 })
 
 it("takes git's merge message only in place of none or of its own", () => {
-  takeMergeMessage(review, 'Merge a')
+  fillMergeMessage(review, 'Merge a')
   expect(panel().commitMessage).toBe('Mend it')
   patchPanel(review, { commitMessage: '' })
-  takeMergeMessage(review, 'Merge b')
+  fillMergeMessage(review, 'Merge b')
   expect(panel().commitMessage).toBe('Merge b')
-  takeMergeMessage(review, null)
+  fillMergeMessage(review, null)
   expect(panel().commitMessage).toBe('')
 })
 
@@ -535,7 +535,7 @@ it.each([
   ['committed', shipAll],
 ])('takes back which conflicts are to be resolved once that is %s', async (end, act) => {
   danger.mockReturnValueOnce(end)
-  tellMergeFailure('Resolve the conflicts to finish.', undefined)
+  toastMergeFailure('Resolve the conflicts to finish.', undefined)
   const close = vi.spyOn(toast, 'close')
   await act()
   expect(close).toHaveBeenCalledWith(end)

@@ -16,7 +16,7 @@ import {
 } from '../../frame/telemetry/analyticsValues.ts'
 import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
 import { t } from '../../frame/text/t.ts'
-import { leaveWithThread, showFailure } from '../../frame/toast/showFailure.ts'
+import { closeAfterLeavingThread, showFailure } from '../../frame/toast/showFailure.ts'
 import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subjectFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
@@ -38,7 +38,7 @@ import { getTargetStatus, patchTargetStatus, pathsOf, type ReviewTarget } from '
 import { getGitReviewPanelState, type SentCommit } from '../useGitReviewActionStore.ts'
 import { reportStashOutcome } from './merges.ts'
 import { offerFormerText } from './offerFormerText.ts'
-import { isOfOpenConflicts, settleOpenConflicts, tellOpenConflicts } from './openConflicts.ts'
+import { isOfOpenConflicts, settleOpenConflicts, notifyOpenConflicts } from './openConflicts.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { needsPush, push } from './sync.ts'
 import { notifyCommitted, type WrittenCommit } from './notifyCommitted.ts'
@@ -130,7 +130,7 @@ export function generateMessage(review: ReviewTarget): Promise<void> {
 }
 
 /** Fills the field with git's own message for a merge, but never replaces what the user wrote. */
-export function takeMergeMessage(review: ReviewTarget, template: string | null): void {
+export function fillMergeMessage(review: ReviewTarget, template: string | null): void {
   const { commitMessage, mergeMessageTemplate } = getGitReviewPanelState(review.storeKey)
   if (template === mergeMessageTemplate) return
   if (template === null) {
@@ -335,8 +335,8 @@ const MISSING_MESSAGE = 'commit message'
 function showCommitFailure(review: ReviewTarget, error: unknown): void {
   if (error instanceof WritingStopped) return
   if (error instanceof MissingMessage)
-    return leaveWithThread(showSubjectFailure(MISSING_MESSAGE, t('Commit message is required')))
-  if (isOfOpenConflicts(error)) return tellOpenConflicts(review, error)
+    return closeAfterLeavingThread(showSubjectFailure(MISSING_MESSAGE, t('Commit message is required')))
+  if (isOfOpenConflicts(error)) return notifyOpenConflicts(review, error)
   const isPush = getGitReviewPanelState(review.storeKey).actionPhase === 'pushing'
   showFailure(error, {
     ...failureDetails(error),

@@ -1,6 +1,6 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
-import { leaveWithThread } from '../../frame/toast/showFailure.ts'
+import { closeAfterLeavingThread } from '../../frame/toast/showFailure.ts'
 import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subjectFailure.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { failureDetails } from '../gitErrors.ts'
@@ -15,7 +15,7 @@ const subjectOf = ({ storeKey }: StatusKey) => `conflicts of ${storeKey}`
  * Reports conflicts that block a command. The toast closes as soon as somebody, even an agent, works on one
  * of them.
  */
-export function tellOpenConflicts(target: StatusKey, error: unknown): void {
+export function notifyOpenConflicts(target: StatusKey, error: unknown): void {
   let told = conflictsOf(target) ?? []
   const stopWatching = useGitStatusStore.subscribe(() => {
     const present = conflictsOf(target)
@@ -25,7 +25,7 @@ export function tellOpenConflicts(target: StatusKey, error: unknown): void {
     told = present
   })
   const options = { ...failureDetails(error), onClose: stopWatching }
-  leaveWithThread(showSubjectFailure(subjectOf(target), translateErrorMessage(error), options))
+  closeAfterLeavingThread(showSubjectFailure(subjectOf(target), translateErrorMessage(error), options))
 }
 
 export const settleOpenConflicts = (target: StatusKey): void => clearSubjectFailure(subjectOf(target))

@@ -8,7 +8,7 @@ import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../../composer/compos
 import {
   type GitFileChange,
   isOtherRepository,
-  isTakenWithAll,
+  isIncludedInCommitAll,
 } from '../../contracts/records/git/gitStatus.ts'
 import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
@@ -82,7 +82,7 @@ export const ChangedFileRow = memo(function ChangedFileRow({
             <Settings2 aria-hidden className="size-3" />
           </span>
         )}
-        {!isTakenWithAll(file) && (
+        {!isIncludedInCommitAll(file) && (
           <span
             title={
               isOtherRepository(file)

@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react'
 import { use, useCallback, useMemo, useState } from 'react'
-import { type GitFileChange, isTakenWithAll } from '../../contracts/records/git/gitStatus.ts'
+import { type GitFileChange, isIncludedInCommitAll } from '../../contracts/records/git/gitStatus.ts'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
@@ -38,7 +38,7 @@ export function ChangedFileSection({ review, kind, title, files, list, scroller 
   const isTouch = useCoarseInput()
   const sheets = use(GitMobileActionSheetContext)
   const staged = kind === 'staged'
-  const hasActions = kind !== 'conflicts' && files.some(isTakenWithAll)
+  const hasActions = kind !== 'conflicts' && files.some(isIncludedInCommitAll)
   const hasButtons = hasActions && !sheets
   const longPress = useLongPress(
     sheets && hasActions ? () => sheets.openGroupMenu({ title, staged, files }) : undefined,

@@ -8,7 +8,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
-import { isOfOpenConflicts, tellOpenConflicts } from '../actions/openConflicts.ts'
+import { isOfOpenConflicts, notifyOpenConflicts } from '../actions/openConflicts.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, pathsOf, type Review, setTargetStatus } from '../reviewTarget.ts'
 
@@ -92,7 +92,7 @@ async function move(review: Review, showMove: () => void, call: () => Promise<vo
   } catch (error) {
     // If the host can't be reached, no status read will revert the optimistic move.
     if (before && getTargetStatus(review) === guess) setTargetStatus(review, before)
-    if (isOfOpenConflicts(error)) tellOpenConflicts(review, error)
+    if (isOfOpenConflicts(error)) notifyOpenConflicts(review, error)
     else showFailure(error)
   }
   await rereadGitStatus(review)

@@ -1,5 +1,9 @@
 import { FilePen, Minus, Plus, Undo2 } from 'lucide-react'
-import { type GitFileChange, isCommittable, isTakenWithAll } from '../../contracts/records/git/gitStatus.ts'
+import {
+  type GitFileChange,
+  isCommittable,
+  isIncludedInCommitAll,
+} from '../../contracts/records/git/gitStatus.ts'
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { t } from '../../frame/text/t.ts'
 import { HEADER_ICON_BUTTON_CLASS } from '../../shell/chrome/chromeClasses.ts'
@@ -46,7 +50,7 @@ export function groupActions(review: Review, staged: boolean, files: readonly Gi
   const run = () => toggleAllStaged(review, staged)
   if (staged) return [{ id: 'stage', label: t('Unstage all'), icon: <Minus />, run }]
   const actions: (RowAction | false)[] = [
-    files.some((file) => isTakenWithAll(file) && !file.isRepository) && {
+    files.some((file) => isIncludedInCommitAll(file) && !file.isRepository) && {
       id: 'discard',
       label: t('Discard all'),
       icon: <Undo2 />,

@@ -10,7 +10,7 @@ import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { recoverCommitOutcome, takeMergeMessage } from '../actions/commit.ts'
+import { recoverCommitOutcome, fillMergeMessage } from '../actions/commit.ts'
 import { useSourceBranchInfo } from '../actions/useSourceBranchInfo.ts'
 import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
@@ -49,7 +49,7 @@ export function GitReviewPanelBody({
   const source = useSourceBranchInfo(review, status, refreshKey)
   const mergeMessage = status && (status.mergeMessage ?? null)
   useEffect(() => {
-    if (mergeMessage !== undefined) takeMergeMessage(review, mergeMessage)
+    if (mergeMessage !== undefined) fillMergeMessage(review, mergeMessage)
   }, [review, mergeMessage])
   const headSha = status?.headSha
   const { actionPhase } = useGitReviewPanelState(review.storeKey)

@@ -2,7 +2,7 @@ import {
   type GitFileChange,
   type GitStatusEntry,
   isCommittable,
-  isTakenWithAll,
+  isIncludedInCommitAll,
 } from '../../contracts/records/git/gitStatus.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
@@ -11,7 +11,7 @@ import { runSyncAction } from '../actions/sync.ts'
 import { getTargetStatus, type Review } from '../reviewTarget.ts'
 
 /** Whether the checkout has commits that a merge on the forge would leave out. */
-export function hasMoreThan(
+export function hasCommitsNotInPr(
   pullRequest: Pick<PrSummary, 'headSha'>,
   status: Pick<GitStatusEntry, 'ahead' | 'tracking' | 'headSha' | 'isPushedElsewhere'>,
 ): boolean {
@@ -32,7 +32,7 @@ export function hasEdits(
   { isWorktree }: { isWorktree: boolean },
 ): boolean {
   const isEdit = (change: GitFileChange) =>
-    isWorktree ? isTakenWithAll(change) : change.status !== '?' && isCommittable(change)
+    isWorktree ? isIncludedInCommitAll(change) : change.status !== '?' && isCommittable(change)
   return staged.length > 0 || unstaged.some(isEdit)
 }
 
@@ -54,7 +54,7 @@ export async function isReadyToMerge(
 ): Promise<boolean> {
   const status = getTargetStatus(review)
   if (!status) return true
-  if (!hasMoreThan(pullRequest, status)) return !hasEdits(status, review) || askToLeaveEditsOut()
+  if (!hasCommitsNotInPr(pullRequest, status)) return !hasEdits(status, review) || askToLeaveEditsOut()
   const isPushWanted = await askToConfirm({
     title: t('Push first?'),
     body: t("This branch has commits that weren't pushed. The merge would leave them out."),

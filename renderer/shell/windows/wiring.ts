@@ -11,7 +11,7 @@ import { keepSideChatFiles } from '../../thread-pane/side-chat/keepSideChatFiles
 import { ports } from '../../threads/ports.ts'
 import { startProductAnalytics, trackAppStarted } from '../analytics/startProductAnalytics.ts'
 import { keepWritingInOtherLayout } from '../effects/keepWritingInOtherLayout.ts'
-import { leaveFailuresBehind } from '../effects/leaveFailuresBehind.ts'
+import { closeFailuresOnThreadChange } from '../effects/closeFailuresOnThreadChange.ts'
 import { letFieldsKeepFocus } from '../effects/letFieldsKeepFocus.ts'
 import { returnLostFocus } from '../effects/returnLostFocus.ts'
 import { watchFeatureUsage } from '../effects/watchFeatureUsage.ts'
@@ -33,7 +33,7 @@ export function wireMainWindow(): () => void {
     subscribeIncomingThreadCommands(applyIncomingThreadCommand),
     watchSideChatSources(),
     watchFeatureUsage(),
-    leaveFailuresBehind(),
+    closeFailuresOnThreadChange(),
     letFieldsKeepFocus(),
     returnLostFocus(),
     writeOnAfterPress(),

@@ -10,7 +10,7 @@ import { rereadCheckouts, rereadGitStatus } from '../../git/rereadGitStatus.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { type StashDialogRequest, useStashDialogStore } from '../../git/useStashDialogStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
-import { isRefusedByHook, showGitError, tellMergeFailure } from '../../git/gitErrors.ts'
+import { isRefusedByHook, showGitError, toastMergeFailure } from '../../git/gitErrors.ts'
 import { pullFromSource } from '../../git/gitSync.ts'
 
 export function PullFromSourceStashDialog() {
@@ -86,5 +86,5 @@ function showOutcome(result: ProcedureResult<'gitPullFromSource'>): void {
     conflictFiles.length > 0 && t('Conflicts:\n{files}', { files: conflictFiles.join('\n') }),
     stashCommit ? t('git.pull.reapplyAfterMerge') : stashPreserved && stillInStash(result),
   ]
-  tellMergeFailure(title, lines.filter(Boolean).join('\n'))
+  toastMergeFailure(title, lines.filter(Boolean).join('\n'))
 }

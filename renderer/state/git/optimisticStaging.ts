@@ -1,7 +1,7 @@
 import {
   type GitFileChange,
   type GitStatusEntry,
-  isTakenWithAll,
+  isIncludedInCommitAll,
 } from '../../contracts/records/git/gitStatus.ts'
 
 /*
@@ -38,11 +38,11 @@ export function unstageFile(status: GitStatusEntry, path: string): GitStatusEntr
 }
 
 export function stageAll(status: GitStatusEntry): GitStatusEntry {
-  const moved = status.unstaged.filter(isTakenWithAll)
+  const moved = status.unstaged.filter(isIncludedInCommitAll)
   if (moved.length === 0) return status
   return {
     ...status,
-    unstaged: status.unstaged.filter((change) => !isTakenWithAll(change)),
+    unstaged: status.unstaged.filter((change) => !isIncludedInCommitAll(change)),
     staged: moved.map(asStaged).reduce(addByPath, status.staged),
   }
 }

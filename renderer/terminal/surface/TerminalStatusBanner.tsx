@@ -1,6 +1,6 @@
 import { useStore } from 'zustand'
 import { type Message, msg, t } from '../../frame/text/t.ts'
-import { useLasts } from '../../frame/util/useLasts.ts'
+import { useHasLasted } from '../../frame/util/useHasLasted.ts'
 import { useFailedStarts } from '../shell/shellStartRecords.ts'
 import type { TerminalSession, TerminalSessionStatus } from './TerminalSession.ts'
 
@@ -17,7 +17,7 @@ export function TerminalStatusBanner({
   awaitingStart: boolean
 }) {
   const status = useStore(session.status)
-  const isDisconnected = useLasts(status.isDisconnected, RECONNECT_PATIENCE_MS)
+  const isDisconnected = useHasLasted(status.isDisconnected, RECONNECT_PATIENCE_MS)
   const failedStart = useFailedStarts((reasons) => reasons[terminalId])
   const notice =
     failedStart && (!status.hasStarted || status.error)

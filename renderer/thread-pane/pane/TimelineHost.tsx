@@ -8,7 +8,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { DeferredItemMarkdownInner } from '../../shell/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { useLasts } from '../../frame/util/useLasts.ts'
+import { useHasLasted } from '../../frame/util/useHasLasted.ts'
 import { useAfterTwoFrames } from '../../shell/frame/useAfterTwoFrames.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
@@ -199,12 +199,12 @@ const SLOW_AFTER_MS = 2000
 function RunningTurn({ thread }: { thread: Thread }) {
   const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
   const isHostAway = useIsHostAway(thread.remoteServerId)
-  const isHostLost = useLasts(isHostAway, LOST_AFTER_MS)
+  const isHostLost = useHasLasted(isHostAway, LOST_AFTER_MS)
   const isMessageOnItsWay = useAppStore(
     ({ pendingByThreadId }) => pendingGuiLaunches(pendingByThreadId, thread.id).length > 0,
   )
   const delivery = useDeliveryOfLastMessage(thread.id)
-  const isStillSending = useLasts(delivery === 'pending', SLOW_AFTER_MS)
+  const isStillSending = useHasLasted(delivery === 'pending', SLOW_AFTER_MS)
   // Keep the empty row, so that the answer doesn't move when its turn ends.
   const isRunning = isThreadAtWork(thread)
   if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>

@@ -28,7 +28,7 @@ import { PermissionDetailsView, RawDetails, ToolRequestDetails } from './request
 import { answerRequest, usePendingRequestOutcome } from './requestOutcome.ts'
 import {
   handedTask,
-  isAboutOutside,
+  isOutsideFolderRequest,
   isAskedByHelper,
   outcomeOfOption,
   type ReadRequest,
@@ -198,7 +198,7 @@ function permissionTitle(
   const task = tool && handedTask(tool)
   if (task?.to) return t('Give this task to {agent}?', { agent: nameOf(task.to) })
   if (task) return t('Give this task to another agent?')
-  if (tool && isAboutOutside(tool)) return t("Leave the project's folder for this?")
+  if (tool && isOutsideFolderRequest(tool)) return t("Leave the project's folder for this?")
   if (tool && summary === tool.input.command) return t('Run this command?')
   const isFile = summary !== '' && tool && `/${toolSubject(tool.input) ?? ''}`.endsWith(`/${summary}`)
   return isFile ? t('Allow this?') : summary

@@ -11,7 +11,7 @@ import {
   detailsText,
   foreignFolder,
   handedTask,
-  isAboutOutside,
+  isOutsideFolderRequest,
   isLongSummary,
   type PermissionDetails,
   type ToolDetails,
@@ -53,7 +53,7 @@ export function ToolRequestDetails({
   const given = Object.keys(input).length > 0 ? input : item?.payload.args
   const folder =
     isCommand && isRecord(given) ? foreignFolder(given, locateThread(threadId)?.projectLocation) : undefined
-  const saysMore = !subject || (Object.keys(input).length > 1 && !isAboutOutside(tool))
+  const saysMore = !subject || (Object.keys(input).length > 1 && !isOutsideFolderRequest(tool))
   const raw = !diff && !isCommand && saysMore && detailsText(given)
   return (
     <>

@@ -157,7 +157,8 @@ export function foreignFolder(input: Record<string, unknown>, own: ProjectLocati
 /**
  * OpenCode asks before it leaves the project's folder, and then names only the destination, not the purpose.
  */
-export const isAboutOutside = ({ input }: ToolDetails): boolean => textOf(input.parentDir) !== undefined
+export const isOutsideFolderRequest = ({ input }: ToolDetails): boolean =>
+  textOf(input.parentDir) !== undefined
 
 /**
  * A task that an agent wants to give to another one. Only this is shown, because the tool's name and its

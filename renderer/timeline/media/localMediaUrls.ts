@@ -16,7 +16,7 @@ export const isLocalContentUrl = (text: string): boolean => text.startsWith('quo
 const FRESH_MS = 250
 
 /** Adds the time to an address. The page caches images by address, but agents may overwrite them. */
-export function addressAsOfNow(url: string): string {
+export function withCacheBuster(url: string): string {
   if (!isLocalContentUrl(url)) return url
   return `${url}${url.includes('?') ? '&' : '?'}at=${Math.floor(Date.now() / FRESH_MS)}`
 }

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { onHostReached } from '../../runtime/connections/onHostReached.ts'
-import { addressAsOfNow } from './localMediaUrls.ts'
+import { withCacheBuster } from './localMediaUrls.ts'
 
 const TRY_AGAIN_MS = 5000
 const LONGEST_PAUSE_MS = 10 * 60_000
@@ -19,7 +19,7 @@ export function useReturningImage(src: string, hasFailed: boolean, onBack: () =>
     probe.referrerPolicy = 'no-referrer'
     const tryAgain = () => {
       clearTimeout(timer)
-      probe.src = addressAsOfNow(src)
+      probe.src = withCacheBuster(src)
     }
     const wait = () => {
       timer = setTimeout(tryAgain, pauseMs)

@@ -36,7 +36,7 @@ export const isOtherRepository = ({ status, isRepository }: GitFileChange): bool
   status === '?' && isRepository === true
 
 /** Whether a commit of all changes includes this one. */
-export const isTakenWithAll = (change: GitFileChange): boolean =>
+export const isIncludedInCommitAll = (change: GitFileChange): boolean =>
   isCommittable(change) && !isOtherRepository(change)
 
 export const GitRemoteInfoSchema = lazy(() =>
@@ -84,7 +84,7 @@ export const GitStatusEntrySchema = lazy(() =>
 export type GitStatusEntry = z.infer<typeof GitStatusEntrySchema>
 
 export const hasCommittable = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
-  staged.length > 0 || unstaged.some(isTakenWithAll)
+  staged.length > 0 || unstaged.some(isIncludedInCommitAll)
 
 /** Whether there are changes that the user should commit or stash before a merge or a switch of branches. */
 export const hasUncommitted = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>

@@ -9,7 +9,7 @@ import { withActionPhase } from '../../../git/actions/runPanelAction.ts'
 import { type FailureOptions, showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { queuePrMergeBaseSync } from '../../../git/actions/mergeBaseSync.ts'
-import { hasEdits, hasMoreThan } from '../../../git/pullRequest/askToPushFirst.ts'
+import { hasEdits, hasCommitsNotInPr } from '../../../git/pullRequest/askToPushFirst.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import {
@@ -244,7 +244,7 @@ export function usePrActions(options: Options) {
     const pr = current()
     const checkout = pr && (await readCheckout(pr).catch(() => undefined))
     if (!checkout) return undefined
-    if (hasMoreThan(pr, checkout)) return 'commits'
+    if (hasCommitsNotInPr(pr, checkout)) return 'commits'
     return hasEdits(checkout, { isWorktree: checkoutKey !== projectId }) ? 'edits' : undefined
   }
 

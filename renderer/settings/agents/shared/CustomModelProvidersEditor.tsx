@@ -21,7 +21,7 @@ import { Select } from '../../../frame/controls/select/Select.tsx'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
-import { isNotOffered } from './ManageInEnvironmentRow.tsx'
+import { isUnsupportedByHost } from './ManageInEnvironmentRow.tsx'
 import { typedModelProvider } from './typedModelProvider.ts'
 import { Hint, LIST_CLASS, PanelForm } from './panelParts.tsx'
 
@@ -67,7 +67,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
       .callProcedure('manageModelProviders', { agentKind, env, ...action })
       .catch((failure: unknown) => ({
         ok: false as const,
-        reason: isNotOffered(failure) ? 'not-offered' : 'failed',
+        reason: isUnsupportedByHost(failure) ? 'not-offered' : 'failed',
       }))
     if (latest.current !== action) return false
     setLoading(false)

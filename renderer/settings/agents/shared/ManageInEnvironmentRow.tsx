@@ -83,6 +83,6 @@ export function ManageInEnvironmentRow({ agentKind, statuses, title, description
  * Whether the host doesn't support the request. Shown differently from other failures, because a retry
  * wouldn't help.
  */
-export function isNotOffered(error: unknown): boolean {
+export function isUnsupportedByHost(error: unknown): boolean {
   return isRecord(error) && error.code === 'not_found'
 }

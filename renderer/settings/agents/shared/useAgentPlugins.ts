@@ -4,7 +4,7 @@ import type { AgentEnvironment } from '../../../contracts/records/agents/agentEn
 import type { AgentPluginPackage } from '../../../contracts/records/extensions/plugin.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useAgentHostAdapter } from '../host/agentHostContext.tsx'
-import { isNotOffered } from './ManageInEnvironmentRow.tsx'
+import { isUnsupportedByHost } from './ManageInEnvironmentRow.tsx'
 
 export type PluginOperation =
   | { action: 'list' | 'check'; target?: undefined }
@@ -102,7 +102,7 @@ function keepLatestVersions(next: readonly AgentPluginPackage[], before: readonl
 }
 
 function describeFailure({ target }: PluginOperation, error: unknown): string {
-  if (isNotOffered(error))
+  if (isUnsupportedByHost(error))
     return t("This host doesn't manage the agent's plugins. Use the agent's own configuration.")
   return target === undefined
     ? t("The plugins couldn't be loaded.")

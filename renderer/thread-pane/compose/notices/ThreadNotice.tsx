@@ -2,7 +2,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
-import { useLasts } from '../../../frame/util/useLasts.ts'
+import { useHasLasted } from '../../../frame/util/useHasLasted.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { reloadThreadHistory } from '../../../threads/history/hydration.ts'
 import { ComposerNotice } from './ComposerNotice.tsx'
@@ -16,7 +16,7 @@ const HISTORY_PATIENCE_MS = 1500
 export function ThreadNotice({ thread: { id, remoteServerId } }: { thread: Thread }) {
   const isHostAway = useIsHostAway(remoteServerId)
   // Right after a start, connections replace each other, and a failed read is repeated at once.
-  const hasHistoryFailed = useLasts(
+  const hasHistoryFailed = useHasLasted(
     useAppStore((state) => state.runtimeHydrationStatus[id] === 'failed'),
     HISTORY_PATIENCE_MS,
   )

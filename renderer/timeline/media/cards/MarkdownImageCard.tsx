@@ -7,7 +7,7 @@ import { openImageInThread } from '../collection/threadMedia.ts'
 import { ImageActions } from '../ImageActions.tsx'
 import { useImageVariantUrl } from '../imageResource.ts'
 import { useImageAddress } from '../foreignImages.ts'
-import { addressAsOfNow } from '../localMediaUrls.ts'
+import { withCacheBuster } from '../localMediaUrls.ts'
 import type { LightboxItem } from '../lightbox/lightboxStore.ts'
 import { useImageViewportPriority } from '../useImageViewportPriority.ts'
 import { useReturningImage } from '../useReturningImage.ts'
@@ -49,7 +49,7 @@ export function MarkdownImageCard({
   const known =
     useImageVariantUrl(resource?.preview, priority, readRank) || resource?.getSnapshot() || image.src
   const { src, hasFailed: isMissing } = useImageAddress(known)
-  const address = useMemo(() => addressAsOfNow(src), [src])
+  const address = useMemo(() => withCacheBuster(src), [src])
   const sizeKey = resource?.key ?? image.src
   const [load, setLoad] = useState<{ src: string; size?: ImageSize; hasFailed?: boolean }>()
   const loaded = isMissing ? MISSING : load?.src === src ? load : undefined

@@ -8,7 +8,7 @@ import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { ImageActions } from '../ImageActions.tsx'
 import { useImageAddress } from '../foreignImages.ts'
 import { useImageVariantUrl } from '../imageResource.ts'
-import { addressAsOfNow } from '../localMediaUrls.ts'
+import { withCacheBuster } from '../localMediaUrls.ts'
 import { imageSiteOf, useImageSitesStore, useMayFetchImage } from '../useImageSitesStore.ts'
 import { VideoPlayer } from '../VideoPlayer.tsx'
 import type { LightboxTransform } from './LightboxGestures.ts'
@@ -174,7 +174,7 @@ function StagedImage({
     useImageVariantUrl(item.resource, 'focus') || item.src,
     mayFetch,
   )
-  const full = useMemo(() => addressAsOfNow(known), [known])
+  const full = useMemo(() => withCacheBuster(known), [known])
   const { value: isDecoded } = useLoaded(previewSrc && full, async () => {
     await Object.assign(new Image(), { src: full }).decode()
     return true

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 
 /** Whether the condition has held for this long. For problems that often resolve themselves at once. */
-export function useLasts(condition: boolean, ms: number): boolean {
+export function useHasLasted(condition: boolean, ms: number): boolean {
   const [hasLasted, setHasLasted] = useState(false)
   useEffect(() => {
     if (!condition) return
