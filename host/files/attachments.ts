@@ -5,7 +5,7 @@ import { join, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { HostError } from '../http/hostError.ts'
 import { tooLarge } from '../http/readBody.ts'
-import { explainDiskFailure, unwritable } from '../store/diskFailure.ts'
+import { explainDiskFailure, unwritableDiskError } from '../store/diskFailure.ts'
 import { isInside } from './projectPath.ts'
 
 const MAX_NAME_BYTES = 200
@@ -31,7 +31,7 @@ export async function storeAttachment(
   const folder = join(threadFolder(dataDir, threadId), randomUUID())
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
     // On a read-only disk, creating nested folders fails with ENOENT.
-    throw explainDiskFailure(error) ?? unwritable()
+    throw explainDiskFailure(error) ?? unwritableDiskError()
   })
   const path = join(folder, safeName(name))
   try {
@@ -66,7 +66,7 @@ export async function storeAttachmentPiece(
   // The file is complete already, but the client may have missed that answer.
   if (await stat(path).catch(() => undefined)) return { received: size, path }
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
-    throw explainDiskFailure(error) ?? unwritable()
+    throw explainDiskFailure(error) ?? unwritableDiskError()
   })
   const unfinished = `${path}.part`
   const file = await open(unfinished, constants.O_RDWR | constants.O_CREAT, 0o600)

@@ -6,8 +6,8 @@ import { snapshotFolder } from './snapshotFolder.ts'
 import {
   keepOnlyPart,
   leftInStashSentence,
-  putChangesBack,
-  setChangesAside,
+  unstashChanges,
+  stashChanges,
   stillInStash,
   takeOnlyPart,
 } from './stash.ts'
@@ -56,12 +56,12 @@ async function copyChanges(from: string, to: string, part: string): Promise<bool
 async function moveChanges(from: string, to: string, part: string): Promise<boolean> {
   const status = [LITERAL, 'status', '--porcelain', '--untracked-files=normal', '--', part]
   if (part !== '' && (await git(from, status)) === '') return true
-  const all = await setChangesAside(from, 'Changes on their way to a worktree').catch(() => 'refused')
+  const all = await stashChanges(from, 'Changes on their way to a worktree').catch(() => 'refused')
   if (all === undefined) return true
   if (all === 'refused') return false
   const stash = part === '' ? all : await keepOnlyPart(from, all, part).catch(() => all)
-  if ((await putChangesBack(to, stash)).stashReapplied) return true
-  const { stashReapplied, leftInStash } = await putChangesBack(from, stash)
+  if ((await unstashChanges(to, stash)).stashReapplied) return true
+  const { stashReapplied, leftInStash } = await unstashChanges(from, stash)
   await clear(to)
   if (stashReapplied) return false
   // The source checkout has changed meanwhile.

@@ -6,7 +6,7 @@ import { HostError } from '../http/hostError.ts'
 import { git, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { stagedRenameSource } from './renames.ts'
-import { findInTheWay, refuseOver, removeFiles } from './restoreFiles.ts'
+import { findInTheWay, refuseToOverwrite, removeFiles } from './restoreFiles.ts'
 import { stage } from './stage.ts'
 import { listConflicts, listOpenConflicts, refuseMarkers } from './unfinished.ts'
 
@@ -138,7 +138,7 @@ async function restore(folder: string, paths: readonly string[]): Promise<void> 
   if (free.length > 0) {
     await git(folder, [LITERAL, 'restore', '--worktree', ...FROM_INPUT], { input: free.join('\0') })
   }
-  refuseOver(inTheWay)
+  refuseToOverwrite(inTheWay)
 }
 
 /**

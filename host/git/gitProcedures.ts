@@ -23,12 +23,12 @@ import { addRemote, fetchForPull, fetchForSync, fetchRemote, pull, push, sync } 
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readSourceBranch } from './sourceBranches.ts'
-import { refuseOverAgents, refuseToSwitchUnderAgents } from './refuseOverAgents.ts'
+import { refuseToMoveChangesUnderAgents, refuseToSwitchUnderAgents } from './refuseUnderAgents.ts'
 import { requireRepository } from './repository.ts'
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { withCopyKept } from './safetyCopies.ts'
-import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
+import { findWaitingStash, isStashed, unstashChanges } from './stash.ts'
 import { findMissing, linksToPush } from './submodulesOfPush.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { unfinishedCommand } from './unfinished.ts'
@@ -186,7 +186,7 @@ export function createGitProcedures(
         const answer = made && { commit: { sha: made.sha, subject: made.subject } }
         if (stash === undefined) return { ...answer }
         waitingStashes.forget(folder)
-        return { ...answer, ...(await putChangesBack(folder, stash)) }
+        return { ...answer, ...(await unstashChanges(folder, stash)) }
       })
       commits.set(requestId, made)
       if (commits.size > MAX_KEPT_COMMITS) commits.delete([...commits.keys()][0]!)
@@ -233,7 +233,7 @@ export function createGitProcedures(
     procedure('gitAddWorktree', ({ projectLocation, ...options }) =>
       change(projectLocation, async (folder) => {
         const preserveLocalChanges = options.transferUncommitted && !options.keepChangesInSource
-        if (preserveLocalChanges) await refuseOverAgents(host, folder)
+        if (preserveLocalChanges) await refuseToMoveChangesUnderAgents(host, folder)
         const worktree = await withPullNoted(store, folder, { preserveLocalChanges }, () =>
           addWorktree(folder, {
             ...options,

@@ -5,7 +5,7 @@ import type { Store } from '../store/openStore.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git } from './git.ts'
 import { currentBranch } from './readHead.ts'
-import { findNewStash, keptIn, listStashes, putChangesBack } from './stash.ts'
+import { findNewStash, keptIn, listStashes, unstashChanges } from './stash.ts'
 
 /*
  * While a pull is running, the user's changes may be in the stash. If the host is killed
@@ -76,7 +76,7 @@ async function bringChangesBack(folder: string, note: Note): Promise<Kept | unde
   // Only restore the changes if the user hasn't continued to work there.
   const isUntouched =
     (await currentBranch(folder)) === branch && (await git(folder, ['status', '--porcelain'])) === ''
-  const outcome = isUntouched ? await putChangesBack(folder, stash) : keptIn(stash)
+  const outcome = isUntouched ? await unstashChanges(folder, stash) : keptIn(stash)
   const { stashReapplied, stashPreserved: _preserved, ...rest } = outcome
   return stashReapplied ? undefined : rest
 }

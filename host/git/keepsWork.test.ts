@@ -7,7 +7,7 @@ import { readHostValue } from '../store/hostValues.ts'
 import { openStore } from '../store/openStore.ts'
 import { withPullNoted } from './interruptedPulls.ts'
 import { MERGE_FOLDER } from './isFolderDeleted.ts'
-import { putChangesBack, setChangesAside } from './stash.ts'
+import { unstashChanges, stashChanges } from './stash.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 
 const { call, host } = hostForFolders()
@@ -118,7 +118,7 @@ it.each([
   const store = openStore(join(dataDir, 'quorvane.sqlite'))
   const stash = await new Promise<string | undefined>((died) => {
     void withPullNoted(store, folder.path, { preserveLocalChanges: true }, async () => {
-      died(await setChangesAside(folder.path, 'Changes before a pull'))
+      died(await stashChanges(folder.path, 'Changes before a pull'))
       await new Promise(() => undefined)
     })
   })
@@ -601,7 +601,7 @@ it('leaves everything where it is when another git holds the index while changes
   // Creates the lock right after the stash was stored, before Git clears the folder.
   const hook = `#!/bin/sh\n[ "$1" = committed ] && grep -q refs/stash && touch ${inGit('index.lock')}\nexit 0\n`
   writeFileSync(inGit('hooks/reference-transaction'), hook, { mode: 0o755 })
-  await expect(setChangesAside(folder.path, 'Changes before a pull')).rejects.toThrow('index.lock')
+  await expect(stashChanges(folder.path, 'Changes before a pull')).rejects.toThrow('index.lock')
   expect([folder.read('a'), folder.read('new')]).toEqual(['mine\n', 'mine\n'])
   rmSync(inGit('index.lock'))
   expect([folder.git('stash', 'list'), folder.git('status', '--porcelain')]).toEqual(['', ' M a\n?? new\n'])
@@ -702,9 +702,9 @@ it('puts back all that was set aside but for files that somebody has written mea
   const folder = testRepository({ 'app/a': '1\n', 'app/b': '1\n' })
   const app = join(folder.path, 'app')
   folder.write({ 'app/a': 'mine\n', 'app/[new]': 'mine\n', 'new too': 'mine\n' })
-  const stash = await setChangesAside(app, 'Changes before a pull')
+  const stash = await stashChanges(app, 'Changes before a pull')
   folder.write({ 'app/[new]': 'theirs\n' })
-  expect(await putChangesBack(app, stash!)).toEqual({ stashPreserved: true, leftInStash: ['app/[new]'] })
+  expect(await unstashChanges(app, stash!)).toEqual({ stashPreserved: true, leftInStash: ['app/[new]'] })
   expect(['app/a', 'app/[new]', 'new too'].map((path) => folder.read(path))).toEqual([
     'mine\n',
     'theirs\n',

@@ -13,7 +13,7 @@ import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure, listSome } from './gitFailure.ts'
-import { giveUp } from './giveUp.ts'
+import { abortUnfinished } from './abortUnfinished.ts'
 import { mergeHookFailure } from './hookFailure.ts'
 import { isPushed } from './keptElsewhere.ts'
 import { withOverwrittenKept } from './keepOverwritten.ts'
@@ -26,8 +26,8 @@ import {
   findConflictingStash,
   keptIn,
   leftInStashSentence,
-  putChangesBack,
-  setChangesAside,
+  unstashChanges,
+  stashChanges,
   STASH_CONFLICTS,
   stillInStash,
   type StashOutcome,
@@ -202,7 +202,7 @@ export async function pullFromSource(
   { sourceBranch, preserveLocalChanges }: { sourceBranch: string; preserveLocalChanges: boolean },
 ): Promise<ProcedureResult<'gitPullFromSource'>> {
   const branch = checkRef(sourceBranch)
-  const stash = preserveLocalChanges ? await setChangesAside(folder, `${BEFORE_MERGE} ${branch}`) : undefined
+  const stash = preserveLocalChanges ? await stashChanges(folder, `${BEFORE_MERGE} ${branch}`) : undefined
   const result = await merge(folder, branch)
   const conflictFiles = await listConflicts(folder)
   if (conflictFiles.length > 0) {
@@ -210,7 +210,7 @@ export async function pullFromSource(
     const waiting = stash === undefined ? {} : { stashCommit: stash }
     return { merged: false, conflicting: true, error: CONFLICTS, conflictFiles, ...waiting }
   }
-  const outcome = stash === undefined ? undefined : await putChangesBack(folder, stash)
+  const outcome = stash === undefined ? undefined : await unstashChanges(folder, stash)
   if (result.exitCode !== 0) {
     const failure = new GitFailure(['merge'], result)
     const refusal = outcome?.stashPreserved ? undefined : await mergeHookFailure(folder, failure)
@@ -243,8 +243,8 @@ export async function abortMerge(folder: string, stash: string | undefined): Pro
   const isPutBack = command === undefined && (await listConflicts(folder)).length > 0
   const origin = isPutBack ? await findConflictingStash(folder) : undefined
   // If someone else has already aborted the merge, aborting again would discard what was staged since.
-  if (command || isPutBack) await giveUp(folder, command, origin)
-  if (stash !== undefined) return putChangesBack(folder, stash)
+  if (command || isPutBack) await abortUnfinished(folder, command, origin)
+  if (stash !== undefined) return unstashChanges(folder, stash)
   return origin === undefined ? {} : keptIn(origin)
 }
 
@@ -256,7 +256,7 @@ export async function finishMerge(
   if (problem !== undefined) return { success: false, error: problem }
   const result = await runGit(folder, ['commit', '--quiet', '--no-edit'])
   if (result.exitCode !== 0) return { success: false, error: new GitFailure(['commit'], result).sentence }
-  const outcome = stash === undefined ? {} : await putChangesBack(folder, stash)
+  const outcome = stash === undefined ? {} : await unstashChanges(folder, stash)
   if (outcome.reapplyConflicting) return { success: false, error: STASH_CONFLICTS }
   if (stash === undefined || !outcome.stashPreserved) return { success: true }
   const error = outcome.leftInStash ? leftInStashSentence(outcome.leftInStash) : stillInStash(stash)

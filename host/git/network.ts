@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
-import { giveUp } from './giveUp.ts'
+import { abortUnfinished } from './abortUnfinished.ts'
 import { hookFailure, mergeHookFailure } from './hookFailure.ts'
 import { GitFailure, withDetails } from './gitFailure.ts'
 import { withOverwrittenKept } from './keepOverwritten.ts'
@@ -10,13 +10,7 @@ import { findMergeObstacle } from './mergeObstacle.ts'
 import { readTracking, requireCurrentBranch } from './readHead.ts'
 import { mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
-import {
-  leftInStashSentence,
-  putChangesBack,
-  setChangesAside,
-  STASH_CONFLICTS,
-  stillInStash,
-} from './stash.ts'
+import { leftInStashSentence, unstashChanges, stashChanges, STASH_CONFLICTS, stillInStash } from './stash.ts'
 import { describeConflictsOutside, unfinishedCommand } from './unfinished.ts'
 
 export async function addRemote(folder: string, name: string, url: string): Promise<void> {
@@ -95,7 +89,7 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   const fetched = options.fetchedFor === branch ? source.tracked : undefined
   if (fetched?.behind === 0) return
   // The user's settings may enable autostash. Git's own implementation loses what no stash
-  // includes (see `setChangesAside`).
+  // includes (see `stashChanges`).
   const isSetAside =
     options.preserveLocalChanges ||
     (options.preserveForRebase && fetched?.ahead !== 0) ||
@@ -103,7 +97,7 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   // Git refuses a pull during an unfinished merge. Undoing it would also discard the conflicts that
   // the user has resolved so far.
   const wasUnfinished = (await unfinishedCommand(folder)) !== undefined
-  const stash = isSetAside ? await setChangesAside(folder, 'Changes before a pull') : undefined
+  const stash = isSetAside ? await stashChanges(folder, 'Changes before a pull') : undefined
   try {
     await pullBranch(folder, branch, source, { ...options, fetched })
   } catch (error) {
@@ -125,7 +119,7 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
  * important than any other error.
  */
 async function requireChangesBack(folder: string, stash: string): Promise<void> {
-  const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
+  const { stashReapplied, reapplyConflicting, leftInStash } = await unstashChanges(folder, stash)
   if (stashReapplied) return
   if (reapplyConflicting) throw await stashConflicts(folder)
   const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
@@ -244,7 +238,7 @@ const isSet = async (folder: string, setting: string) =>
 /** Aborts the unfinished pull. Returns whether there was one. */
 async function undoPull(folder: string): Promise<boolean> {
   const command = await unfinishedCommand(folder)
-  if (command) await giveUp(folder, command, undefined)
+  if (command) await abortUnfinished(folder, command, undefined)
   return command !== undefined
 }
 

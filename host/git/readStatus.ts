@@ -13,7 +13,7 @@ import { countUnpushed, isPushedUntracked } from './readHead.ts'
 import { readSummary, type Summary } from './readSummary.ts'
 import { countUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
-import { findRepository, misread, headReflogOf, type Repository } from './repository.ts'
+import { findRepository, misreadPathError, headReflogOf, type Repository } from './repository.ts'
 import { describeOpenConflictsOutside, unfinishedCommand, unfinishedMessage } from './unfinished.ts'
 import { retryOnce } from './retryOnce.ts'
 
@@ -35,7 +35,7 @@ async function readStatusOnce(folder: string, options: Options): Promise<GitStat
   const { detail = 'full' } = options
   const repository = await findRepository(folder)
   if (!repository) return existsSync(folder) ? NOT_A_REPOSITORY : { ...NOT_A_REPOSITORY, isFolderGone: true }
-  if (repository.isMisread) throw misread()
+  if (repository.isMisread) throw misreadPathError()
 
   const [{ changed, untracked, staged, head }, remotes, programs] = await Promise.all([
     detail === 'full'

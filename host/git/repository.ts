@@ -69,13 +69,13 @@ export async function headReflogOf(root: string): Promise<string | undefined> {
 
 export async function requireRepository(folder: string): Promise<Repository> {
   const repository = await findRepository(folder)
-  if (repository?.isMisread) throw misread()
+  if (repository?.isMisread) throw misreadPathError()
   if (repository) return repository
   throw new HostError(404, 'not_a_repository', `${folder} is not in a git repository.`)
 }
 
 /** The host can't open such paths. Git can, and would follow the settings there without any check. */
-export const misread = () =>
+export const misreadPathError = () =>
   new HostError(
     422,
     'repository_misread',

@@ -6,7 +6,13 @@ import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 import { withDetails } from './gitFailure.ts'
-import { MAX_GIT_FILE_BYTES, findCheckout, findRepository, misread, type Repository } from './repository.ts'
+import {
+  MAX_GIT_FILE_BYTES,
+  findCheckout,
+  findRepository,
+  misreadPathError,
+  type Repository,
+} from './repository.ts'
 
 /*
  * Finds the programs that Git would start because of a repository's own settings. Clones don't bring
@@ -130,7 +136,7 @@ async function namedPrograms(repository: Checkout, run: RunGit): Promise<Reposit
 }
 
 async function withSubmodules(checkout: Checkout, run: RunGit, seen: Set<string>): Promise<Checkout[]> {
-  if (checkout.isMisread) throw misread()
+  if (checkout.isMisread) throw misreadPathError()
   // Links may form a cycle.
   if (seen.has(checkout.root)) return []
   seen.add(checkout.root)
@@ -147,7 +153,7 @@ async function withSubmodules(checkout: Checkout, run: RunGit, seen: Set<string>
 
 async function realPath(path: string): Promise<string | undefined> {
   const found = await realpath(path, 'buffer').catch(() => undefined)
-  if (found && !isUtf8(found)) throw misread()
+  if (found && !isUtf8(found)) throw misreadPathError()
   return found?.toString('utf8')
 }
 
@@ -173,7 +179,7 @@ async function listSubmodules(root: string, indexFile: string, run: RunGit): Pro
   if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
   const listed = await run(root, ['ls-files', '--stage', '-z'])
   const paths = Array.from(listed.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g), ([, path = '']) => path)
-  if (paths.some((path) => path.includes('\uFFFD'))) throw misread()
+  if (paths.some((path) => path.includes('\uFFFD'))) throw misreadPathError()
   return paths
 }
 
@@ -185,7 +191,7 @@ export function unlessRefused(error: unknown): [] {
 
 /** Throws if a settings file exists, but can't be read safely. Git would follow it without any check. */
 function unlessUnsafe(error: unknown): string {
-  if (isUnsafeFile(error)) throw misread()
+  if (isUnsafeFile(error)) throw misreadPathError()
   return ''
 }
 

@@ -21,7 +21,7 @@ export async function restoreFiles(
   const wanted = changes.flatMap(({ path, isGone }) => (isGone ? [] : path))
   const leaving = new Set(added)
   const inTheWay = await Promise.all(wanted.map((path) => findInTheWay(folder, path, leaving)))
-  refuseOver(inTheWay)
+  refuseToOverwrite(inTheWay)
   await removeFiles(folder, added)
   if (wanted.length === 0) return
   await withPrivateIndex(folder, async (env) => {
@@ -106,7 +106,7 @@ export async function findInTheWay(
   return isStaying ? path : undefined
 }
 
-export function refuseOver(inTheWay: readonly (string | undefined)[]): void {
+export function refuseToOverwrite(inTheWay: readonly (string | undefined)[]): void {
   const paths = [...new Set(inTheWay.filter((path) => path !== undefined))]
   if (paths.length === 0) return
   throw new HostError(

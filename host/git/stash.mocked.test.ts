@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type * as Git from './git.ts'
-import { putChangesBack, setChangesAside } from './stash.ts'
+import { unstashChanges, stashChanges } from './stash.ts'
 import { testFolder, testRepository } from './testRepository.ts'
 
 const agent = vi.hoisted(() => ({ stash: (): void => undefined }))
@@ -36,8 +36,8 @@ it("takes and forgets its own stash only, while an agent's come into the same li
     worktree.git('stash', 'push', '--quiet', `--message=${message}`)
   }
   folder.write({ a: 'mine\n', new: 'mine\n' })
-  const stash = await setChangesAside(folder.path, 'Changes before a pull')
-  expect(await putChangesBack(folder.path, stash!)).toEqual({ stashReapplied: true })
+  const stash = await stashChanges(folder.path, 'Changes before a pull')
+  expect(await unstashChanges(folder.path, stash!)).toEqual({ stashReapplied: true })
   expect([folder.read('a'), folder.read('new')]).toEqual(['mine\n', 'mine\n'])
   const left = folder.git('stash', 'list', '--format=%gs').trim().split('\n')
   expect(left.toSorted()).toEqual(['On work: one', 'On work: two'])

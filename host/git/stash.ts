@@ -11,7 +11,7 @@ import { currentBranch } from './readHead.ts'
 import { requireRepository } from './repository.ts'
 import { keepCommit } from './safetyCopies.ts'
 import { PROGRAMS_HELD } from './repositoryPrograms.ts'
-import { changesBetween, refuseOver, restoreFiles } from './restoreFiles.ts'
+import { changesBetween, refuseToOverwrite, restoreFiles } from './restoreFiles.ts'
 import { snapshotFolder, withPrivateIndex } from './snapshotFolder.ts'
 import { listConflicts, unfinishedCommand } from './unfinished.ts'
 
@@ -59,7 +59,7 @@ const changeStashes = async <T>(folder: string, work: () => Promise<T>): Promise
  * files that Git was told to ignore, and everything in a folder that has replaced a tracked file. This
  * function only removes what was stored, and Git refuses to remove files that were written meanwhile.
  */
-export async function setChangesAside(folder: string, message: string): Promise<string | undefined> {
+export async function stashChanges(folder: string, message: string): Promise<string | undefined> {
   // The commit of an unfinished merge would lose its second parent.
   if ((await unfinishedCommand(folder)) || (await hasConflicts(folder))) {
     throw new HostError(409, 'merge_unfinished', 'A merge is not finished here. Finish or abort it first.')
@@ -157,7 +157,7 @@ async function listFiles(root: string, path: string): Promise<string[]> {
   if (!found?.isDirectory()) return found ? [path] : []
   const names = await readdir(placeOf(root, path), { encoding: 'latin1' })
   // A stash can't contain another repository.
-  if (names.includes('.git')) refuseOver([shown(path)])
+  if (names.includes('.git')) refuseToOverwrite([shown(path)])
   return (await Promise.all(names.map((name) => listFiles(root, `${path}/${name}`)))).flat()
 }
 
@@ -195,7 +195,7 @@ async function giveBack(root: string, { base, staged, tree }: Recorded): Promise
 }
 
 /** Restores stashed changes and drops the stash. If some changes can't be restored, the stash is kept. */
-export function putChangesBack(folder: string, stash: string): Promise<StashOutcome> {
+export function unstashChanges(folder: string, stash: string): Promise<StashOutcome> {
   return applyAndDrop(folder, stash).catch((error: unknown) => {
     // The pulled files may need a program that isn't allowed yet. Once the user allows it, the client repeats
     // the pull, but wouldn't know about the stash.
@@ -316,7 +316,7 @@ export async function keepOnlyPart(folder: string, stash: string, part: string):
     return commitStash(folder, { tree, base, staged: stagedPart, message })
   }
   // Restore the other changes first, since somebody may be working on them.
-  if (!(await putChangesBack(folder, await take(others))).stashReapplied) return stash
+  if (!(await unstashChanges(folder, await take(others))).stashReapplied) return stash
   const wanted = await take([`:(top,literal)${part}`])
   await storeStash(folder, message, wanted)
   await dropStash(folder, stash)

@@ -2,7 +2,7 @@ import type * as Timers from 'node:timers/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { HostContext } from '../hostContext.ts'
 import { openStore } from '../store/openStore.ts'
-import { setChangesAside } from './stash.ts'
+import { stashChanges } from './stash.ts'
 import { hostForFolders, testRepository } from './testRepository.ts'
 import { createWaitingStashes } from './waitingStashes.ts'
 
@@ -16,7 +16,7 @@ hostForFolders()
 it('tells which changes of before a merge did not fit any more when that was ended elsewhere', async () => {
   const folder = testRepository({ a: '1\n' })
   folder.write({ a: 'mine\n' })
-  const stash = await setChangesAside(folder.path, 'Changes before merging main')
+  const stash = await stashChanges(folder.path, 'Changes before merging main')
   folder.write({ a: 'merged\n' })
   folder.git('commit', '--quiet', '--all', '--message=merged')
 

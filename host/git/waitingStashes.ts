@@ -5,7 +5,7 @@ import { isSamePath } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
-import { isStashed, putChangesBack } from './stash.ts'
+import { isStashed, unstashChanges } from './stash.ts'
 import { unfinishedCommand } from './unfinished.ts'
 
 /*
@@ -54,7 +54,7 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
       if (!isWaiting()) return
       write(folder, undefined)
       if (!(await isStashed(folder, stash))) return
-      const { stashReapplied, reapplyConflicting, keptStash, leftInStash } = await putChangesBack(
+      const { stashReapplied, reapplyConflicting, keptStash, leftInStash } = await unstashChanges(
         folder,
         stash,
       )

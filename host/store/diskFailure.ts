@@ -46,10 +46,10 @@ export function explainDiskFailure(error: unknown): HostError | undefined {
   if (isDiskFull(error))
     return new HostError(507, 'ENOSPC', 'The disk of the host is full. Free some space, then try again.')
   if (isDamage(error)) return new HostError(500, 'data_damaged', DAMAGED)
-  return isDiskFailure(error) ? unwritable() : undefined
+  return isDiskFailure(error) ? unwritableDiskError() : undefined
 }
 
-export const unwritable = () =>
+export const unwritableDiskError = () =>
   new HostError(
     507,
     'unwritable',

@@ -17,7 +17,7 @@ import { listChangedSubmodules } from '../git/listChangedSubmodules.ts'
 import { HERE } from '../git/readChanges.ts'
 import { withPullNoted } from '../git/interruptedPulls.ts'
 import { ownWorktreeRoot } from '../git/ownWorktreeRoot.ts'
-import { refuseOverAgents } from '../git/refuseOverAgents.ts'
+import { refuseToMoveChangesUnderAgents } from '../git/refuseUnderAgents.ts'
 import { requireRepository } from '../git/repository.ts'
 import { runProjectScript } from '../git/runProjectScript.ts'
 import { addWorktree, findDeletedBranch, listWorktrees, removeWorktree } from '../git/worktrees.ts'
@@ -79,7 +79,7 @@ export async function makePlace(
     const worktreeBranch = (isLost && (await findDeletedBranch(folder, worktreePath))) || branch!
     if (isLost) await requireFreeBranch(folder, worktreeBranch)
     const { createBranch, transferUncommitted } = wanted
-    if (transferUncommitted) await refuseOverAgents(host, folder, threadId)
+    if (transferUncommitted) await refuseToMoveChangesUnderAgents(host, folder, threadId)
     const made = wanted.path ?? (await addOwnWorktree(worktreeBranch, wanted))
     const remove = () => removeWorktree(folder, { path: made, force: true, deleteBranch: createBranch })
     if (!catalog.thread(threadId)) {

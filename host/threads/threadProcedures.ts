@@ -2,7 +2,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { mayStartPrograms } from '../agents/mayStartPrograms.ts'
-import { refuseOverAgents } from '../git/refuseOverAgents.ts'
+import { refuseToMoveChangesUnderAgents } from '../git/refuseUnderAgents.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { refuseOverlongMessage } from './promptInput.ts'
@@ -33,7 +33,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       const project = host.catalog.project(requireThread(host, threadId).projectId)
       // The move checks this again, but only after it has stopped the thread's own agent.
       if (project && move.transferUncommitted)
-        await refuseOverAgents(host, locationHostPath(project.location), threadId)
+        await refuseToMoveChangesUnderAgents(host, locationHostPath(project.location), threadId)
       refuseAgentsAtWork(host, { unlessAtWork }, [threadId])
       return threads.moveToWorktree(threadId, move)
     }),

@@ -20,7 +20,7 @@ const BROUGHT = {
  * files that were created and staged since, so these are unstaged first. Changed files, such as resolved
  * conflicts, are kept in a safety copy.
  */
-export async function giveUp(
+export async function abortUnfinished(
   folder: string,
   command: UnfinishedCommand | undefined,
   stash: string | undefined,

@@ -9,7 +9,7 @@ import { findRepository, requireRepository } from './repository.ts'
  * Throws if an agent is working in a checkout that has changes. Call this before moving all changes
  * elsewhere, or the agent's would disappear while it is working.
  */
-export async function refuseOverAgents(
+export async function refuseToMoveChangesUnderAgents(
   host: Pick<HostContext, 'catalog'>,
   folder: string,
   movingThreadId?: string,
