@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import { createThreadStateStore } from '../history/threadStateStore.ts'
 import { openStore } from '../store/openStore.ts'
@@ -224,7 +224,10 @@ it("leaves alone what the user has saved in our editor while the agent worked, b
 })
 
 it('says which files remotes have as the agent left them', async () => {
+  // Git can't tell which of two commits is newer if both were made within the same second.
+  vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z')
   const remote = testRepository({ a: '1', b: '1' })
+  vi.unstubAllEnvs()
   const folder = testFolder()
   folder.git('clone', '--quiet', remote.path, '.')
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
