@@ -5,7 +5,7 @@ import type {
   FollowUpQueue,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { NewPlace } from '../threads/placeOfThread.ts'
-import type { UnheardMessage } from '../threads/launchInput.ts'
+import type { UndeliveredMessage } from '../threads/launchInput.ts'
 import type { Store } from '../store/openStore.ts'
 
 /** The state of a conversation besides its items. */
@@ -19,8 +19,8 @@ export type ThreadState = {
   hasBackgroundAgents?: true
   followUps?: FollowUpQueue
   pendingSteer?: FollowUp
-  /** Messages in the history that no agent has received. */
-  unheard?: UnheardMessage[]
+  /** Undelivered messages: those in the history that no agent has received. Existing databases use this key. */
+  unheard?: UndeliveredMessage[]
   /** Instructions that the agent should have had from the start, and still has to be given. */
   withheld?: string[]
   /**
@@ -49,7 +49,7 @@ export type ThreadStateStore = {
   /** Returns the threads with a message that waits to be sent. */
   withWaitingInput(): string[]
   /** Returns the threads with a message that no agent has received. */
-  withUnheard(): string[]
+  withUndelivered(): string[]
 }
 
 /** A random number. A counter would reach the same numbers again after a backup was restored. */
@@ -73,7 +73,7 @@ export function createThreadStateStore(store: Store): ThreadStateStore {
   const waiting = store.prepare(`
     SELECT thread_id AS id FROM thread_states
     WHERE record ->> 'followUps' IS NOT NULL OR record ->> 'pendingSteer' IS NOT NULL`)
-  const unheard = store.prepare(
+  const undelivered = store.prepare(
     "SELECT thread_id AS id FROM thread_states WHERE record ->> 'unheard' IS NOT NULL",
   )
   const read = (threadId: string) =>
@@ -85,7 +85,7 @@ export function createThreadStateStore(store: Store): ThreadStateStore {
     touch: (threadId) => void touch.run(threadId),
     remove: (threadId) => void drop.run(threadId),
     withWaitingInput: () => waiting.all<{ id: string }>().map(({ id }) => id),
-    withUnheard: () => unheard.all<{ id: string }>().map(({ id }) => id),
+    withUndelivered: () => undelivered.all<{ id: string }>().map(({ id }) => id),
     withOpenTurn: () => open.all<{ id: string }>().map(({ id }) => id),
     withBackgroundWork: () => background.all<{ id: string }>().map(({ id }) => id),
   }

@@ -146,9 +146,9 @@ export function createRunLedger(
       closeRetry(run, stopReason)
       // The agent did nothing, so archive this attempt. Otherwise, a used-up plan would leave a
       // failed thread for every hour of the night.
-      const isUnheard = stopReason === 'agent-unavailable'
-      if (isUnheard) archive(run.id)
-      addAttempt(schedule, run.iteration, run.attempt + 1, isUnheard ? run.id : undefined)
+      const isAgentUnavailable = stopReason === 'agent-unavailable'
+      if (isAgentUnavailable) archive(run.id)
+      addAttempt(schedule, run.iteration, run.attempt + 1, isAgentUnavailable ? run.id : undefined)
     },
 
     cancelRetry: (run: StoredRun) => cancelRetry(run),

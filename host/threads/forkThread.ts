@@ -7,7 +7,7 @@ import { HostError } from '../http/hostError.ts'
 import { copyLearning } from '../memory/learningState.ts'
 import { newThread } from './newThread.ts'
 import type { ThreadParts } from './threadParts.ts'
-import { createUnheardMessages } from './unheardMessages.ts'
+import { createUndeliveredMessages } from './undeliveredMessages.ts'
 
 /**
  * Creates a thread that continues another one, from its end or an earlier item. Sessions can't be copied, so
@@ -52,9 +52,9 @@ export function forkThread(
   })
   histories.copy(sourceThreadId, threadId, last.position)
   copyLearning(store, sourceThreadId, threadId)
-  const unheard = createUnheardMessages(histories)
-  const copied = unheard.all(sourceThreadId).filter(({ itemId }) => histories.items.get(threadId, itemId))
-  histories.apply(threadId, unheard.adopt(threadId, copied))
+  const undelivered = createUndeliveredMessages(histories)
+  const copied = undelivered.all(sourceThreadId).filter(({ itemId }) => histories.items.get(threadId, itemId))
+  histories.apply(threadId, undelivered.adopt(threadId, copied))
 }
 
 /** Skips errors at the end. They mean nothing in the new thread, and may even have advised to fork. */

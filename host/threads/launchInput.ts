@@ -13,7 +13,7 @@ export type LaunchInput = Omit<ThreadInput, 'threadId'> &
  * A message that is in the history, but that no agent has received yet. If the agent can't start, is stopped
  * or dies with the host, the history shows it as unsent, and the user can send it again.
  */
-export type UnheardMessage = {
+export type UndeliveredMessage = {
   itemId: string
   input: LaunchInput
   /** No agent will get this message unless the user sends it again. The history shows it as unsent. */

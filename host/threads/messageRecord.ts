@@ -9,14 +9,14 @@ import { toMessageContent, toSegments } from './promptInput.ts'
 import { switchMarkers } from './switchMarkers.ts'
 import type { ThreadParts } from './threadParts.ts'
 import type { LaunchInput } from './launchInput.ts'
-import { createUnheardMessages } from './unheardMessages.ts'
+import { createUndeliveredMessages } from './undeliveredMessages.ts'
 
 type Parts = Pick<ThreadParts, 'host' | 'histories' | 'feed' | 'followUps'> & { activity: ActivityLog }
 
 /** Records the users' messages in the histories of their threads, before an agent gets them. */
 export function createMessageRecord({ host, histories, feed, followUps, activity }: Parts) {
   const { catalog, events: hub, store } = host
-  const unheard = createUnheardMessages(histories)
+  const undelivered = createUndeliveredMessages(histories)
 
   /**
    * Runs a write in a transaction. Earlier events of agents are stored first, so that they
@@ -44,11 +44,11 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
     const shown = itemId === undefined ? undefined : histories.items.get(threadId, itemId)?.item
     if (shown?.payload.isUnsent !== true) return undefined
     const segments = toSegments(shown.payload.content as MessageContentPart[] | undefined)
-    unheard.adopt(threadId, [
-      ...unheard.all(threadId),
+    undelivered.adopt(threadId, [
+      ...undelivered.all(threadId),
       { itemId: shown.id, input: { prompt: '', segments, config } },
     ])
-    return unheard.find(threadId, itemId)
+    return undelivered.find(threadId, itemId)
   }
 
   return {
@@ -56,16 +56,16 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
     isKnown,
     /**
      * Adds a message to the history. Runs before the client learns that the message was accepted.
-     * `isHeard`: the agent has already read it.
+     * `isDelivered`: the agent has already read it.
      */
-    add(threadId: string, input: LaunchInput, { isHeard = false } = {}): void {
+    add(threadId: string, input: LaunchInput, { isDelivered = false } = {}): void {
       feed.recordNow(threadId, switchMarkers(histories, threadId, input))
       const content = toMessageContent(input)
       if (content.length === 0) return
       const itemId = input.userMessageItemId ?? `user-${randomUUID()}`
-      const wait = () => isHeard || feed.recordNow(threadId, unheard.add(threadId, itemId, input))
+      const wait = () => isDelivered || feed.recordNow(threadId, undelivered.add(threadId, itemId, input))
       if (histories.items.get(threadId, itemId)) {
-        if (unheard.find(threadId, itemId)) wait()
+        if (undelivered.find(threadId, itemId)) wait()
         return
       }
       const { questionAnswer, config } = input
@@ -84,7 +84,7 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
         activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
       // A steering message doesn't change the thread's config, because the agent may have
       // changed its mode since it was written.
-      if (isHeard) return
+      if (isDelivered) return
       // From any window, the next message goes to the same model.
       if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.updateNow(threadId, { config })
     },
@@ -93,18 +93,18 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
      * that was already sent isn't sent twice.
      */
     toLaunch(threadId: string, asked: LaunchInput, hasAgent: boolean): LaunchInput {
-      const waiting = unheard.find(threadId, asked.userMessageItemId) ?? recall(threadId, asked)
+      const waiting = undelivered.find(threadId, asked.userMessageItemId) ?? recall(threadId, asked)
       if (waiting && (waiting.isGivenUp || !hasAgent)) {
         return { ...waiting.input, userMessageItemId: waiting.itemId, config: asked.config }
       }
       return isKnown(threadId, asked) ? { ...asked, prompt: '', segments: [] } : asked
     },
-    heard: (threadId: string, withTranscript: boolean): void =>
+    markDelivered: (threadId: string, withTranscript: boolean): void =>
       writeIfRoom(() =>
-        inOneWrite(() => feed.recordNow(threadId, unheard.hear(threadId, { withTranscript }))),
+        inOneWrite(() => feed.recordNow(threadId, undelivered.markDelivered(threadId, { withTranscript }))),
       ),
     /** Marks the pending message as unsent. */
     giveUp: (threadId: string, reason?: string): void =>
-      writeIfRoom(() => inOneWrite(() => feed.recordNow(threadId, unheard.giveUp(threadId, reason)))),
+      writeIfRoom(() => inOneWrite(() => feed.recordNow(threadId, undelivered.giveUp(threadId, reason)))),
   }
 }

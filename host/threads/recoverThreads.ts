@@ -4,7 +4,7 @@ import type { ThreadParts } from './threadParts.ts'
 import { endOfCutTurn } from './noteLife.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
 import { withWritten } from './terminalThreads.ts'
-import { createUnheardMessages, NOT_SENT } from './unheardMessages.ts'
+import { createUndeliveredMessages, NOT_SENT } from './undeliveredMessages.ts'
 
 /**
  * Cleans up after the host's last run, however it ended. No agent is running any more: open turns show as
@@ -28,11 +28,11 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
         { type: 'session.exited', threadId },
       ])
     }
-    const unheard = createUnheardMessages(histories)
-    const unsent = new Set(histories.states.withUnheard())
+    const undelivered = createUndeliveredMessages(histories)
+    const unsent = new Set(histories.states.withUndelivered())
     for (const thread of catalog.threads()) {
-      const written = unsent.has(thread.id) ? unheard.all(thread.id) : []
-      const lost = written.length > 0 ? unheard.giveUp(thread.id, NOT_SENT) : []
+      const written = unsent.has(thread.id) ? undelivered.all(thread.id) : []
+      const lost = written.length > 0 ? undelivered.giveUp(thread.id, NOT_SENT) : []
       if (lost.length > 0) {
         histories.apply(thread.id, lost)
         const reason = thread.presentationMode === 'terminal' ? withWritten(NOT_SENT, written) : NOT_SENT

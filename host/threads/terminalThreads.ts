@@ -19,9 +19,9 @@ import { InteractiveAgent, LONGEST_UNREAD_MS, NOT_READ } from './interactiveAgen
 import { mentionedThreads, type PromptInput, refuseOverlongMessage } from './promptInput.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { TerminalThreads, ThreadParts, ThreadSupervisor } from './threadParts.ts'
-import type { LaunchInput, UnheardMessage } from './launchInput.ts'
+import type { LaunchInput, UndeliveredMessage } from './launchInput.ts'
 import { transcriptOf } from './transcript.ts'
-import { createUnheardMessages, NOT_SENT } from './unheardMessages.ts'
+import { createUndeliveredMessages, NOT_SENT } from './undeliveredMessages.ts'
 
 type Typed = Pick<PromptInput, 'prompt' | 'segments'>
 
@@ -52,7 +52,7 @@ export function withTerminalThreads(
 ): ThreadSupervisor & TerminalThreads {
   const running = new Map<string, InteractiveAgent>()
   const follow = createInterfaceFollower(host.dataDir)
-  const unheard = createUnheardMessages(histories)
+  const undelivered = createUndeliveredMessages(histories)
 
   function launch(thread: Thread, input: LaunchInput): void {
     const { id: threadId } = thread
@@ -187,7 +187,7 @@ export function withTerminalThreads(
     const prompt = running.get(threadId)?.unread
     const config = host.catalog.thread(threadId)?.config
     const messages = prompt && config ? [{ itemId: UNREAD, input: { prompt, config } }] : undefined
-    if (messages || unheard.all(threadId).length > 0)
+    if (messages || undelivered.all(threadId).length > 0)
       writeIfRoom(() => histories.states.write(threadId, { unheard: messages }))
   }
 
@@ -255,7 +255,7 @@ export function withTerminalThreads(
     ...chats,
     giveUp(threadId, reason) {
       const isTerminal = host.catalog.thread(threadId)?.presentationMode === 'terminal'
-      chats.giveUp(threadId, isTerminal ? withWritten(reason, unheard.all(threadId)) : reason)
+      chats.giveUp(threadId, isTerminal ? withWritten(reason, undelivered.all(threadId)) : reason)
     },
     launch(thread, input) {
       if (thread.presentationMode === 'terminal') return launch(thread, input)
@@ -296,7 +296,7 @@ export function withTerminalThreads(
 }
 
 /** Adds the unsent messages to the reason, because a terminal thread has no history that could show them. */
-export function withWritten(reason: string, messages: readonly UnheardMessage[]): string {
+export function withWritten(reason: string, messages: readonly UndeliveredMessage[]): string {
   const written = messages.flatMap(({ input, isGivenUp }) => (isGivenUp ? [] : textOf(input)))
   return written.length > 0 ? giveBack(reason, written.join('\n\n')) : reason
 }

@@ -238,7 +238,7 @@ export function createThreadSupervisor(
         if (itemId && !isHomeProjectId(thread.projectId))
           await checkpoints.createInTime(session.cwd, thread.id, itemId)
       },
-      onHandedOver: (withTranscript) => messages.heard(thread.id, withTranscript),
+      onHandedOver: (withTranscript) => messages.markDelivered(thread.id, withTranscript),
       onTurnEnded(outcome, goesOn) {
         if (sessions.get(thread.id) === session) stopWaiting(thread.id)
         signals.filesChanged(location)
@@ -391,7 +391,7 @@ export function createThreadSupervisor(
   function noteRead(session: ThreadSession, threadId: string, input: WaitingInput): void {
     inOneWrite(() => {
       followUps.forget(threadId, input.id)
-      messages.add(threadId, input, { isHeard: true })
+      messages.add(threadId, input, { isDelivered: true })
     })
     const { userMessageItemId: itemId } = input
     const isAtHome = isHomeProjectId(catalog.thread(threadId)?.projectId ?? '')

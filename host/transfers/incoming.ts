@@ -17,7 +17,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { noteThreadLearning } from '../memory/learningState.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
-import { createUnheardMessages } from '../threads/unheardMessages.ts'
+import { createUndeliveredMessages } from '../threads/undeliveredMessages.ts'
 import { folderName, KEPT_FOR_MS, transferRef } from './outgoing.ts'
 import { unpackNestedRepositories } from './nestedRepositories.ts'
 import { ATTACHMENTS, BUNDLE, HISTORY, type Manifest, sha256Of, unpackFolder } from './transferPackage.ts'
@@ -139,7 +139,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       })
       const { config } = thread
       const unsent = unheard.map(({ itemId, input }) => ({ itemId, input: { ...input, config } }))
-      histories.apply(threadId, createUnheardMessages(histories).adopt(threadId, unsent))
+      histories.apply(threadId, createUndeliveredMessages(histories).adopt(threadId, unsent))
       for (const input of waiting) followUps.add({ ...input, threadId, config })
       // The user decides whether these messages are still wanted.
       if (waiting.length > 0) followUps.pause(threadId)

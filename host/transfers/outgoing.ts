@@ -20,7 +20,7 @@ import { hostId } from '../http/discoveryRoute.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isThreadLeftOut } from '../memory/learningState.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
-import { createUnheardMessages } from '../threads/unheardMessages.ts'
+import { createUndeliveredMessages } from '../threads/undeliveredMessages.ts'
 import { packNestedRepositories } from './nestedRepositories.ts'
 import { BUNDLE, HISTORY, packFolder, sha256Of } from './transferPackage.ts'
 import { describeWork, packWork } from './workBundle.ts'
@@ -113,7 +113,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
         const { waitedMs } = await writeHistoryFile(host.store, threadId, join(folder, HISTORY), gather)
         const messages = {
           waiting: followUps.queue(threadId)?.items ?? [],
-          unheard: createUnheardMessages(histories).all(threadId),
+          unheard: createUndeliveredMessages(histories).all(threadId),
         }
         const work = await packGit(folderOf(thread), transferId, haves, folder)
         const { title, agentKind, config, starred } = thread

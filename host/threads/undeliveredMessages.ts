@@ -1,6 +1,6 @@
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Histories } from '../history/histories.ts'
-import type { LaunchInput, UnheardMessage } from './launchInput.ts'
+import type { LaunchInput, UndeliveredMessage } from './launchInput.ts'
 
 export const NOT_SENT = 'Quorvane ended before the agent got your message.'
 
@@ -11,11 +11,11 @@ type UnsentPayload = { isUnsent: boolean; unsentReason?: string | undefined }
  * Keeps track of the messages that no agent has received yet. Each change returns events, which the caller
  * must record in the same transaction.
  */
-export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
+export function createUndeliveredMessages({ states }: Pick<Histories, 'states'>) {
   const read = (threadId: string) => states.read(threadId).unheard ?? []
-  const write = (threadId: string, unheard: UnheardMessage[]) =>
-    states.write(threadId, { unheard: unheard.length > 0 ? unheard : undefined })
-  const mark = (threadId: string, messages: UnheardMessage[], payload: UnsentPayload): RuntimeEvent[] =>
+  const write = (threadId: string, messages: UndeliveredMessage[]) =>
+    states.write(threadId, { unheard: messages.length > 0 ? messages : undefined })
+  const mark = (threadId: string, messages: UndeliveredMessage[], payload: UnsentPayload): RuntimeEvent[] =>
     messages.map(({ itemId }) => ({ type: 'item.updated', threadId, itemId, payload }))
 
   return {
@@ -24,7 +24,7 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
      * Takes the unsent messages over into a copy of the conversation, where they can be sent as well. The
      * reason is dropped, since it may not apply there.
      */
-    adopt(threadId: string, messages: UnheardMessage[]): RuntimeEvent[] {
+    adopt(threadId: string, messages: UndeliveredMessage[]): RuntimeEvent[] {
       if (messages.length === 0) return []
       write(threadId, messages.map(givenUp))
       return mark(threadId, messages, { isUnsent: true, unsentReason: undefined })
@@ -44,11 +44,11 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
      * Call when the agent gets the pending message. With a transcript, it
      * gets all earlier unsent ones as well.
      */
-    hear(threadId: string, { withTranscript }: { withTranscript: boolean }): RuntimeEvent[] {
+    markDelivered(threadId: string, { withTranscript }: { withTranscript: boolean }): RuntimeEvent[] {
       const messages = read(threadId)
       if (messages.length === 0) return []
-      const [late, heard] = partition(messages, isGivenUp)
-      if (heard.length > 0 || withTranscript) write(threadId, withTranscript ? [] : late)
+      const [late, delivered] = partition(messages, isGivenUp)
+      if (delivered.length > 0 || withTranscript) write(threadId, withTranscript ? [] : late)
       return withTranscript ? mark(threadId, late, { isUnsent: false }) : []
     },
 
@@ -62,8 +62,8 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
   }
 }
 
-const givenUp = (message: UnheardMessage): UnheardMessage => ({ ...message, isGivenUp: true })
-const isGivenUp = (message: UnheardMessage) => message.isGivenUp === true
+const givenUp = (message: UndeliveredMessage): UndeliveredMessage => ({ ...message, isGivenUp: true })
+const isGivenUp = (message: UndeliveredMessage) => message.isGivenUp === true
 
 function partition<T>(list: readonly T[], test: (one: T) => boolean): [T[], T[]] {
   return [list.filter(test), list.filter((one) => !test(one))]
