@@ -49,7 +49,7 @@ async function twoTabs(app: App, open: (window: AppWindow) => Promise<unknown>) 
    * Presses Enter, and kills the tab during its next request to this address: before the host gets the
    * request, or before the tab gets the answer.
    */
-  async function sendAndKill({ page }: AppWindow, address: RegExp, moment: 'unheard' | 'unanswered') {
+  async function sendAndKill({ page }: AppWindow, address: RegExp, moment: 'undelivered' | 'unanswered') {
     const held = new Promise<void>((resolve) => {
       void page.route(address, async (route) => {
         const prompt = address === SENDS ? promptOf(route.request()) : ''
@@ -92,13 +92,13 @@ journey('starts each thread once, wherever a second tab is killed', KILLED, asyn
   const uploading = await writeInAnother('settings')
   await pastePicture(uploading)
   await page.locator('.quorvane-attachment-bar img').waitFor()
-  await sendAndKill(uploading, UPLOADS, 'unheard')
+  await sendAndKill(uploading, UPLOADS, 'undelivered')
   await editorOf(app).press('Enter')
   await page.getByText(/Attachments: (?!none)/).waitFor()
   await open(app)
   await expectText(app, '')
 
-  await sendAndKill(await writeInAnother('Bake'), SENDS, 'unheard')
+  await sendAndKill(await writeInAnother('Bake'), SENDS, 'undelivered')
   await expectText(app, 'Bake')
   await app.reload()
   await open(app)
@@ -122,7 +122,7 @@ journey(
 
     await app.page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
     await editorOf(other).fill('Rest')
-    await sendAndKill(other, SENDS, 'unheard')
+    await sendAndKill(other, SENDS, 'undelivered')
     await app.reload()
     await open(app)
     // If the tab was killed before it had cleared the draft, the text is still in the composer.
