@@ -14,7 +14,7 @@ import { SHELL_CAPABILITIES } from './hostValues.ts'
 import {
   answerSecondStarts,
   askRunning,
-  isServed,
+  isDataFolderInUse,
   runsSinceBefore,
   startWhenFree,
   type Wish,
@@ -50,7 +50,7 @@ export function runQuorvane(options: RunOptions): Promise<Running | undefined> {
   // host releases the data folder.
   return startWhenFree(
     () => run(options),
-    () => options.view === 'none' && isServed(options.dataDir),
+    () => options.view === 'none' && isDataFolderInUse(options.dataDir),
   )
 }
 

@@ -46,7 +46,7 @@ const MAX_SOCKET_PATH = 100
 const addressFile = (dataDir: string) => join(dataDir, 'run', 'address')
 
 /** Whether a process uses this data folder and answers later starts, or was killed while it did. */
-export const isServed = (dataDir: string) => existsSync(addressFile(dataDir))
+export const isDataFolderInUse = (dataDir: string) => existsSync(addressFile(dataDir))
 
 /**
  * Calls `start` until the data folder is no longer locked. A host that is starting or stopping locks it, but

@@ -2,7 +2,7 @@ import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostContext } from '../hostContext.ts'
 import type { AgentDefinition } from './agentTable.ts'
-import { behindShim } from './behindShim.ts'
+import { resolveCmdShim } from './resolveCmdShim.ts'
 import { findExecutable } from './findExecutable.ts'
 import { copiesFolder, readOwnCopies, type OwnCopy } from './install/ownCopies.ts'
 
@@ -36,7 +36,7 @@ export function locateAgent(
       ...definition,
       interactive,
       command: own,
-      env: { ...definition.env, [adapts.variable]: behindShim(program) },
+      env: { ...definition.env, [adapts.variable]: resolveCmdShim(program) },
     }
     return { state: 'ready', mark: markOf(own, program), runnable }
   }

@@ -1,7 +1,7 @@
 import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
 import https from 'node:https'
 import ipaddr from 'ipaddr.js'
-import { tunnelAgent } from '../proxy/tunnelAgent.ts'
+import { httpAgentFor } from '../proxy/httpAgentFor.ts'
 import { checkedLookup, isPublicAddress, NotPublicError } from './publicAddresses.ts'
 
 const MAX_REDIRECTS = 5
@@ -44,7 +44,7 @@ function open(
   return new Promise((resolve, reject) => {
     const client = url.protocol === 'https:' ? https : http
     client
-      .get(url, { agent: tunnelAgent(url), lookup: checkedLookup(mayConnect), headers, signal }, resolve)
+      .get(url, { agent: httpAgentFor(url), lookup: checkedLookup(mayConnect), headers, signal }, resolve)
       .on('error', reject)
   })
 }

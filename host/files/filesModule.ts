@@ -9,7 +9,7 @@ import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { upload } from '../http/route.ts'
 import { storeAttachment, storeAttachmentPiece } from './attachments.ts'
-import { asUser } from './asUser.ts'
+import { reportUserChange } from './reportUserChange.ts'
 import { browseDirectory } from './browseDirectory.ts'
 import { detectSetupScript } from './detectSetupScript.ts'
 import { requireAbsolute } from './hostPath.ts'
@@ -73,7 +73,7 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('writeProjectFile', async ({ projectLocation, path, ...text }) =>
         change(
           projectLocation,
-          asUser(host, projectLocation, [path], async () =>
+          reportUserChange(host, projectLocation, [path], async () =>
             writeTextFile(await resolveProjectPath(projectLocation, path), text),
           ),
         ),
@@ -84,13 +84,13 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('createProjectEntry', ({ projectLocation, path, type }) =>
         change(
           projectLocation,
-          asUser(host, projectLocation, [path], () => createEntry(projectLocation, path, type)),
+          reportUserChange(host, projectLocation, [path], () => createEntry(projectLocation, path, type)),
         ),
       ),
       procedure('renameProjectEntry', ({ projectLocation, path, nextName }) =>
         change(
           projectLocation,
-          asUser(host, projectLocation, [path, join(dirname(path), nextName)], () =>
+          reportUserChange(host, projectLocation, [path, join(dirname(path), nextName)], () =>
             renameEntry(projectLocation, path, nextName),
           ),
         ),
@@ -98,7 +98,7 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('moveProjectEntry', ({ projectLocation, path, nextParentPath }) =>
         change(
           projectLocation,
-          asUser(host, projectLocation, [path, join(nextParentPath, basename(path))], () =>
+          reportUserChange(host, projectLocation, [path, join(nextParentPath, basename(path))], () =>
             moveEntry(projectLocation, path, nextParentPath),
           ),
         ),
@@ -107,7 +107,7 @@ export function createFilesModule(host: HostContext): HostModule {
         change(
           projectLocation,
           withCopyIfPossible(locationHostPath(projectLocation), [path], () =>
-            asUser(host, projectLocation, [path], () => deleteEntry(projectLocation, path)),
+            reportUserChange(host, projectLocation, [path], () => deleteEntry(projectLocation, path)),
           ),
         ),
       ),

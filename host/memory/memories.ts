@@ -4,7 +4,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import type { Store } from '../store/openStore.ts'
 import {
   isNewer,
-  isTyped,
+  isWrittenByUser,
   MAX_NOTE_LENGTH,
   type MemoryState,
   type ProjectRepoKeys,
@@ -65,7 +65,7 @@ export function createMemories(store: Store) {
           'This is too long to be remembered. Keep to what matters.',
         )
       const isChanged = before !== undefined && before.note?.body !== note.body
-      const lockedByUser = before?.note?.lockedByUser || isChanged || isTyped(note)
+      const lockedByUser = before?.note?.lockedByUser || isChanged || isWrittenByUser(note)
       const { repoKey, formerPath } = before ?? {}
       write({
         ...(repoKey && { repoKey }),

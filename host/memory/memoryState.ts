@@ -45,11 +45,13 @@ export type ProjectRepoKeys = Readonly<Record<string, string>>
  * Whether the user has written the note, in which case agents must not change it. Notes that were learned
  * quote the user's message.
  */
-export const isTyped = ({ quote }: { quote?: string | undefined }): boolean => !quote
+export const isWrittenByUser = ({ quote }: { quote?: string | undefined }): boolean => !quote
 
 export function toEntry({ id, note, projectId = null, updatedAt }: StoredMemory): MemoryEntry | undefined {
   // Earlier versions locked only notes that the user had edited.
-  return note && { id, ...note, lockedByUser: note.lockedByUser || isTyped(note), projectId, updatedAt }
+  return (
+    note && { id, ...note, lockedByUser: note.lockedByUser || isWrittenByUser(note), projectId, updatedAt }
+  )
 }
 
 /**

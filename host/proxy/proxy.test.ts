@@ -7,7 +7,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { NotPublicError } from '../content/publicAddresses.ts'
 import { followProxy } from './followProxy.ts'
 import { proxyFor } from './proxyFor.ts'
-import { tunnelAgent } from './tunnelAgent.ts'
+import { httpAgentFor } from './httpAgentFor.ts'
 
 /** Starts a proxy that leads every name to a site on this machine, and records the requests. */
 async function startProxy() {
@@ -73,7 +73,7 @@ it("takes requests of Node's own modules there, unless they may not go where a n
   const { asked } = await startProxy()
   const ask = (address: string, options = {}) =>
     new Promise<string>((resolve, reject) => {
-      get(address, { agent: tunnelAgent(address), ...options }, (response) => {
+      get(address, { agent: httpAgentFor(address), ...options }, (response) => {
         text(response).then(resolve, reject)
       }).on('error', reject)
     })
@@ -100,7 +100,7 @@ it('takes both through a SOCKS proxy', async () => {
   expect(await (await fetch('http://registry.example/')).text()).toBe('site')
   const ask = () =>
     new Promise<string>((resolve, reject) => {
-      const agent = tunnelAgent('http://push.example/')
+      const agent = httpAgentFor('http://push.example/')
       get('http://push.example/', { agent }, (response) => void text(response).then(resolve, reject)).on(
         'error',
         reject,

@@ -2,7 +2,7 @@ import { request } from 'node:https'
 import ipaddr from 'ipaddr.js'
 import { generateRequestDetails } from 'web-push'
 import type { WebPushSubscription } from '../../renderer/contracts/records/hosts/push.ts'
-import { tunnelAgent } from '../proxy/tunnelAgent.ts'
+import { httpAgentFor } from '../proxy/httpAgentFor.ts'
 import { checkedLookup, isPublicAddress } from '../content/publicAddresses.ts'
 
 export type PushKeys = { publicKey: string; privateKey: string }
@@ -68,7 +68,7 @@ export async function sendPush(
     )
     const status = await new Promise<number>((resolve, reject) => {
       const signal = AbortSignal.timeout(TIME_LIMIT_MS)
-      const agent = tunnelAgent(endpoint)
+      const agent = httpAgentFor(endpoint)
       const options = {
         agent,
         method,

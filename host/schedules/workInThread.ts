@@ -14,7 +14,7 @@ import { HostError } from '../http/hostError.ts'
 import { writeIfRoom } from '../store/diskFailure.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { newThread } from '../threads/newThread.ts'
-import { reachFolders } from '../threads/threadCommands.ts'
+import { requireReachableThreadFolders } from '../threads/threadCommands.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import type { Outcome } from '../threads/turnOutcome.ts'
 import { type RunEnd, type RunRequest, waitsForUser } from './performRun.ts'
@@ -108,7 +108,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       onPrompted,
       onAnswered,
     } = request
-    await reachFolders(host, threadId, schedule.projectId ?? undefined)
+    await requireReachableThreadFolders(host, threadId, schedule.projectId ?? undefined)
     if (signal.aborted) return { status: 'cancelled' }
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined

@@ -1,7 +1,7 @@
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
-import { endOfCutTurn } from './noteLife.ts'
+import { endOfCutTurn } from './heartbeat.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
 import { withWritten } from './terminalThreads.ts'
 import { createUndeliveredMessages, NOT_SENT } from './undeliveredMessages.ts'

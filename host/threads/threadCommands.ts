@@ -124,7 +124,7 @@ export function createThread(
  * Throws if a folder of the thread doesn't respond. Call this before a message, which reads the worktree, the
  * project's plugins and the files that it names.
  */
-export async function reachFolders(
+export async function requireReachableThreadFolders(
   { catalog }: HostContext,
   threadId: string,
   projectId = catalog.thread(threadId)?.projectId,

@@ -7,7 +7,12 @@ import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { refuseOverlongMessage } from './promptInput.ts'
 import { startThread } from './startThread.ts'
-import { reachFolders, refuseAgentsAtWork, requireThread, withHeldPermissions } from './threadCommands.ts'
+import {
+  requireReachableThreadFolders,
+  refuseAgentsAtWork,
+  requireThread,
+  withHeldPermissions,
+} from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { extractContext } from './extractContext.ts'
 
@@ -67,7 +72,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     procedure('steerQueuedThreadFollowUp', ({ threadId, id }) => threads.steerQueued(threadId, id)),
     procedure('pauseThreadFollowUps', ({ threadId }) => followUps.pause(threadId)),
     procedure('resumeThreadFollowUps', async ({ threadId }) => {
-      await reachFolders(host, threadId)
+      await requireReachableThreadFolders(host, threadId)
       const thread = requireChat(threadId)
       followUps.resume(threadId)
       // After a restart of the host, no agent is running that could take the messages.
@@ -114,12 +119,12 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     procedure('extractContext', (request, { signal }) => extractContext(parts, request, signal)),
     procedure('subagentUnsubscribe', () => undefined),
     procedure('startThread', async (start) => {
-      await reachFolders(host, start.threadId)
+      await requireReachableThreadFolders(host, start.threadId)
       parts.feed.flush()
       return host.store.transaction(() => startThread(parts, start))
     }),
     procedure('ensureThreadRunning', async ({ threadId, ...start }) => {
-      await reachFolders(host, threadId)
+      await requireReachableThreadFolders(host, threadId)
       const { config } = withHeldPermissions(host, threadId, start)
       threads.launch(requireThread(host, threadId), { prompt: '', config })
       return { threadId }

@@ -29,7 +29,7 @@ import {
   applyThreadCommand,
   createThread,
   isTurnOver,
-  reachFolders,
+  requireReachableThreadFolders,
   refuseAgentsAtWork,
   refuseOvertakenPermissions,
   requireThread,
@@ -82,7 +82,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
     post('/api/threads/start', 'session:operate', '64 MB', StartSchema, async ({ body, commit }) => {
       const { threadId } = body
       if (!threadId) throw notFound('A start needs the id of its thread.')
-      await reachFolders(host, threadId)
+      await requireReachableThreadFolders(host, threadId)
       return apart(commit)(() => startThread(parts, { ...body, threadId }))
     }),
     post('/api/threads/:threadId/command', 'session:operate', '64 MB', z.looseObject({}), async (call) => {
@@ -90,18 +90,19 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       const command = parseRequest(ThreadCommandSchema, { ...body, threadId: params.threadId })
       switch (command.kind) {
         case 'start':
-          await reachFolders(host, command.threadId, command.projectId)
+          await requireReachableThreadFolders(host, command.threadId, command.projectId)
           apart(commit)(() => threads.launch(createThread(host, command), command))
           break
         case 'create':
-          if (command.firstMessage) await reachFolders(host, command.threadId, command.projectId)
+          if (command.firstMessage)
+            await requireReachableThreadFolders(host, command.threadId, command.projectId)
           apart(commit)(() => {
             const thread = createThread(host, command)
             if (command.firstMessage) threads.begin(thread, command.firstMessage)
           })
           break
         case 'fork':
-          await reachFolders(host, command.sourceThreadId)
+          await requireReachableThreadFolders(host, command.sourceThreadId)
           apart(commit)(() => forkThread(parts, command))
           break
         case 'import-session':
@@ -141,7 +142,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       InputSchema,
       async ({ params, body, commit, session }) => {
         if (body.answers) requireScope(session, 'requests:resolve')
-        await reachFolders(host, params.threadId)
+        await requireReachableThreadFolders(host, params.threadId)
         const { startsAgent, answers, ...message } = body
         const { threadId } = params
         return apart(commit)(() => {
@@ -195,7 +196,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       async ({ params, body }) => {
         const schema = threadProcedures.controlThreadGoal.payloadSchema
         const change = parseRequest(schema, { ...body, threadId: params.threadId })
-        await reachFolders(host, change.threadId)
+        await requireReachableThreadFolders(host, change.threadId)
         const thread = requireThread(host, change.threadId)
         // Only the agent can change its goal, and may have been ended because it was idle.
         if (!threads.isLive(thread.id)) threads.launch(thread, { prompt: '', config: thread.config })

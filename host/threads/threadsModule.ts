@@ -29,7 +29,7 @@ import { createTransferRoutes } from '../transfers/transferRoutes.ts'
 import { withFirstMessages } from './firstMessages.ts'
 import { createFollowUps } from './followUps.ts'
 import { moveToProjectPart } from './moveToProjectPart.ts'
-import { noteLife } from './noteLife.ts'
+import { startHeartbeat } from './heartbeat.ts'
 import { recoverThreads } from './recoverThreads.ts'
 import { createAttachmentRelease } from './releaseAttachments.ts'
 import { withTerminalThreads } from './terminalThreads.ts'
@@ -68,7 +68,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const guides = createReviewGuideProcedures(host, agents)
   const attachments = createAttachmentRelease(host)
   const stopTidying = tidyThreads(parts, attachments)
-  const stopNoting = noteLife(parts)
+  const stopHeartbeat = startHeartbeat(parts)
   const stopRefreshing = keepUsageFresh(host)
   host.signals.onThreadRemoved((threadId) => {
     attachments.ofThread(threadId)
@@ -119,7 +119,7 @@ export function createThreadsModule(host: HostContext): HostModule {
     ],
     async close() {
       stopTidying()
-      stopNoting()
+      stopHeartbeat()
       stopRefreshing()
       guides.close()
       sessionFinder.close()

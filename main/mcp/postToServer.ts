@@ -1,6 +1,6 @@
 import http from 'node:http'
 import https from 'node:https'
-import { tunnelAgent } from '../../host/proxy/tunnelAgent.ts'
+import { httpAgentFor } from '../../host/proxy/httpAgentFor.ts'
 
 type Request = {
   url: string
@@ -17,7 +17,7 @@ export type Answer = { status: number; contentType: string; sessionId: string | 
 export function postToServer({ url, method, headers, body, signal, idleMs }: Request): Promise<Answer> {
   const { request } = url.startsWith('https:') ? https : http
   return new Promise((resolve, reject) => {
-    const asked = request(url, { method, headers, agent: tunnelAgent(url), signal }, (response) => {
+    const asked = request(url, { method, headers, agent: httpAgentFor(url), signal }, (response) => {
       const pieces: Buffer[] = []
       // Ignore errors here, because they are reported when the response closes.
       response.on('data', (piece: Buffer) => pieces.push(piece)).on('error', () => undefined)

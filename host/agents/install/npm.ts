@@ -1,6 +1,6 @@
 import { HostError } from '../../http/hostError.ts'
 import { endGroup, endWithHost, OWN_GROUP } from '../../processGroup.ts'
-import { isUntrusted } from '../../proxy/isUntrusted.ts'
+import { isUntrustedCertificate } from '../../proxy/isUntrustedCertificate.ts'
 import { spawnProgram } from '../../spawnProgram.ts'
 import { userEnvironment } from '../../terminals/userEnvironment.ts'
 import { findExecutable } from '../findExecutable.ts'
@@ -80,7 +80,7 @@ async function npm(args: string[], { folder, signal }: Place, limitMs: number): 
       throw new HostError(502, 'npm_failed', sentence)
     }
     if (isLate) throw new HostError(502, 'npm_failed', 'npm did not finish in time.')
-    if (isUntrusted(complaint)) {
+    if (isUntrustedCertificate(complaint)) {
       const sentence =
         "npm doesn't trust the certificate of its registry. Behind a company's proxy, run npm config set cafile FILE with the company's own certificate, then try again."
       throw new HostError(502, 'npm_failed', sentence)

@@ -5,7 +5,7 @@ import { parseHttpUrl, parseUrl } from '../../../renderer/contracts/helpers/pars
 import type { ProcedureResult } from '../../../renderer/contracts/procedures/catalogue.ts'
 import type { SecretStore } from '../../secrets/secretStore.ts'
 import type { Loopback } from '../loopback.ts'
-import { fetchOrSay, fetchWithin } from './fetchWithin.ts'
+import { fetchOrSay, fetchWithinOrigin } from './fetchWithinOrigin.ts'
 import { createOauthProvider } from './oauthProvider.ts'
 import { showSignInPage } from './signInPage.ts'
 import {
@@ -223,7 +223,7 @@ function openFlow(parts: Pick<Flow, 'target' | 'provider' | 'state'>): Flow {
 /** Asks without a login. The server then says where to log in, and for which scopes. */
 async function readChallenge(url: string, headers: Readonly<Record<string, string>>) {
   const { extractWWWAuthenticateParams } = await loadLibrary()
-  const response = await fetchWithin(new URL(url), {
+  const response = await fetchWithinOrigin(new URL(url), {
     method: 'POST',
     headers: {
       ...headers,

@@ -4,7 +4,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { McpServerTransport } from '../../../renderer/contracts/records/extensions/mcpServer.ts'
 import type { Loopback } from '../loopback.ts'
-import { fetchWithin } from './fetchWithin.ts'
+import { fetchWithinOrigin } from './fetchWithinOrigin.ts'
 import type { SignIns } from './signIns.ts'
 
 type RemoteServer = Exclude<McpServerTransport, { type: 'stdio' }>
@@ -40,7 +40,7 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
     const body = await readBody(request)
     const send = (token: string | undefined) => {
       if (token) headers.set('authorization', `Bearer ${token}`)
-      return fetchWithin(url, { method: request.method!, headers, body, signal })
+      return fetchWithinOrigin(url, { method: request.method!, headers, body, signal })
     }
     const token = await signIns.accessToken(server)
     const response = await send(token)

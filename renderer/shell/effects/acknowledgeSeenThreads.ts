@@ -54,7 +54,7 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
    * user has left with the thread open, and they must then be notified elsewhere. Questions aren't
    * acknowledged, because notifications for them must go on until they are answered.
    */
-  function noteLife() {
+  function noteUserInput() {
     if (!document.hasFocus()) return
     lastLifeAt = Date.now()
     flush()
@@ -80,12 +80,13 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
   })
   const stopWatchingSight = subscribePanesInSight(flush)
   noteFinished()
-  window.addEventListener('focus', noteLife)
-  for (const sign of SIGNS_OF_LIFE) window.addEventListener(sign, noteLife, { passive: true, capture: true })
+  window.addEventListener('focus', noteUserInput)
+  for (const sign of SIGNS_OF_LIFE)
+    window.addEventListener(sign, noteUserInput, { passive: true, capture: true })
   return () => {
     stop()
     stopWatchingSight()
-    window.removeEventListener('focus', noteLife)
-    for (const sign of SIGNS_OF_LIFE) window.removeEventListener(sign, noteLife, { capture: true })
+    window.removeEventListener('focus', noteUserInput)
+    for (const sign of SIGNS_OF_LIFE) window.removeEventListener(sign, noteUserInput, { capture: true })
   }
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { behindShim } from './behindShim.ts'
+import { resolveCmdShim } from './resolveCmdShim.ts'
 
 it.each([
   [
@@ -13,5 +13,5 @@ it.each([
   ['@claude-wrapper %*', 'claude.cmd'],
 ])('finds what a .cmd file of npm starts: %s', (line, program) => {
   const lines = ['@ECHO off', 'SET dp0=%~dp0', `endLocal & goto #_undefined_# 2>NUL || ${line}`]
-  expect(behindShim('C:\\npm\\claude.cmd', () => lines.join('\r\n'))).toBe(`C:\\npm\\${program}`)
+  expect(resolveCmdShim('C:\\npm\\claude.cmd', () => lines.join('\r\n'))).toBe(`C:\\npm\\${program}`)
 })

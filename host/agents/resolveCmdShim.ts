@@ -7,7 +7,7 @@ const readText = (path: string) => readFileSync(path, 'utf8')
  * Returns the program that one of npm's `.cmd` files starts. Adapters start the user's agent as a plain
  * program, and Windows refuses to start `.cmd` files that way.
  */
-export function behindShim(command: string, read: (path: string) => string = readText): string {
+export function resolveCmdShim(command: string, read: (path: string) => string = readText): string {
   if (!/\.cmd$/i.test(command)) return command
   const target = /"%(?:~dp0|dp0%)\\([^"%]+)"\s+%\*/i.exec(read(command))?.[1]
   return target ? win32.join(win32.dirname(command), target) : command

@@ -3,4 +3,4 @@
  */
 const UNTRUSTED = /SELF_SIGNED_CERT|UNABLE_TO_(GET_ISSUER_CERT|VERIFY_LEAF)/
 
-export const isUntrusted = (said: string | undefined): boolean => UNTRUSTED.test(said ?? '')
+export const isUntrustedCertificate = (said: string | undefined): boolean => UNTRUSTED.test(said ?? '')

@@ -11,7 +11,7 @@ type Connected = (error: Error | null, socket?: Duplex) => void
  * Returns an agent for requests of Node's own modules, which `followProxy` doesn't affect. Each request gets
  * a new connection: a direct one if this returns false, or one through the user's proxy.
  */
-export function tunnelAgent(address: string | URL): Agent | false {
+export function httpAgentFor(address: string | URL): Agent | false {
   const proxy = proxyFor(address)
   if (!proxy) return false
   const { hostname, port, protocol } = new URL(address)

@@ -3,7 +3,7 @@ import { whyUnreached } from '../../proxy/whyUnreached.ts'
 const MAX_REDIRECTS = 3
 
 /** Follows redirects only within the server's own origin, so that tokens and keys go nowhere else. */
-export async function fetchWithin(
+export async function fetchWithinOrigin(
   address: URL,
   init: { body: Buffer | string | undefined } & Omit<RequestInit, 'body'>,
 ): Promise<Response> {

@@ -12,7 +12,7 @@ const NOTE_EVERY_MS = 5000
  * when their turns ended. Otherwise a whole night could count as work, and files that the
  * user has changed since as the agent's.
  */
-export function noteLife({ host: { catalog, store }, threads }: ThreadParts): () => void {
+export function startHeartbeat({ host: { catalog, store }, threads }: ThreadParts): () => void {
   const isAtWork = (threadId: string) => isTurnActiveStatus(catalog.thread(threadId)?.status ?? 'inactive')
   const timer = setInterval(() => {
     if (threads.liveThreadIds().some(isAtWork))

@@ -8,7 +8,7 @@ import type { HostContext } from '../hostContext.ts'
  * Runs a change to files that the user asked for, and reports the files' contents before and after it.
  * Reverting the work of an agent on the same files must keep the user's changes.
  */
-export async function asUser<T>(
+export async function reportUserChange<T>(
   { catalog, signals }: HostContext,
   location: ProjectLocation,
   paths: readonly string[],
