@@ -11,6 +11,15 @@ function replaceClosers(next: readonly (() => void)[]) {
 
 /** The dialogs that are open over the screens. A phone's Back closes the topmost before it leaves one. */
 export const openDialogs = {
+  /**
+   * Counts something as an open dialog that isn't one of the app's own, such as the system's folder dialog.
+   * Returns a function that ends this.
+   */
+  hold(): () => void {
+    const closer = () => undefined
+    replaceClosers([...closers, closer])
+    return () => replaceClosers(closers.filter((other) => other !== closer))
+  },
   count: () => closers.length,
   closeTop: () => closers.at(-1)?.(),
   subscribe(listener: () => void): () => void {

@@ -33,7 +33,7 @@ export async function addExistingProjectFolder(choice: RuntimeChoice = { kind: '
   // Without a local host, the system's dialog would show folders that the host can't open.
   if (!hasClientCapability('localBackend')) return chooseRemoteFolder()
   try {
-    const dir = await pickFolder(await startFolder(choice))
+    const dir = await pickFolder(startFolder(choice))
     if (dir) await createLocalProject({ mode: 'existing', choice, dir, name: '' })
   } catch (error) {
     showFailure(error)

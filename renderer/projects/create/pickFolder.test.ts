@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { openDialogs } from '../../frame/controls/closedByBack.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { pickFolder, useAskedFolder } from './pickFolder.ts'
 
@@ -15,10 +16,12 @@ it.each([
     return payload.path === '/gone' ? refuse('not_found') : {}
   }) as never)
   const picked = pickFolder(wanted)
+  expect(openDialogs.count()).toBe(1)
   await vi.waitFor(() => expect(useAskedFolder.getState().asked?.start).toBe(start))
   useAskedFolder.getState().asked!.answer('/code/bakery')
   expect(await picked).toBe('/code/bakery')
   expect(useAskedFolder.getState().asked).toBeNull()
+  expect(openDialogs.count()).toBe(0)
 })
 
 it('tells of any other trouble', async () => {

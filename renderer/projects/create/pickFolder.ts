@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { openDialogs } from '../../frame/controls/closedByBack.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
 type AskedFolder = { start: string; answer: (path: string | undefined) => void }
@@ -8,7 +9,17 @@ type AskedFolder = { start: string; answer: (path: string | undefined) => void }
 export const useAskedFolder = create<{ asked: AskedFolder | null }>(() => ({ asked: null }))
 
 /** Lets the user select a folder on this computer. Opens the app's own dialog if the system has none. */
-export async function pickFolder(start?: string): Promise<string | undefined> {
+export async function pickFolder(start?: string | Promise<string | undefined>): Promise<string | undefined> {
+  // Otherwise, a first start would show the found agents while the user looks at the system's dialog.
+  const release = openDialogs.hold()
+  try {
+    return await askForFolder(await start)
+  } finally {
+    release()
+  }
+}
+
+async function askForFolder(start: string | undefined): Promise<string | undefined> {
   try {
     return (await callHost('pickFolder', start)) ?? undefined
   } catch (error) {

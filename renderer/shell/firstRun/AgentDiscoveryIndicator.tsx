@@ -1,6 +1,6 @@
 import { createDeferredComponent } from '../deferred/createDeferredComponent.tsx'
 import { Radar, Server, X } from 'lucide-react'
-import { Suspense } from 'react'
+import { Suspense, useState } from 'react'
 import { stopAgentDiscovery, useRemoteDiscoveryStore } from '../../agents/statuses/discoveryRuns.ts'
 import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -25,8 +25,9 @@ export function AgentDiscoveryIndicator() {
   // On a first start, the search begins while the user may be adding their first project in a dialog. The
   // screen would make that dialog inert.
   const isInDialog = useHasOpenDialog()
+  const [isAskedFor, setAskedFor] = useState(false)
   const remoteRuns = useRemoteDiscoveryStore((state) => state.running)
-  const showsScreen = isRunning && !isHidden && !isInDialog
+  const showsScreen = isRunning && !isHidden && (isAskedFor || !isInDialog)
   const showsNote = isRunning && isHidden
   const needsScreen = useHasBeenTrue(showsScreen)
   return (
@@ -42,14 +43,14 @@ export function AgentDiscoveryIndicator() {
               <span className="text-muted">{label}</span>
             </div>
           ))}
-          {showsNote && <HiddenDiscovery />}
+          {showsNote && <HiddenDiscovery onShow={() => setAskedFor(true)} />}
         </div>
       )}
     </>
   )
 }
 
-function HiddenDiscovery() {
+function HiddenDiscovery({ onShow }: { onShow: () => void }) {
   const rows = discoveredAgentRows(useAgentDiscoveryStore((state) => state.discoveredAgents))
   const isScanning = useAgentDiscoveryStore((state) => state.discoveryScanning)
   return (
@@ -57,7 +58,10 @@ function HiddenDiscovery() {
       <Button
         variant="ghost"
         aria-description={t('Show agent search')}
-        onPress={() => useAgentDiscoveryStore.getState().setDiscoveryHidden(false)}
+        onPress={() => {
+          onShow()
+          useAgentDiscoveryStore.getState().setDiscoveryHidden(false)
+        }}
       >
         {isScanning ? <PixelLoader size="xs" /> : <Radar className="text-muted" />}
         <span aria-live="polite">{describeFound(rows, isScanning)}</span>

@@ -8,6 +8,7 @@ import {
   DeferredMoveThreadDialog,
   DeferredThreadForkDialog,
 } from '../deferred/deferredFeatures.ts'
+import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { useAskedFolder } from '../../projects/create/pickFolder.ts'
 import { typedClone, typedNewProject } from '../../projects/dialogs/typedProject.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
@@ -38,7 +39,7 @@ export function WindowDialogs() {
   }, [])
   return (
     <>
-      <Suspense>
+      <Suspense fallback={<LoadingDialog />}>
         {forkedId && (
           <DeferredThreadForkDialog
             key={`${forkedId}:${throughItemId ?? 'latest'}`}
@@ -47,15 +48,23 @@ export function WindowDialogs() {
           />
         )}
       </Suspense>
-      <Suspense>{movedId && <DeferredMoveThreadDialog key={movedId} sourceThreadId={movedId} />}</Suspense>
-      <Suspense>{hasCreate && <DeferredCreateProjectModal />}</Suspense>
-      <Suspense>{hasLoginTerminal && <DeferredLoginTerminalOverlay />}</Suspense>
-      <Suspense>{hasClone && <DeferredCloneProjectModal />}</Suspense>
-      <Suspense>{hasFolderPicker && <DeferredAddRemoteFolderModal />}</Suspense>
-      <Suspense>{asksForFolder && <DeferredAskedFolderPicker />}</Suspense>
+      <Suspense fallback={<LoadingDialog />}>
+        {movedId && <DeferredMoveThreadDialog key={movedId} sourceThreadId={movedId} />}
+      </Suspense>
+      <Suspense fallback={<LoadingDialog />}>{hasCreate && <DeferredCreateProjectModal />}</Suspense>
+      <Suspense fallback={<LoadingDialog />}>{hasLoginTerminal && <DeferredLoginTerminalOverlay />}</Suspense>
+      <Suspense fallback={<LoadingDialog />}>{hasClone && <DeferredCloneProjectModal />}</Suspense>
+      <Suspense fallback={<LoadingDialog />}>{hasFolderPicker && <DeferredAddRemoteFolderModal />}</Suspense>
+      <Suspense fallback={<LoadingDialog />}>{asksForFolder && <DeferredAskedFolderPicker />}</Suspense>
       <PullFromSourceStashDialog />
       <ThreadDeleteDialogs />
       <UsageLoginConfirmationDialog />
     </>
   )
+}
+
+/** Counts as an open dialog, so that nothing else opens over the page before the dialog's code has loaded. */
+function LoadingDialog() {
+  useClosedByBack(true, () => undefined)
+  return null
 }
