@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
 import encodeQr from 'qr'
 import { expect } from 'vitest'
 import type { Project } from '../renderer/contracts/records/projects/project.ts'
@@ -14,6 +15,8 @@ import type { World } from './world/world.ts'
 
 const projectNames = async ({ client }: World) =>
   (await client.get<{ projects: Project[] }>('/api/snapshot')).projects.map(({ name }) => name)
+
+const hasFocus = (field: Locator) => field.and(field.page().locator(':focus')).waitFor()
 
 const seesThreads = ({ page }: AppWindow, { threads }: World) =>
   page.getByText(threads.finished.title).first().waitFor()
@@ -31,22 +34,25 @@ journey(
   },
   async (app) => {
     const { page, press, world } = app
-    await press(page.getByRole('button', { name: 'Start' }))
+    await press(page.getByRole('button', { name: 'Add a project' }).last())
+    await press(page.getByRole('menuitem', { name: 'New project' }))
+    const name = page.getByRole('textbox', { name: 'Project name' })
+    await hasFocus(name)
+    await name.fill('../lighthouse')
+    await page.getByRole('alert').getByText("A name can't contain").waitFor()
+    await name.fill('lighthouse')
+    await page.keyboard.press('Enter')
+
     const agents = page.getByRole('dialog', { name: 'Your agents' })
     await agents.getByText('Qwen').waitFor()
+    expect(await projectNames(world)).toContain('lighthouse')
     await press(agents.getByRole('button', { name: 'Install adapter of Claude' }))
     await agents.getByRole('listitem').filter({ hasText: 'Claude' }).getByText('Ready').waitFor()
     await page.keyboard.press('Escape')
+    await hasFocus(page.getByRole('textbox', { name: 'Message' }))
 
     await chooseToAddProject(app, 'Add folder')
     await expect.poll(() => projectNames(world)).toContain('bakery')
-
-    await chooseToAddProject(app, 'New project')
-    await page.getByRole('textbox', { name: 'Project name' }).fill('../lighthouse')
-    await page.getByRole('alert').getByText("A name can't contain").waitFor()
-    await page.getByRole('textbox', { name: 'Project name' }).fill('lighthouse')
-    await page.keyboard.press('Enter')
-    await expect.poll(() => projectNames(world)).toContain('lighthouse')
 
     await chooseToAddProject(app, 'Clone a repository')
     await press(page.getByRole('tab', { name: 'Address' }))
@@ -55,10 +61,11 @@ journey(
       .fill(join(world.folder, 'remotes', 'tides.git'))
     await page.keyboard.press('Enter')
     await page.getByRole('alert').getByText('already exists').waitFor()
-    await page.getByRole('textbox', { name: 'Repository address' }).and(page.locator(':focus')).waitFor()
+    await hasFocus(page.getByRole('textbox', { name: 'Repository address' }))
     await page.getByRole('textbox', { name: 'Folder name' }).fill('ebb')
     await page.keyboard.press('Enter')
     await expect.poll(() => projectNames(world)).toContain('ebb')
+    await hasFocus(page.getByRole('textbox', { name: 'Message' }))
     expect(existsSync(join(world.home, 'code', 'ebb', '.git'))).toBe(true)
 
     await app.reload()

@@ -77,7 +77,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   })
   const { editor, attachments } = content
   const takesFocus = props.autoFocusComposer ?? !(isPhone && isTouch)
-  useFocusOnVisit(editor, takesFocus && !isolatedDraft)
+  const root = useFocusOnVisit(editor, takesFocus && !isolatedDraft)
   const launch = useDraftSubmit(props, { composerKey, choice, worktree, content, commands, candidates })
   const isPending = launch.isSubmitting || props.submissionPending === true
 
@@ -130,7 +130,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const worktreeControls = <DraftWorktreeControls project={project} worktree={worktree} />
 
   return (
-    <div data-compose-dock={composerKey} className="flex flex-col gap-2">
+    <div ref={root} data-compose-dock={composerKey} className="flex flex-col gap-2">
       {showsModeTabs && choice.selection && (
         <PresentationModeTabs
           supportsGui
