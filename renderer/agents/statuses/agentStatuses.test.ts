@@ -124,6 +124,13 @@ describe('reports', () => {
     })
   })
 
+  it('add an agent that the user has installed since to those found', () => {
+    state().beginStartupDiscovery()
+    state().setAgentStatuses([agent('a')])
+    state().mergeAgentStatus(agent('b'))
+    expect(kinds(state().discoveredAgents)).toEqual(['b'])
+  })
+
   it('win over the answer to an earlier request', () => {
     const before = state()
     state().mergeAgentStatus(agent('a', { version: 'event' }))

@@ -78,7 +78,7 @@ export const useAgentDiscoveryStore = create<AgentDiscoveryState>()((set, get) =
     set((state) => {
       const isDiscovered =
         state.discoveredAgents.some((other) => sameAgentEnvironment(other, status)) ||
-        (!markLoaded && belongsToRun(state, status))
+        belongsToRun(state, status)
       return {
         ...(status.envKind === 'wsl'
           ? {
