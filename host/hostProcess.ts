@@ -7,7 +7,7 @@ import { isatty } from 'node:tty'
 import { openInBrowser } from './openInBrowser.ts'
 import { ERROR_DETAILS_SEPARATOR } from '../renderer/contracts/wire/names.ts'
 import { projectRoot } from './projectRoot.ts'
-import { endForGood } from './endForGood.ts'
+import { forceExit } from './forceExit.ts'
 import { systemKeyStore } from './secrets/keyStore.ts'
 import { damagedAtStart, diskFullAtStart, StartError } from './startError.ts'
 import { isDamage, isDiskFull } from './store/diskFailure.ts'
@@ -23,7 +23,7 @@ const log = (area: string, message: string) =>
 export async function runProgram(start: () => Promise<void>): Promise<void> {
   // The program that reads the output may exit first, which must not end the host.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)
-  endForGood()
+  forceExit()
   try {
     await start()
     neverWaitForTerminal()

@@ -10,7 +10,7 @@ const inherited = new Set<number>()
 let nothing: number | undefined
 
 /** Keeps child processes from inheriting a file. Call the returned function once the file is closed. */
-export function keepFromPrograms(file: number): () => void {
+export function preventInheritance(file: number): () => void {
   nothing ??= openSync(devNull, 'r+')
   inherited.add(file)
   return () => void inherited.delete(file)

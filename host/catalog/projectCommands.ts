@@ -20,7 +20,7 @@ import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { rebaseChange } from '../../renderer/contracts/settings/rebaseChange.ts'
 import { refuseOvertaken } from '../events/refuseOvertaken.ts'
 import { removeProjectExperiments } from '../experiments/experimentStore.ts'
-import { leaveNotes, takeNotesBack } from '../files/formerNotes.ts'
+import { storeFormerNotes, restoreFormerNotes } from '../files/formerNotes.ts'
 import { isSamePath, requireFolder } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
@@ -107,7 +107,7 @@ export function addFolder(
     createdAt: new Date().toISOString(),
   })
   createMemories(host.store).joinProject(project.id, path)
-  takeNotesBack(host.store, project.id, path)
+  restoreFormerNotes(host.store, project.id, path)
   return { project, created: true }
 }
 
@@ -156,7 +156,7 @@ function removeProject(host: HostContext, projectId: string): void {
   if (project) {
     const path = projectLocationPath(project.location)
     createMemories(store).leaveProject(projectId, path)
-    leaveNotes(store, projectId, path)
+    storeFormerNotes(store, projectId, path)
   }
   forgetSecrets(host, { kind: 'project', projectId })
   catalog.removeProject(projectId)

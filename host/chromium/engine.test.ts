@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { engineFolder } from './engineFolder.ts'
 import { enginePlaces, findEngine } from './findEngine.ts'
-import { engineFlags, freeProfile, launchEngine } from './launchEngine.ts'
+import { engineFlags, removeStaleProfileLock, launchEngine } from './launchEngine.ts'
 import { clearFolder } from '../testing/clearFolder.ts'
 
 it.each([
@@ -59,7 +59,7 @@ it.skipIf(process.platform === 'win32').each([
 ])('%s', (_name, owner, left) => {
   const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
   symlinkSync(owner, join(profileDir, 'SingletonLock'))
-  freeProfile(profileDir)
+  removeStaleProfileLock(profileDir)
   expect(readdirSync(profileDir)).toEqual(left)
   clearFolder(profileDir)
 })

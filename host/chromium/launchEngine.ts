@@ -39,7 +39,7 @@ const CLOSE_LIMIT_MS = 5000
 
 /** Starts a browser. It quits when its pipe closes, so that it doesn't survive even a killed shell. */
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
-  freeProfile(options.profileDir)
+  removeStaleProfileLock(options.profileDir)
   forbidLookingAhead(options.profileDir)
   const flags = engineFlags(options, { platform: process.platform, isRoot: process.getuid?.() === 0 })
   const child = spawn(options.program, flags, {
@@ -91,7 +91,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
  * the network, and the next browser would wait for the user to confirm that the profile is free. It is,
  * because the host has locked the folder around it.
  */
-export function freeProfile(profileDir: string): void {
+export function removeStaleProfileLock(profileDir: string): void {
   const lock = join(profileDir, 'SingletonLock')
   try {
     if (!readlinkSync(lock).startsWith(`${hostname()}-`)) unlinkSync(lock)

@@ -5,13 +5,13 @@ import type { Store } from '../store/openStore.ts'
  * project, which has another id, gets them back.
  */
 
-export function leaveNotes(store: Store, projectId: string, formerPath: string): void {
+export function storeFormerNotes(store: Store, projectId: string, formerPath: string): void {
   store
     .prepare(`UPDATE project_notes SET record = json_set(record, '$.formerPath', ?) WHERE project_id = ?`)
     .run(formerPath, projectId)
 }
 
-export function takeNotesBack(store: Store, projectId: string, path: string): void {
+export function restoreFormerNotes(store: Store, projectId: string, path: string): void {
   store
     .prepare(
       `UPDATE project_notes

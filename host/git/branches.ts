@@ -77,7 +77,7 @@ export async function findRemoteBranch(folder: string, branch: string): Promise<
  * `upstream` tracks the copy in the user's fork instead: a push to the original would be refused,
  * or mix with the work of others.
  */
-export async function takeWithRemotes(
+export async function runWithLocalOrRemoteBranch(
   folder: string,
   branch: string,
   args: readonly string[],
@@ -131,7 +131,7 @@ export async function switchBranch(
     runWithFreeBranch(folder, [...named, ...command]).catch((error: unknown) => {
       if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
       // Several remotes have the branch, as in the clone of a fork.
-      return takeWithRemotes(folder, name, command)
+      return runWithLocalOrRemoteBranch(folder, name, command)
     })
   const to = (await hasBranch(folder, name))
     ? `refs/heads/${name}`

@@ -4,12 +4,12 @@ import { git, gitSucceeds, LITERAL } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { snapshotFolder } from './snapshotFolder.ts'
 import {
-  keepOnlyPart,
+  limitStashToFolder,
   leftInStashSentence,
   unstashChanges,
   stashChanges,
   stillInStash,
-  takeOnlyPart,
+  headTreeWithFolder,
 } from './stash.ts'
 
 type Options = {
@@ -36,7 +36,7 @@ export async function carryChanges(
 async function copyChanges(from: string, to: string, part: string): Promise<boolean> {
   const snapshot = await snapshotFolder(join(from, part))
   // The snapshot also contains staged changes from outside the part.
-  const tree = part === '' ? snapshot.tree : await takeOnlyPart(from, snapshot.tree, part)
+  const tree = part === '' ? snapshot.tree : await headTreeWithFolder(from, snapshot.tree, part)
   const commit = await git(
     from,
     ['commit-tree', tree, '-p', 'HEAD', '-m', 'Changes on their way to a worktree'],
@@ -59,7 +59,7 @@ async function moveChanges(from: string, to: string, part: string): Promise<bool
   const all = await stashChanges(from, 'Changes on their way to a worktree').catch(() => 'refused')
   if (all === undefined) return true
   if (all === 'refused') return false
-  const stash = part === '' ? all : await keepOnlyPart(from, all, part).catch(() => all)
+  const stash = part === '' ? all : await limitStashToFolder(from, all, part).catch(() => all)
   if ((await unstashChanges(to, stash)).stashReapplied) return true
   const { stashReapplied, leftInStash } = await unstashChanges(from, stash)
   await clear(to)

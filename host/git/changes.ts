@@ -8,12 +8,12 @@ import { GitFailure } from './gitFailure.ts'
 import { stagedRenameSource } from './renames.ts'
 import { findInTheWay, refuseToOverwrite, removeFiles } from './restoreFiles.ts'
 import { stage } from './stage.ts'
-import { listConflicts, listOpenConflicts, refuseMarkers } from './unfinished.ts'
+import { listConflicts, listOpenConflicts, refuseConflictMarkers } from './unfinished.ts'
 
 /* Stages, unstages and discards changes. Clients identify a renamed file by its new path only. */
 
 export async function stageFile(folder: string, path: string): Promise<void> {
-  await refuseMarkers(folder, checkPath(folder, path))
+  await refuseConflictMarkers(folder, checkPath(folder, path))
   await stage(folder, [LITERAL, 'add', '--all', '--', path])
 }
 

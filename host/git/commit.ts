@@ -7,7 +7,7 @@ import {
   freezeContents,
   listStaged,
   moveContents,
-  noteCommitted,
+  updateIndexAfterCommit,
   readBase,
   writeTree,
 } from './contents.ts'
@@ -21,10 +21,10 @@ import { withPrivateIndex } from './snapshotFolder.ts'
 import {
   authorOfPick,
   authorOfStep,
-  goOnWithSequence,
+  continueSequence,
   isBetweenSteps,
   rememberConflicts,
-  settleConflicts,
+  stageResolvedConflicts,
   unfinishedCommand,
 } from './unfinished.ts'
 
@@ -48,8 +48,8 @@ type FoundCommit = MadeCommit & { parent: string; tree: string }
  * reflog, although the commit was made.
  */
 export async function commit(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
-  const unsettleConflicts = await rememberConflicts(folder)
-  const problem = await settleConflicts(folder)
+  const restoreConflicts = await rememberConflicts(folder)
+  const problem = await stageResolvedConflicts(folder)
   if (problem !== undefined) throw new HostError(409, 'open_conflicts', problem)
   const command = await unfinishedCommand(folder)
   let made: MadeCommit | undefined
@@ -58,10 +58,10 @@ export async function commit(folder: string, options: CommitOptions): Promise<Ma
       ? await commitUnfinished(folder, options, command === 'rebase' || command === 'am')
       : await commitContents(folder, options)
   } catch (error) {
-    await unsettleConflicts().catch(() => undefined)
+    await restoreConflicts().catch(() => undefined)
     throw error instanceof GitFailure ? await explain(error, folder, options.shown) : error
   }
-  await goOnWithSequence(folder)
+  await continueSequence(folder)
   return made
 }
 
@@ -131,7 +131,7 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
       contents = await moveContents(folder, outcome.committed, await readBase(folder))
       continue
     }
-    if (outcome.isIndexBehind) await noteCommitted(folder, outcome.committed, indexBefore)
+    if (outcome.isIndexBehind) await updateIndexAfterCommit(folder, outcome.committed, indexBefore)
     return outcome.made
   }
 }

@@ -94,7 +94,11 @@ export async function moveContents(folder: string, contents: Contents, base: str
  * this one. `indexBefore` is the tree of the user's index before the commit: files that were staged
  * since then keep their staged version.
  */
-export async function noteCommitted(folder: string, contents: Contents, indexBefore: string): Promise<void> {
+export async function updateIndexAfterCommit(
+  folder: string,
+  contents: Contents,
+  indexBefore: string,
+): Promise<void> {
   const versions = await listVersions(folder, contents)
   const args = ['diff-index', '--cached', '--name-only', '--no-renames', '-z', indexBefore]
   const { output } = await runGit(folder, args)

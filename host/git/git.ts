@@ -8,7 +8,13 @@ import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
 import { findRepository } from './repository.ts'
-import { heldPrograms, isStartedBy, refuseHeld, unlessRefused, withoutFilters } from './repositoryPrograms.ts'
+import {
+  heldPrograms,
+  isStartedBy,
+  heldProgramsError,
+  unlessRefused,
+  withoutFilters,
+} from './repositoryPrograms.ts'
 
 type GitOptions = {
   /** Passed to Git on stdin. */
@@ -161,7 +167,7 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   const held = await heldPrograms(folder, readPlainly).catch(unlessRefused)
   const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
   const inTheWay = held.filter((program) => isStartedBy(program, command))
-  if (isActing && inTheWay.length > 0) throw refuseHeld(inTheWay)
+  if (isActing && inTheWay.length > 0) throw heldProgramsError(inTheWay)
   if (isActing) {
     const all = command === 'fetch' ? [...WITHOUT_HOOKS, ...args] : args
     return runSignedIn(folder, all, options, REACHING.has(command))

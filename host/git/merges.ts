@@ -8,7 +8,7 @@ import { discardFolder } from '../discardFolder.ts'
 import { isInside } from '../files/projectPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import type { HostContext } from '../hostContext.ts'
-import { findRemoteBranch, hasBranch, takeWithRemotes } from './branches.ts'
+import { findRemoteBranch, hasBranch, runWithLocalOrRemoteBranch } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
@@ -32,7 +32,7 @@ import {
   stillInStash,
   type StashOutcome,
 } from './stash.ts'
-import { listConflicts, settleConflicts, unfinishedCommand } from './unfinished.ts'
+import { listConflicts, stageResolvedConflicts, unfinishedCommand } from './unfinished.ts'
 import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { listWorktrees } from './worktrees.ts'
 
@@ -154,7 +154,7 @@ async function withCheckout<T>(
   const parent = await mkdtemp(join(tmpdir(), `${MERGE_FOLDER}${process.pid}-`))
   const checkout = join(parent, 'checkout')
   try {
-    await takeWithRemotes(folder, branch, ['worktree', 'add', '--quiet', '--', checkout, branch])
+    await runWithLocalOrRemoteBranch(folder, branch, ['worktree', 'add', '--quiet', '--', checkout, branch])
     return await work(checkout)
   } finally {
     await runGit(folder, ['worktree', 'remove', '--force', '--', checkout])
@@ -252,7 +252,7 @@ export async function finishMerge(
   folder: string,
   stash: string | undefined,
 ): Promise<ProcedureResult<'gitFinishMerge'>> {
-  const problem = await settleConflicts(folder)
+  const problem = await stageResolvedConflicts(folder)
   if (problem !== undefined) return { success: false, error: problem }
   const result = await runGit(folder, ['commit', '--quiet', '--no-edit'])
   if (result.exitCode !== 0) return { success: false, error: new GitFailure(['commit'], result).sentence }

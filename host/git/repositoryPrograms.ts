@@ -81,7 +81,7 @@ export async function heldPrograms(folder: string, run: RunGit): Promise<Reposit
   return (await namedPrograms(repository, run)).filter(({ command }) => !known?.has(command))
 }
 
-export const refuseHeld = (held: readonly RepositoryProgram[]) =>
+export const heldProgramsError = (held: readonly RepositoryProgram[]) =>
   new HostError(
     409,
     PROGRAMS_HELD,

@@ -286,7 +286,7 @@ const mixTrees = (folder: string, from: string, other: string, paths: readonly s
   })
 
 /** Returns the tree of the last commit, with one folder taken from another tree. */
-export const takeOnlyPart = (folder: string, tree: string, part: string): Promise<string> =>
+export const headTreeWithFolder = (folder: string, tree: string, part: string): Promise<string> =>
   mixTrees(folder, 'HEAD', tree, [`:(top,literal)${part}`])
 
 type StashParts = { tree: string; base: string; staged: string; message: string }
@@ -301,7 +301,7 @@ async function commitStash(folder: string, { tree, base, staged, message }: Stas
  * itself, but not if it contains other repositories. Returns the new stash, or the original one if the
  * other changes can't be restored.
  */
-export async function keepOnlyPart(folder: string, stash: string, part: string): Promise<string> {
+export async function limitStashToFolder(folder: string, stash: string, part: string): Promise<string> {
   const [base, staged] = [`${stash}^1`, `${stash}^2`]
   const others = [':(top)', `:(top,exclude,literal)${part}`]
   const hasOthers = async (commit: string) =>

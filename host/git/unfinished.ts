@@ -74,7 +74,7 @@ async function isPatchPending(folder: string): Promise<boolean> {
  * Continues a rebase or another sequence after a step was committed. A rebase only moves
  * its branch after the last step.
  */
-export async function goOnWithSequence(folder: string): Promise<void> {
+export async function continueSequence(folder: string): Promise<void> {
   const command = await unfinishedSequence(folder)
   if (command === undefined) return
   // Git would ask to resolve conflicts, although there are none.
@@ -209,7 +209,7 @@ export const describeOpenConflictsOutside = (folder: string): Promise<string | u
  * Throws if a file still has conflict markers, since staging it would mark the conflict as resolved.
  * Conflicts without markers can only be resolved by staging.
  */
-export async function refuseMarkers(folder: string, path: string): Promise<void> {
+export async function refuseConflictMarkers(folder: string, path: string): Promise<void> {
   const unmerged = await git(folder, [LITERAL, 'ls-files', '--unmerged', '--', path])
   const file = join(folder, path)
   if (unmerged === '' || readMarkers(file) !== 'open') return
@@ -286,7 +286,7 @@ export async function refuseOpenConflicts(folder: string): Promise<void> {
  * Stages resolved conflicts, so that they can be committed. If any conflict is still open, changes
  * nothing and returns an explanation.
  */
-export async function settleConflicts(folder: string): Promise<string | undefined> {
+export async function stageResolvedConflicts(folder: string): Promise<string | undefined> {
   await reopenConflicts(folder)
   const conflicts = await readConflicts(folder, await placeOfCommit(folder))
   const open = openAmong(conflicts)

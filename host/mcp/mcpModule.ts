@@ -19,7 +19,7 @@ import { runProbe } from './runProbe.ts'
 import { appPlaceOf } from './threadServers.ts'
 import {
   allLists,
-  keepAllSecretsApart,
+  moveSecretsToStore,
   mcpServersIn,
   requireMcpServer,
   runMcpServersCommand,
@@ -36,7 +36,7 @@ export function createMcpModule(host: HostContext): HostModule {
   // one does this.
   host.secrets.isSealed
     .then(() => {
-      if (keepAllSecretsApart(host)) host.store.forgetRemains()
+      if (moveSecretsToStore(host)) host.store.forgetRemains()
     })
     .catch((error: unknown) => host.log('mcp', `Secrets of MCP servers stay in the list: ${String(error)}`))
   const visible = () => ({ servers: mcpServersIn(host, USER).map(maskMcpSecrets) })

@@ -101,7 +101,7 @@ export function storableEntries<T extends object>(
 }
 
 /** Moves the secrets of all lists to the secret store. Lists from earlier versions still contain them. */
-export function keepAllSecretsApart(host: HostContext): boolean {
+export function moveSecretsToStore(host: HostContext): boolean {
   const isOpen = (entry: unknown) => {
     const holder = SecretHolderSchema.safeParse(entry).data
     return holder !== undefined && !isDeepStrictEqual(holder, maskMcpSecrets(holder))

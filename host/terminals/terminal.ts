@@ -5,7 +5,7 @@ import { spawn, type IPty } from '@lydell/node-pty'
 import { TerminalColumnHistory } from '../../renderer/contracts/wire/columnHistory.ts'
 import { BELOW_ALL, HOST_NOTE_START } from '../../renderer/contracts/wire/names.ts'
 import type { TerminalSize, TerminalSnapshot } from '../../renderer/contracts/wire/terminalWatch.ts'
-import { keepFromPrograms } from '../inheritedFiles.ts'
+import { preventInheritance } from '../inheritedFiles.ts'
 import { noteRunning } from '../runningPrograms.ts'
 import { OutputTail } from './outputTail.ts'
 
@@ -178,7 +178,7 @@ function holdOpen(pty: IPty): () => void {
  */
 function keepToHost(pty: IPty): () => void {
   const { fd } = pty as IPty & { fd?: number }
-  return process.platform === 'win32' || fd === undefined ? () => undefined : keepFromPrograms(fd)
+  return process.platform === 'win32' || fd === undefined ? () => undefined : preventInheritance(fd)
 }
 
 /**

@@ -23,7 +23,7 @@ import { unpackNestedRepositories } from './nestedRepositories.ts'
 import { ATTACHMENTS, BUNDLE, HISTORY, type Manifest, sha256Of, unpackFolder } from './transferPackage.ts'
 import {
   dropCheckout,
-  freeBranch,
+  unusedBranchName,
   listHaves,
   type NewCheckout,
   repositoryIdentities,
@@ -229,7 +229,7 @@ async function planCheckout(
     )
   }
   const ownerToken = randomUUID()
-  const free = await freeBranch(folder, branch ?? `moved-${ownerToken.slice(0, 8)}`)
+  const free = await unusedBranchName(folder, branch ?? `moved-${ownerToken.slice(0, 8)}`)
   return { threadId, branch: free, ownerToken }
 }
 

@@ -95,7 +95,7 @@ async function knownCommits(folder: string, haves: readonly string[]): Promise<s
 export type NewCheckout = ProcedurePayload<'removeExperimentWorktrees'>['candidates'][number]
 
 /** Returns a branch name that isn't used here yet. */
-export async function freeBranch(folder: string, wanted: string): Promise<string> {
+export async function unusedBranchName(folder: string, wanted: string): Promise<string> {
   if (!(await gitSucceeds(folder, ['check-ref-format', '--branch', wanted]))) {
     throw new HostError(422, 'thread_transfer_branch_invalid', `"${wanted}" can't be the name of a branch.`)
   }

@@ -6,7 +6,7 @@ import {
   type Transport,
 } from '@modelcontextprotocol/client'
 import type { McpServerTransport } from '../../renderer/contracts/records/extensions/mcpServer.ts'
-import { greetAgain } from './greetAgain.ts'
+import { withRepeatedHandshake } from './withRepeatedHandshake.ts'
 import { McpSubprocessTransport } from './McpSubprocessTransport.ts'
 import { renewSession } from './renewSession.ts'
 
@@ -29,7 +29,7 @@ export function createServerTransport(transport: McpServerTransport, options: Op
   const requestInit = { headers: transport.headers }
   const url = new URL(transport.url)
   return transport.type === 'sse'
-    ? new SSEClientTransport(url, { requestInit, fetch: greetAgain(fetch ?? globalThis.fetch) })
+    ? new SSEClientTransport(url, { requestInit, fetch: withRepeatedHandshake(fetch ?? globalThis.fetch) })
     : new StreamableHTTPClientTransport(url, {
         requestInit,
         fetch: renewSession(fetch ?? globalThis.fetch),

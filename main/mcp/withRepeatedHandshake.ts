@@ -8,7 +8,7 @@ const GREETING: readonly unknown[] = ['initialize', 'notifications/initialized']
  * Repeats the handshake after a reconnect. An SSE server treats each stream as a new client. After a broken
  * stream, the library opens another one without a handshake, and many servers don't answer then.
  */
-export function greetAgain(ask: FetchLike): FetchLike {
+export function withRepeatedHandshake(ask: FetchLike): FetchLike {
   let greeting: string[] = []
   /** The address for messages to the server. Each stream has a new one. */
   let address: string | undefined

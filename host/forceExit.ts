@@ -10,7 +10,7 @@ wait $timer && kill -s KILL "$1"`
  * Makes sure that the process ends. On exit, Node waits for pending system calls, and some never return, such
  * as a request to a locked key store whose prompt nobody sees, or a read from an unreachable network disk.
  */
-export function endForGood(): void {
+export function forceExit(): void {
   // Windows has no such shell, and its key store never prompts.
   if (process.platform === 'win32') return
   process.removeListener('exit', startLastResort).once('exit', startLastResort)
