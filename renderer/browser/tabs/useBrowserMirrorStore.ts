@@ -128,7 +128,7 @@ export function sendBrowserMirrorInput(input: BrowserInput): boolean {
  * Handles a frame from a host. Returns false if it doesn't concern the mirrored browser, or comes from
  * another host.
  */
-export function takeBrowserMirrorFrame(connectionKey: string, frame: HostSocketFrame): boolean {
+export function handleMirrorFrame(connectionKey: string, frame: HostSocketFrame): boolean {
   if (mirror?.connectionKey !== connectionKey) return false
   const { setState, setFrame, setStatus, setQuestion } = useBrowserMirrorStore.getState()
   switch (frame.type) {

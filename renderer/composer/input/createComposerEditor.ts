@@ -217,7 +217,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
       if (!range) return
       // Agents expect the command at the very start, so also remove the empty lines before it.
       if (!skill) range.setStart(root, 0)
-      edit(() => replaceRange(withBlankBehind(range), createSlashChip(command), ' '))
+      edit(() => replaceRange(withTrailingSpace(range), createSlashChip(command), ' '))
     },
   }
 
@@ -241,7 +241,7 @@ export function replaceRange(range: Range, ...content: (Node | string)[]): void 
 }
 
 /** Extends the range by a following space, because the content that replaces the word brings its own. */
-export function withBlankBehind(word: Range): Range {
+export function withTrailingSpace(word: Range): Range {
   const range = word.cloneRange()
   const { endContainer, endOffset } = range
   if (endContainer instanceof Text && /[ \u00a0]/.test(endContainer.data.charAt(endOffset)))

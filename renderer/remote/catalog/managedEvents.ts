@@ -8,7 +8,7 @@ import { intakeSupervisorEvent } from '../../threads/events/intakeSupervisorEven
 import { managedRootHostSession, managedRowSequences } from './managedHost.ts'
 
 /** Handles an event of the window's own back end. */
-export function takeManagedHostEvent(
+export function handleManagedHostEvent(
   event: unknown,
   sequence?: number,
   space: EventSpace = 'loopback',

@@ -26,7 +26,7 @@ import {
   type ManagedLoopbackHost,
 } from '../../runtime/managed/loopbackHost.ts'
 import { bumpCatalogGenerations } from './generations.ts'
-import { forgetManagedSequences, takeManagedHostEvent } from './managedEvents.ts'
+import { forgetManagedSequences, handleManagedHostEvent } from './managedEvents.ts'
 import {
   isManagedRootHost,
   MANAGED_ROOT_CATALOG_KEY as KEY,
@@ -61,7 +61,7 @@ export function installManagedRootCatalogRuntime(): void {
   subscribeManagedLoopbackHost(followConnection)
   subscribeManagedLoopbackUnavailable(publishWithoutConnection)
   subscribeCatalogChangeNotices(takeNotice)
-  readBridge()?.onSupervisorEvent?.(takeManagedHostEvent)
+  readBridge()?.onSupervisorEvent?.(handleManagedHostEvent)
   followConnection()
 }
 

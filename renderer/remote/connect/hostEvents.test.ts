@@ -4,7 +4,7 @@ import { filesChanged } from '../../state/git/refresh/filesChanged.ts'
 import { testStatus } from '../../git/testStatus.ts'
 import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
-import { takeChangedThreadRows } from '../../runtime/catalogSync/catalogSync.ts'
+import { applyChangedThreadRows } from '../../runtime/catalogSync/catalogSync.ts'
 import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { schedulePostActionPrRefresh } from '../../state/git/pullRequests/schedulePostActionPrRefresh.ts'
@@ -16,7 +16,7 @@ import { ports } from '../../threads/ports.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { remoteServers } from '../servers/state.ts'
 import { applyBoundedSnapshot } from './applySnapshot.ts'
-import { takeHostEvent } from './hostEvents.ts'
+import { handleHostEvent } from './hostEvents.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 
 vi.mock('../../state/git/refresh/filesChanged.ts', () => ({ filesChanged: vi.fn() }))
@@ -46,7 +46,7 @@ const shownThread = (host: string) =>
 
 let seq = 0
 const tell = (event: object, readySeq = 0) =>
-  takeHostEvent('desk', { type: 'event', seq: ++seq, event }, { readySeq, isShortBreak: false })
+  handleHostEvent('desk', { type: 'event', seq: ++seq, event }, { readySeq, isShortBreak: false })
 
 beforeEach(() => {
   vi.clearAllMocks()
@@ -144,7 +144,7 @@ it.each([
   ['takes a row that changed just now as it came', 0, 0],
   ['reads the list after a change that was missed, which may be older than the row here', Infinity, 1],
 ])('%s', (_what, readySeq, reads) => {
-  vi.mocked(takeChangedThreadRows).mockReturnValueOnce(true)
+  vi.mocked(applyChangedThreadRows).mockReturnValueOnce(true)
   tell({ type: 'remote-threads-changed', rows: [thread] }, readySeq)
   expect(scheduleServerRefresh).toHaveBeenCalledTimes(reads)
 })

@@ -7,7 +7,7 @@ import type { HostSocketFrameOf } from '../../contracts/wire/frames.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { filesChanged } from '../../state/git/refresh/filesChanged.ts'
-import { noteRemoteCatalogChange, takeChangedThreadRows } from '../../runtime/catalogSync/catalogSync.ts'
+import { noteRemoteCatalogChange, applyChangedThreadRows } from '../../runtime/catalogSync/catalogSync.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
 import { noteScheduleEvent } from '../../runtime/scheduleNews.ts'
 import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
@@ -20,7 +20,7 @@ import { filterRuntimeEventsForThreads } from '../../threads/events/filterRuntim
 import { intakeSupervisorEvent } from '../../threads/events/intakeSupervisorEvent.ts'
 import { getRuntimeEventPipeline } from '../../threads/events/getRuntimeEventPipeline.ts'
 import { remoteServers } from '../servers/state.ts'
-import { takeSettingsNews } from '../settings/settingsNews.ts'
+import { handleSettingsChange } from '../settings/settingsNews.ts'
 import { applyHostGitPatch } from './hostGitState.ts'
 import { followedThreadIds } from './followedThreadIds.ts'
 import { noteCatalogChangeSequence, noteChangedRowSequence, noteThreadStateSequence } from './rowSequences.ts'
@@ -31,7 +31,7 @@ import { noteEndedOperation } from '../../runtime/client/endedOperations.ts'
 import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
 import { noteGitEvent } from '../../git/actions/noteGitEvent.ts'
 import { noteStalledHistory } from '../../threads/history/noteStalledHistory.ts'
-import { takePairedHostUsage } from '../../usage/reads/takePairedHostUsage.ts'
+import { handlePairedHostUsage } from '../../usage/reads/handlePairedHostUsage.ts'
 
 const CATCH_UP_MS = 2000
 
@@ -58,7 +58,7 @@ type Catchup = {
 }
 
 /** Handles the next event of a host. */
-export function takeHostEvent(connectionKey: string, frame: EventFrame, catchup: Catchup): void {
+export function handleHostEvent(connectionKey: string, frame: EventFrame, catchup: Catchup): void {
   const { seq } = frame
   try {
     if (isHostMessage(frame.event)) deliver(connectionKey, frame.event, frame, catchup)
@@ -90,7 +90,7 @@ function deliver(
   noteEndedOperation(event)
   noteScheduleEvent(event)
   noteThreadCommandEvent(event, connectionKey)
-  if (takePairedHostUsage(connectionKey, event) || takeSettingsNews(connectionKey, event)) return
+  if (handlePairedHostUsage(connectionKey, event) || handleSettingsChange(connectionKey, event)) return
   const followed = followedThreadIds(connectionKey)
   if (event.type === 'project-tree-changed') noteFilesChanged(connectionKey, event)
   const message = filterRuntimeEventsForThreads(event, followed)
@@ -156,7 +156,7 @@ function withoutKnownEvents(connectionKey: string, message: HostMessage, seq: nu
 
 function takeChangedRows(connectionKey: string, event: HostMessage, seq: number): boolean {
   const rows = event.type === 'remote-threads-changed' && RowsSchema.safeParse(event.rows).data
-  if (!rows || !takeChangedThreadRows(connectionKey, rows, seq)) return false
+  if (!rows || !applyChangedThreadRows(connectionKey, rows, seq)) return false
   // Pages that were requested earlier contain older rows.
   for (const { id } of rows) noteChangedRowSequence(connectionKey, id, seq)
   return true

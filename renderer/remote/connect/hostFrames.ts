@@ -1,8 +1,8 @@
 import type { HostSocketFrame, HostSocketFrameOf } from '../../contracts/wire/frames.ts'
 import { connectionResumePoint, connectionSequence } from '../../runtime/connections/connectionSequences.ts'
 import { deliverAgentVisionFrame } from '../../runtime/sockets/agentVision.ts'
-import { takeBrowserMirrorFrame } from '../../browser/tabs/useBrowserMirrorStore.ts'
-import { takeHostEvent } from './hostEvents.ts'
+import { handleMirrorFrame } from '../../browser/tabs/useBrowserMirrorStore.ts'
+import { handleHostEvent } from './hostEvents.ts'
 import { resyncConnection } from './resyncConnection.ts'
 import { handleRemoteTerminalServerMessage } from '../../terminal/feed/terminalFeeds.ts'
 
@@ -45,7 +45,7 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
     if (frame.seq > known + 1) return source.noteLostEvents()
     // The event was already applied. Applying it again would duplicate text.
     if (frame.seq <= known) return
-    takeHostEvent(connectionKey, frame, { readySeq, isShortBreak })
+    handleHostEvent(connectionKey, frame, { readySeq, isShortBreak })
   }
 
   return (frame) => {
@@ -62,7 +62,7 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
       default:
         if (deliverAgentVisionFrame(connectionKey, frame)) return
         if (handleRemoteTerminalServerMessage(connectionKey, frame)) return
-        takeBrowserMirrorFrame(connectionKey, frame)
+        handleMirrorFrame(connectionKey, frame)
     }
   }
 }

@@ -18,7 +18,7 @@ const timers = new PerHost<ReturnType<typeof setTimeout>>(clearTimeout)
  * Reloads the cached settings when the host reports a change. Returns true if the event needs no further
  * handling.
  */
-export function takeSettingsNews(connectionKey: string, { type }: { type: string }): boolean {
+export function handleSettingsChange(connectionKey: string, { type }: { type: string }): boolean {
   if (type !== 'remote-settings-changed') return false
   timers.end(connectionKey)
   timers.set(connectionKey, setTimeout(readAgain, PAUSE_MS, connectionKey))

@@ -12,7 +12,7 @@ import {
   resetCatalogSyncPasses,
   restartCatalogSync,
   retireCatalogSync,
-  takeChangedThreadRows,
+  applyChangedThreadRows,
 } from './catalogSync.ts'
 import { registerCatalogSyncOwner } from './owners.ts'
 import { catalogRemovalMark, removeCatalogThreadRows } from './removeRows.ts'
@@ -172,15 +172,15 @@ it('leaves a row alone that an event changed while its page was on its way, and 
 
 it('takes a changed row that came with its event, unless the lists have to tell', async () => {
   const renamed = { ...testThread('a'), title: 'Newer' }
-  expect(takeChangedThreadRows(KEY, [renamed], 1)).toBe(false)
+  expect(applyChangedThreadRows(KEY, [renamed], 1)).toBe(false)
   start()
   await pass()
-  expect(takeChangedThreadRows(KEY, [testThread('new')], 1)).toBe(false)
-  expect(takeChangedThreadRows(KEY, [renamed], 1)).toBe(true)
+  expect(applyChangedThreadRows(KEY, [testThread('new')], 1)).toBe(false)
+  expect(applyChangedThreadRows(KEY, [renamed], 1)).toBe(true)
   expect(world.rows[0]?.title).toBe('Newer')
   // Rows that were read since then are newer.
   world.sequence = 2
-  expect(takeChangedThreadRows(KEY, [testThread('a')], 2)).toBe(false)
+  expect(applyChangedThreadRows(KEY, [testThread('a')], 2)).toBe(false)
 })
 
 it('walks a host that repeats its cursor twice, not for ever', async () => {

@@ -51,7 +51,7 @@ export function noteRemoteCatalogChange(key: string, eventType: string): void {
  * Applies changed rows that arrived with an event of the given sequence. Returns false if the lists have to
  * be read anyway: before they were first read, and for new rows, whose position only the host knows.
  */
-export function takeChangedThreadRows(key: string, rows: readonly Thread[], sequence: number): boolean {
+export function applyChangedThreadRows(key: string, rows: readonly Thread[], sequence: number): boolean {
   const state = catalogSyncStates.get(key)
   const deps = state && depsOfState(state)
   // A snapshot that was read later may contain newer rows.

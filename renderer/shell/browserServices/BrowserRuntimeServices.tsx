@@ -5,7 +5,7 @@ import { remoteServers } from '../../remote/servers/state.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { keepHistoriesForReload } from '../../threads/history/keepHistoriesForReload.ts'
 import { NotificationPermissionPrompt } from './NotificationPermissionPrompt.tsx'
-import { useSettledNotifications } from './useSettledNotifications.ts'
+import { useCloseSettledNotifications } from './useCloseSettledNotifications.ts'
 import { useThreadDeepLink } from './useThreadDeepLink.ts'
 import { useViewHistory } from './useViewHistory.ts'
 import { useWebPushRegistration } from './useWebPushRegistration.ts'
@@ -23,7 +23,7 @@ function BrowserRuntimeServicesBody() {
   useWebPushRegistration(server, isConnected)
   useThreadDeepLink()
   useViewHistory()
-  useSettledNotifications(isConnected)
+  useCloseSettledNotifications(isConnected)
   useEffect(keepHistoriesForReload, [])
   // Without a host, notifications aren't the user's first question.
   return isConnected && <NotificationPermissionPrompt />

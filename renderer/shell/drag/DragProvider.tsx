@@ -11,13 +11,13 @@ type Plugins = Extract<Props['plugins'], readonly unknown[]>
  * Removes the toolkit's accessibility plugin, which announces every draggable element as a switch, with ids
  * and in English.
  */
-export const withoutItsSpeech = (plugins: Plugins): Plugins =>
+export const withoutAccessibilityPlugin = (plugins: Plugins): Plugins =>
   plugins.filter((plugin) => plugin !== Accessibility)
 
 /** Enables dragging and sorting. Each drag handle must be a button, or have its own role and `tabIndex`. */
 export function DragProvider({ children, ...props }: Props) {
   return (
-    <DragDropProvider sensors={DRAG_SENSORS} plugins={withoutItsSpeech} {...props}>
+    <DragDropProvider sensors={DRAG_SENSORS} plugins={withoutAccessibilityPlugin} {...props}>
       {children}
       <DragSpeech />
     </DragDropProvider>

@@ -20,7 +20,7 @@ import {
 } from './dragData.ts'
 import { type DragState, NO_DRAG, readDragState, useDragSource, writeDragState } from './dragState.ts'
 import { findPanelDock, isOverMainPanel } from './dropAreas.ts'
-import { DragProvider, withoutItsSpeech } from './DragProvider.tsx'
+import { DragProvider, withoutAccessibilityPlugin } from './DragProvider.tsx'
 import { dropHandlers } from './dropHandlers.ts'
 import { OpenArea } from './OpenArea.tsx'
 import { type Point, resolvePaneDrop } from './resolveDrop.ts'
@@ -30,7 +30,7 @@ type ProviderProps = ComponentProps<typeof DragProvider>
 type Operation = Parameters<NonNullable<ProviderProps['onDragEnd']>>[0]['operation']
 
 const withoutDropAnimation: ProviderProps['plugins'] = (defaults) => [
-  ...withoutItsSpeech(defaults),
+  ...withoutAccessibilityPlugin(defaults),
   Feedback.configure({ dropAnimation: null }),
 ]
 

@@ -3,7 +3,7 @@ import { acknowledgeSeenThreads } from './acknowledgeSeenThreads.ts'
 /** Returns for each thread whether the user can read it now. */
 const shown = new Map<string, () => boolean>()
 
-export const isReadBesidePanes = (threadId: string): boolean => shown.get(threadId)?.() === true
+export const isReadOutsidePanes = (threadId: string): boolean => shown.get(threadId)?.() === true
 
 /**
  * Call it for a thread that the user reads outside the panes, so that there are no notifications for it.

@@ -7,7 +7,7 @@ import { useSidebarOverlayStore } from '../../state/panels/useSidebarOverlayStor
 import { hasMacTrafficLights, titleBarHeight } from '../chrome/titleBar.ts'
 import { useGlassOverlayTracking } from './glass.ts'
 import { useAfterTwoFrames } from './useAfterTwoFrames.ts'
-import { useLeaveForChosen } from './useLeaveForChosen.ts'
+import { useCloseAfterChoice } from './useCloseAfterChoice.ts'
 import { useFloatingRegionFocus } from './useFloatingRegionFocus.ts'
 import { useShellPanelResize } from './useShellPanelResize.ts'
 import type { SidebarCollapse } from './useSidebarCollapse.ts'
@@ -33,7 +33,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
   useGlassOverlayTracking(columnRef)
 
   const liesOverPage = isOverlay && !closingOverlay && !isCompact
-  const leaveForChosen = useLeaveForChosen(liesOverPage, collapse)
+  const leaveForChosen = useCloseAfterChoice(liesOverPage, collapse)
   useClosedByBack(liesOverPage, collapse)
   useFloatingRegionFocus(columnRef, liesOverPage && hasEntered)
   const isRail = isCollapsed && !isOverlay

@@ -4,7 +4,7 @@ import { notifyLostActions } from '../../git/actions/whileWriting.ts'
 import { useGitRefresh } from '../../state/git/refresh/useGitRefresh.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useReviewThreadLock, useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
-import { takeLeftTabs } from '../../terminal/shell/takeLeftTabs.ts'
+import { adoptOrphanedTabs } from '../../terminal/shell/adoptOrphanedTabs.ts'
 import { useLeftRun } from '../../terminal/sign-in/leftRun.ts'
 import { useDeviceSessionAdoption } from '../effects/useDeviceSessionAdoption.ts'
 import { usePresentationCrashContext } from '../effects/usePresentationCrashContext.ts'
@@ -30,7 +30,7 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   useRoomAboveKeyboard()
   useRootThreadEffects(isReady)
   useProjectAgentPrewarm(isReady)
-  useEffect(() => (isReady ? takeLeftTabs() : undefined), [isReady])
+  useEffect(() => (isReady ? adoptOrphanedTabs() : undefined), [isReady])
   useEffect(notifyLostActions, [])
   useEffect(() => {
     if (!isReady || !useLeftRun.getState().run) return

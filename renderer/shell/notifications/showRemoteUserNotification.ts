@@ -13,7 +13,7 @@ import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
-import { isReadBesidePanes } from '../effects/trackReadingOutsidePanes.ts'
+import { isReadOutsidePanes } from '../effects/trackReadingOutsidePanes.ts'
 import { isPaneInSight } from '../panes/paneInSight.ts'
 import { openNotificationTarget } from './openNotificationTarget.ts'
 import { OUTCOME_WORDS } from './outcomeWords.ts'
@@ -31,7 +31,7 @@ export function showRemoteUserNotification(message: unknown): void {
     shouldNotify(notice, settings, {
       isWindowFocused: document.hasFocus(),
       isThreadShown:
-        isReadBesidePanes(threadId) ||
+        isReadOutsidePanes(threadId) ||
         (selectIsThreadShown(useAppStore.getState(), threadId) && isPaneInSight(threadId)),
     })
   if (!isWanted()) return

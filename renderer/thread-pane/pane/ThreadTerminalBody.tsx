@@ -11,7 +11,7 @@ import type { TerminalHandle, ThreadBodyProps } from './paneProps.ts'
 import { ThreadStatusLabel } from './status/ThreadStatusLabel.ts'
 import { ThreadTerminalHost } from './ThreadTerminalHost.tsx'
 import { useIsCreatingWorktree } from './useIsCreatingWorktree.ts'
-import { useReturnWithHost } from './useReturnWithHost.ts'
+import { useResumeAfterHostRestart } from './useResumeAfterHostRestart.ts'
 import { useThreadDockState } from './useThreadDockState.ts'
 
 export function ThreadTerminalBody({
@@ -21,7 +21,7 @@ export function ThreadTerminalBody({
   const { threadId, hidden } = body
   const thread = useThread(threadId) ?? body.fallbackThread
   const terminal = useRef<TerminalHandle>(null)
-  useReturnWithHost(thread, !hidden)
+  useResumeAfterHostRestart(thread, !hidden)
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
   // Terminals need the docks too, because one that couldn't start has no other place to show why.
   const docks = useThreadDockState(threadId)

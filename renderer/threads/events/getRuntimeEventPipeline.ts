@@ -1,7 +1,7 @@
 import { applyAgentStatusEvent } from '../../agents/statuses/applyAgentStatusEvent.ts'
 import { appNotices } from '../../state/app/notices.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { takeOwnUsage } from '../../usage/snapshots/takeOwnUsage.ts'
+import { storeOwnUsage } from '../../usage/snapshots/storeOwnUsage.ts'
 import { scheduleHistoryEvictions } from '../history/memory/evictUnusedHistories.ts'
 import { reloadThreadHistory } from '../history/hydration.ts'
 import { keepUnconfirmedMessages } from '../history/unconfirmedMessages.ts'
@@ -42,8 +42,8 @@ export function getRuntimeEventPipeline(): RuntimeEventPipeline {
     },
     onThreadOutput: (threadId, data) => hooks.onThreadOutput?.(threadId, data),
     onThreadOutputCleared: (threadId) => hooks.onThreadOutputCleared?.(threadId),
-    onProviderUsage: takeOwnUsage,
-    onProviderUsageAll: takeOwnUsage,
+    onProviderUsage: storeOwnUsage,
+    onProviderUsageAll: storeOwnUsage,
     get wrapFlush() {
       return hooks.wrapFlush
     },

@@ -5,7 +5,7 @@ import { remoteServers } from '../../remote/servers/state.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { useRemoteUsageStore } from '../snapshots/useRemoteUsageStore.ts'
 import { fetchRemoteProviderUsage } from './remoteUsage.ts'
-import { takePairedHostUsage } from './takePairedHostUsage.ts'
+import { handlePairedHostUsage } from './handlePairedHostUsage.ts'
 
 const client = vi.hoisted(() => ({ callRemoteProcedure: vi.fn(), providerUsage: vi.fn() }))
 vi.mock('../../remote/clients/withClient.ts', () => ({
@@ -63,8 +63,8 @@ it('drops the answer of a connection that was lost meanwhile, and forgets a host
 })
 
 it('keeps what a host has pushed since the answer was made', async () => {
-  takePairedHostUsage('desk', { type: 'provider-usage', snapshot: snapshot('claude', 5) } as never)
-  takePairedHostUsage('desk', { type: 'provider-usage', snapshot: 'damaged' } as never)
+  handlePairedHostUsage('desk', { type: 'provider-usage', snapshot: snapshot('claude', 5) } as never)
+  handlePairedHostUsage('desk', { type: 'provider-usage', snapshot: 'damaged' } as never)
   client.callRemoteProcedure.mockResolvedValue(answer(snapshot('claude', 4), snapshot('codex', 4)))
   await fetchRemoteProviderUsage('desk')
   expect(entry()?.snapshots.map(({ fetchedAt }) => fetchedAt)).toEqual([5, 4])

@@ -1,14 +1,14 @@
 import { skillSegmentFromFields } from '../../../runtime/values/segments.ts'
 import { findTriggerAtCaret } from '../caret.ts'
 import { createFileMentionChip, createMcpChip, createSlashChip, createThreadMentionChip } from '../chips.ts'
-import { type ComposerEditor, replaceRange, withBlankBehind } from '../createComposerEditor.ts'
+import { type ComposerEditor, replaceRange, withTrailingSpace } from '../createComposerEditor.ts'
 import type { MentionResult } from './buildMentionResults.ts'
 
 /** Replaces the "@" query at the caret. Returns the MCP servers that have to be enabled for the result. */
 export function insertMentionResult(editor: ComposerEditor, result: MentionResult): readonly string[] {
   const range = findTriggerAtCaret(editor.root, '@')?.range
   if (!range || (result.type === 'plugin' && !skillSegmentFromFields(result.command))) return []
-  editor.edit(() => replaceRange(withBlankBehind(range), ...resultMarkup(result)))
+  editor.edit(() => replaceRange(withTrailingSpace(range), ...resultMarkup(result)))
   if (result.type === 'plugin') return result.enablesMcpServerIds ?? []
   return result.type === 'mcp' && !result.enabled ? [result.path] : []
 }

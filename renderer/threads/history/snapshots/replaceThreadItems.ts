@@ -13,7 +13,7 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { ensureRuntimeControlLocated } from '../ensureRuntimeControlLocated.ts'
 import type { InstallOptions } from './installThreadSnapshot.ts'
 import { resetRuntimeHistoryPaging } from '../paging.ts'
-import { mergeWithLoadedHistory, withOwnKnowledge, type HeldItems } from './snapshotItems.ts'
+import { mergeWithLoadedHistory, withLocalDetails, type HeldItems } from './snapshotItems.ts'
 import { failLostMessages, unconfirmedMessages } from '../unconfirmedMessages.ts'
 
 /**
@@ -48,7 +48,7 @@ export function replaceThreadItems(
   const threadId = thread.id
   const history = getRuntimeHistoryState(threadId)
   noteObsoleteGoalItem(history, held.ids, held.byId)
-  const known = snapshotItems.map((item) => withOwnKnowledge(item, held.byId[item.id]))
+  const known = snapshotItems.map((item) => withLocalDetails(item, held.byId[item.id]))
   const merged = mergeWithLoadedHistory(known, runtimeNextCursor, held, history)
   const reportedIds = new Set(merged.items.map(({ id }) => id))
   const unreported = unconfirmedMessages(threadId).filter(({ id }) => !reportedIds.has(id))

@@ -57,7 +57,7 @@ export function hasNewerLiveTail(snapshot: readonly RuntimeItem[], held: HeldIte
  * The snapshot's item with the details that only this window has. Returns the held item itself
  * if nothing changed.
  */
-export function withOwnKnowledge(item: RuntimeItem, held: RuntimeItem | undefined): RuntimeItem {
+export function withLocalDetails(item: RuntimeItem, held: RuntimeItem | undefined): RuntimeItem {
   if (!held) return item
   const { observedLive, startedAt, completedAt } = held
   const next: RuntimeItem = {

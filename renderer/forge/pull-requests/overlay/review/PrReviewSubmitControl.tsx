@@ -29,7 +29,7 @@ import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrPendingDraftsSummary } from './PrPendingDraftsSummary.tsx'
 import { hasArrivedWhole, readConversation, submitReview } from './submitReview.ts'
-import { endUnchanged } from './useOpenCommentStore.ts'
+import { closeUneditedComments } from './useOpenCommentStore.ts'
 import {
   type PrDraftComment,
   type SentReview,
@@ -116,7 +116,7 @@ export function PrReviewSubmitControl(props: Props) {
   /** Removes what was sent from the drafts, but keeps comments that were changed in the meantime. */
   function forget(sent: SentReview): void {
     removeSent(draftKey, sent.drafts)
-    endUnchanged(draftKey, sent.drafts)
+    closeUneditedComments(draftKey, sent.drafts)
     if (body === sent.body) setBody(draftKey, '')
     setSent(draftKey, undefined)
   }

@@ -74,7 +74,7 @@ export const useOpenComments = (draftKey: string): readonly OpenComment[] =>
  * Closes the forms of comments that were sent. Keeps those that were edited while the review was being sent,
  * because the forge has the earlier text.
  */
-export function endUnchanged(draftKey: string, sent: readonly PrDraftComment[]): void {
+export function closeUneditedComments(draftKey: string, sent: readonly PrDraftComment[]): void {
   const { texts, end } = useOpenCommentStore.getState()
   for (const { id, body } of sent) if (texts[id]?.trim() === body) end(draftKey, id)
 }

@@ -12,7 +12,7 @@ import { useShellTabStore } from './useShellTabStore.ts'
  * Takes over the tabs of closed windows whose shells are still running. Also marks this window's actions as
  * ended if their shells ended during a reload. Returns a function that cancels this.
  */
-export function takeLeftTabs(): () => void {
+export function adoptOrphanedTabs(): () => void {
   let isWanted = true
   let stopWaiting = () => {}
   async function start() {

@@ -13,7 +13,7 @@ const REST_MS = 1000
  * Closes notifications of the service worker once their thread was seen or answered, here or on another
  * device. The worker can't do that itself, because browsers require each push message to show something.
  */
-export function useSettledNotifications(isConnected: boolean): void {
+export function useCloseSettledNotifications(isConnected: boolean): void {
   useEffect(() => {
     // Only pages with a trusted certificate have service workers.
     const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined

@@ -7,7 +7,7 @@ const ROWS = `${CURRENT}, .sidebar-row`
 const LEADS_ELSEWHERE = '[data-row-controls], [data-leads-to-lists]'
 
 /** Closes a sidebar that covers the content once the user has chosen something, which is shown below it. */
-export function useLeaveForChosen(isOverlay: boolean, collapse: () => void) {
+export function useCloseAfterChoice(isOverlay: boolean, collapse: () => void) {
   const leave = useEffectEvent(collapse)
   useEffect(() => (isOverlay ? useAppStore.subscribe((state) => state.view, leave) : undefined), [isOverlay])
 

@@ -19,7 +19,7 @@ const seenToIn = new Map<string, string | undefined>()
  * alive but ignore what the user types, and a reloaded window would show nothing. Waits for the host to
  * report the thread, because another window may have resumed it already.
  */
-export function useReturnWithHost({ id, remoteServerId }: Thread, isShown: boolean): void {
+export function useResumeAfterHostRestart({ id, remoteServerId }: Thread, isShown: boolean): void {
   const connection = useOnlineGeneration(remoteServerId)
   useEffect(() => {
     if (!isShown) return
