@@ -4,7 +4,7 @@ import {
   setRemoteTerminalSocketSender,
 } from '../../terminal/feed/terminalFeeds.ts'
 import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
-import { useLeftRun } from '../../terminal/sign-in/leftRun.ts'
+import { useUnfinishedRun } from '../../terminal/sign-in/unfinishedRun.ts'
 import { useLoginTerminalStore } from '../../terminal/sign-in/useLoginTerminalStore.ts'
 import { registerProviderLoginWatcher } from '../providerLoginWatchers.ts'
 import { runAgentInstallCommand } from './runAgentInstallCommand.ts'
@@ -67,7 +67,7 @@ it('is followed after a reload as before: by its agent, and when the host is sta
   const agent = { kind: 'deepseek', envKind: 'posix' as const, authState: 'missing' as const }
   const projectLocation = { kind: 'posix' as const, path: '/', remoteServerId: 'host' }
   const left = { shellId: 'login:1', label: 'DeepSeek', purpose: 'login' as const, nonce: 'n' }
-  useLeftRun.setState({ run: { ...left, agent, projectLocation } })
+  useUnfinishedRun.setState({ run: { ...left, agent, projectLocation } })
 
   const resumed = resumeTerminalRun()
   answer(atPrompt)

@@ -13,7 +13,7 @@ import { ShellCompletionMarkerMatcher } from '../../terminal/shell/ShellCompleti
 import { closeShells, requestShellStart } from '../../terminal/shell/startShell.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { writeWhenPromptReady } from '../../terminal/shell/writeWhenPromptReady.ts'
-import { type LeftRun, useLeftRun } from '../../terminal/sign-in/leftRun.ts'
+import { type UnfinishedRun, useUnfinishedRun } from '../../terminal/sign-in/unfinishedRun.ts'
 import {
   type LoginTerminalSession,
   useLoginTerminalStore,
@@ -68,23 +68,23 @@ export function startTerminalRun(asked: TerminalRun) {
 
 /** Shows the sign-in or installation again that was open before a reload, if its shell is still running. */
 export async function resumeTerminalRun(): Promise<void> {
-  const { run: left } = useLeftRun.getState()
+  const { run: left } = useUnfinishedRun.getState()
   if (!left) return
   const { remoteServerId: hostKey } = left.projectLocation
   const isLeft = await isShellRunning(left.shellId, hostKey)
-  if (useLeftRun.getState().run !== left) return
+  if (useUnfinishedRun.getState().run !== left) return
   // The code that waited for the command was lost with the reload, so refresh the agents here.
   const refresh = () => ignoreFailure(detectAgents(hostKey, []))
   if (isLeft) {
     adoptShell(left.shellId, hostKey)
     followRun(left, refresh).show()
   } else {
-    useLeftRun.setState({ run: undefined })
+    useUnfinishedRun.setState({ run: undefined })
     refresh()
   }
 }
 
-type Followed = Omit<LeftRun, 'purpose'> & Pick<TerminalRun, 'purpose'>
+type Followed = Omit<UnfinishedRun, 'purpose'> & Pick<TerminalRun, 'purpose'>
 
 function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
   const { shellId, label, purpose, projectLocation, nonce, agent } = run
@@ -104,7 +104,7 @@ function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
   }
   function end(exitCode: number) {
     settle(exitCode)
-    if (useLeftRun.getState().run?.shellId === shellId) useLeftRun.setState({ run: undefined })
+    if (useUnfinishedRun.getState().run?.shellId === shellId) useUnfinishedRun.setState({ run: undefined })
     if (overlay().active?.shellId === shellId) overlay().close()
     else void closeShells([shellId])
   }
@@ -143,7 +143,7 @@ function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
   function show() {
     if (purpose === 'update') return
     overlay().open({ shellId, label, purpose, projectLocation, onForceClose: () => end(-1) })
-    useLeftRun.setState({ run: { shellId, label, purpose, projectLocation, nonce, agent } })
+    useUnfinishedRun.setState({ run: { shellId, label, purpose, projectLocation, nonce, agent } })
   }
   return { end, complete, show, isSettled: () => isSettled }
 }

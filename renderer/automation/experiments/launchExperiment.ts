@@ -14,7 +14,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { pinThread } from '../../state/threads/holds.ts'
 import { makeThreadTitle } from '../../contracts/helpers/makeThreadTitle.ts'
-import { readLeftTabs } from '../../terminal/shell/listedTabs.ts'
+import { readOrphanedTabs } from '../../terminal/shell/listedTabs.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { launchThread } from '../../threads/actions/launch/launchThread.ts'
@@ -264,7 +264,7 @@ async function startCandidates(
  * the list of closed windows' tabs.
  */
 async function foldersWithTerminal(): Promise<ReadonlySet<string | undefined>> {
-  const left = await readLeftTabs()
+  const left = await readOrphanedTabs()
   return new Set([...left, ...useShellTabStore.getState().tabs].map(({ worktreePath }) => worktreePath))
 }
 

@@ -5,7 +5,7 @@ import { useGitRefresh } from '../../state/git/refresh/useGitRefresh.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useReviewThreadLock, useRightPanelThreadLock } from '../../state/panels/followFocusedThread.ts'
 import { adoptOrphanedTabs } from '../../terminal/shell/adoptOrphanedTabs.ts'
-import { useLeftRun } from '../../terminal/sign-in/leftRun.ts'
+import { useUnfinishedRun } from '../../terminal/sign-in/unfinishedRun.ts'
 import { useDeviceSessionAdoption } from '../effects/useDeviceSessionAdoption.ts'
 import { usePresentationCrashContext } from '../effects/usePresentationCrashContext.ts'
 import { useProjectAgentPrewarm } from '../effects/useProjectAgentPrewarm.ts'
@@ -33,7 +33,7 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
   useEffect(() => (isReady ? adoptOrphanedTabs() : undefined), [isReady])
   useEffect(notifyLostActions, [])
   useEffect(() => {
-    if (!isReady || !useLeftRun.getState().run) return
+    if (!isReady || !useUnfinishedRun.getState().run) return
     ignoreFailure(import('../../agents/runs/startTerminalRun.ts').then((runs) => runs.resumeTerminalRun()))
   }, [isReady])
   useEffect(() => (isReady ? focusReturningComposer() : undefined), [isReady])

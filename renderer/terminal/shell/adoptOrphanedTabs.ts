@@ -4,7 +4,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { adoptShell, adoptTab } from './adoptShell.ts'
 import { isShellRunning } from './isShellRunning.ts'
-import { type ListedTab, readLeftTabs, unlistTab } from './listedTabs.ts'
+import { type ListedTab, readOrphanedTabs, unlistTab } from './listedTabs.ts'
 import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
 import { useShellTabStore } from './useShellTabStore.ts'
 
@@ -18,7 +18,7 @@ export function adoptOrphanedTabs(): () => void {
   async function start() {
     const { tabs, runningTabs } = useShellTabStore.getState()
     const own = tabs.filter(({ id }) => runningTabs[id])
-    const left = new Set<ListedTab>([...own, ...(await readLeftTabs())])
+    const left = new Set<ListedTab>([...own, ...(await readOrphanedTabs())])
     // Hosts connect one after another, and a tab can be handled only when its project is known.
     function takeKnown() {
       for (const tab of left) {

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { createStore } from 'zustand/vanilla'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
-import { type ListedTab, listTabs, readLeftTabs } from './listedTabs.ts'
+import { type ListedTab, listTabs, readOrphanedTabs } from './listedTabs.ts'
 
 it("doesn't take this window's own tabs for those of a closed one, however busy it is", async () => {
   vi.stubGlobal('localStorage', createTestWebStorage())
@@ -13,5 +13,5 @@ it("doesn't take this window's own tabs for those of a closed one, however busy 
   closed.setState({ tabs: [tab('left')] })
   own.setState({ tabs: [tab('own')] })
   closed.getState().tabs = [] // Closing a window triggers no store event.
-  expect((await readLeftTabs()).map(({ id }) => id)).toEqual(['left'])
+  expect((await readOrphanedTabs()).map(({ id }) => id)).toEqual(['left'])
 })

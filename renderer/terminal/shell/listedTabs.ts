@@ -30,7 +30,7 @@ export function listTabs(store: TabStore): void {
 
 export const unlistTab = (tab: ListedTab): void => replaceListed([tab], [])
 
-export async function readLeftTabs(): Promise<ListedTab[]> {
+export async function readOrphanedTabs(): Promise<ListedTab[]> {
   if (readList().length === 0) return []
   const held = new Set<unknown>()
   const channel = new BroadcastChannel(CHANNEL)

@@ -23,7 +23,7 @@ import { remoteOwnerOf } from '../../../runtime/values/remoteIds.ts'
 import { acceptSignInAddress } from '../acceptSignInAddress.ts'
 import { mcpServerOauthUrl } from '../useMcpServerOauth.ts'
 import type { McpRemoteActions } from '../page/serverActions.ts'
-import { type LeftSignIn, leftSignIn, readLeftSignIn } from './leftSignIn.ts'
+import { type UnfinishedSignIn, unfinishedSignIn, readUnfinishedSignIn } from './unfinishedSignIn.ts'
 
 type Options = {
   connectionKey: string
@@ -33,7 +33,7 @@ type Options = {
 }
 
 type Lists = { global: McpServerConfig[]; workspace: McpServerConfig[] }
-type SignInFlow = LeftSignIn & {
+type SignInFlow = UnfinishedSignIn & {
   /** Resolves the sign-in request with whether it succeeded. */
   end: (isSignedIn: boolean) => void
 }
@@ -49,10 +49,10 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
   const [signedIn, setSignedIn] = useState<Readonly<Record<string, readonly string[]>>>({})
   const formPlace = `${connectionKey} ${workspace?.id ?? ''}`
   const [flow, setFlow] = useState<SignInFlow | undefined>(() => {
-    const left = readLeftSignIn(formPlace)
+    const left = readUnfinishedSignIn(formPlace)
     return left && { ...left, end: () => undefined }
   })
-  leftSignIn.useKept(formPlace, flow && toLeftSignIn(flow))
+  unfinishedSignIn.useKept(formPlace, flow && toUnfinishedSignIn(flow))
   const [isBusy, setBusy] = useState(false)
   /** Aborted when the connection or the page ends. */
   const connected = useRef<AbortController>(undefined)
@@ -258,7 +258,7 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
   }
 }
 
-const toLeftSignIn = ({ end: _end, ...left }: SignInFlow): LeftSignIn => left
+const toUnfinishedSignIn = ({ end: _end, ...left }: SignInFlow): UnfinishedSignIn => left
 
 function scopeOf(project: Project): McpServerScope {
   return { kind: 'project', projectId: remoteOwnerOf(project)?.remoteId ?? project.id }

@@ -17,16 +17,16 @@ const RunSchema = lazy(() =>
     agent: AgentStatusSchema.pick({ kind: true, envKind: true, envDistro: true, authState: true }).optional(),
   }),
 )
-export type LeftRun = z.infer<typeof RunSchema>
+export type UnfinishedRun = z.infer<typeof RunSchema>
 
 /**
  * The sign-in or installation that the user sees. Kept across a reload, because phones may reload the page
  * while the user is on the service's website, and the user has to enter its code in the same terminal.
  */
-export const useLeftRun = create<{ run?: LeftRun | undefined }>()(() => ({}))
+export const useUnfinishedRun = create<{ run?: UnfinishedRun | undefined }>()(() => ({}))
 
 keepInSession(
-  useLeftRun,
+  useUnfinishedRun,
   'quorvane-terminal-run',
   lazy(() => z.object({ run: RunSchema.optional() })),
 )

@@ -13,7 +13,7 @@ const SignInSchema = lazy(() =>
     startedAt: z.number(),
   }),
 )
-export type LeftSignIn = z.infer<typeof SignInSchema>
+export type UnfinishedSignIn = z.infer<typeof SignInSchema>
 
 /** Hosts cancel a sign-in after this time. */
 const LIMIT_MS = 15 * 60_000
@@ -22,9 +22,9 @@ const LIMIT_MS = 15 * 60_000
  * A sign-in that is in progress on the service's website. It is kept, because a phone may reload this page
  * meanwhile, and the user still has to paste the resulting address.
  */
-export const leftSignIn = createTypedForm('mcp-sign-in', SignInSchema)
+export const unfinishedSignIn = createTypedForm('mcp-sign-in', SignInSchema)
 
-export function readLeftSignIn(place: string): LeftSignIn | undefined {
-  const left = leftSignIn.read(place)
+export function readUnfinishedSignIn(place: string): UnfinishedSignIn | undefined {
+  const left = unfinishedSignIn.read(place)
   return left && Date.now() < left.startedAt + LIMIT_MS ? left : undefined
 }
