@@ -37,7 +37,7 @@ it('catches up after sleep, when its socket lost events without knowing it', asy
   proxy.eventsToSkip = 0
 })
 
-it('lets go of a thread that was there before the page was loaded, and that the host has lost', async () => {
+it('lets go of a thread that was shown before the page was loaded, and that the host has lost', async () => {
   const { useAppStore } = await import('../state/app/store.ts')
   const { remoteThreadId } = await import('../runtime/values/remoteIds.ts')
   const { client, connectionKey } = world
@@ -45,6 +45,7 @@ it('lets go of a thread that was there before the page was loaded, and that the 
   useAppStore.setState(({ threads }) => ({
     threads: [...threads, { ...threads[0]!, ...lost, id: remoteThreadId(connectionKey, 'lost') }],
   }))
+  useAppStore.getState().openThread(remoteThreadId(connectionKey, 'lost'))
   await client.servers().reconnectServer(connectionKey)
   await expect.poll(() => client.rows().join()).not.toContain(lost.title)
   expect(client.rows()).not.toEqual([])

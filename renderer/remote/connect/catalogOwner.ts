@@ -11,6 +11,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import { createManualOrderConvergence } from '../catalog/manualOrderConvergence.ts'
+import { canResumeAgent } from '../../threads/actions/input/canResumeAgent.ts'
 import { clientForServer } from '../clients/clientFor.ts'
 import { reportRemoteServerError } from '../clients/serverStatus.ts'
 import { withClient } from '../clients/withClient.ts'
@@ -110,10 +111,16 @@ const deps: CatalogSyncDeps = {
   bumpConnectionSeq: (key, sequence) => void adoptSnapshotSequence(key, { sequence }),
   protectedThreadIds(key) {
     const { openThread } = remoteServers.getState()
-    const shown = shownPanes(useAppStore.getState().view).flatMap(
-      (paneId) => localIdOfRemoteThread(key, paneId) ?? [],
-    )
-    return new Set(openThread?.desktopId === key ? [...shown, openThread.threadId] : shown)
+    const { view, threads } = useAppStore.getState()
+    const known = threadsById(threads)
+    const shown = shownPanes(view).flatMap((paneId) => localIdOfRemoteThread(key, paneId) ?? [])
+    const open = openThread?.desktopId === key ? [...shown, openThread.threadId] : shown
+    // After a reload, the creation of a shown thread may still be on its way. All others were deleted.
+    const mayBeOnItsWay = (id: string) => {
+      const thread = known.get(remoteThreadId(key, id))
+      return !thread || !canResumeAgent(thread)
+    }
+    return new Set(open.filter(mayBeOnItsWay))
   },
   manualOrderConvergence: createManualOrderConvergence(orderRows),
   isForeground: () => typeof document === 'undefined' || document.visibilityState === 'visible',
