@@ -124,7 +124,7 @@ export class CrossagentRun {
   }
 
   /** Applies the thread's new permissions. Returns the agent's name if it continues with earlier ones. */
-  permit(): string | undefined {
+  applyPermissions(): string | undefined {
     if (this.#takeRights) ignoreFailure(this.#takeRights())
     const held = this.#held
     return held && held.rights().approvalPolicy !== held.approvalPolicy ? held.label : undefined

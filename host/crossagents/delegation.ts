@@ -195,8 +195,8 @@ export class Delegation {
    * Applies the thread's new permissions to its running helpers. Returns the names of the agents that keep
    * the earlier ones until they are done.
    */
-  permit(): string[] {
-    return this.#running().flatMap((run) => run.permit() ?? [])
+  applyPermissions(): string[] {
+    return this.#running().flatMap((run) => run.applyPermissions() ?? [])
   }
 
   /** Cancels all runs. Call when nobody needs their results any more. */

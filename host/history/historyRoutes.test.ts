@@ -33,7 +33,7 @@ it('tells with the newest items what is at work since long before them', () => {
     host: { store, catalog, events: createEventHub() },
     histories,
     feed: { flush: () => undefined },
-    threads: { offers: () => ({}), requestItems: () => [] },
+    threads: { liveFieldsOf: () => ({}), requestItems: () => [] },
   }
   const [history] = createHistoryRoutes(parts as unknown as ThreadParts)
   const openItems = (limit: string) => {

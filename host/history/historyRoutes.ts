@@ -84,7 +84,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
 
   /** Returns what a client needs even if it already has the conversation's items. */
   function presentState(threadId: string) {
-    const thread = { ...requireThread(threadId), ...threads.offers(threadId) }
+    const thread = { ...requireThread(threadId), ...threads.liveFieldsOf(threadId) }
     const { contextUsage, backgroundTasks, followUps, pendingSteer } = histories.states.read(threadId)
     return {
       thread,

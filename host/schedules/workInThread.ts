@@ -81,7 +81,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
    * Removes the message of an earlier run together with its error. Otherwise, a used-up plan would fill the
    * user's conversation with the same message overnight.
    */
-  function takeBack(threadId: string, messageId: string): void {
+  function removeRunMessage(threadId: string, messageId: string): void {
     const removed: string[] = []
     for (const { item } of histories.items.backwards(threadId)) {
       if (removed.at(-1) === messageId) {
@@ -141,7 +141,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         host.catalog.saveThread(thread)
         // Left over if the host has ended before the agent got the message.
         histories.items.remove(threadId, [messageId])
-        if (replaces) takeBack(threadId, runMessageId(replaces))
+        if (replaces) removeRunMessage(threadId, runMessageId(replaces))
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
         threads.launch(thread, { prompt: schedule.prompt, config, userMessageItemId: messageId })
         if (isHeartbeat) keepConfig(thread)

@@ -32,7 +32,7 @@ beforeEach(() => {
   vi.spyOn(prototype, 'hasUndeliveredResults', 'get').mockImplementation(
     () => helpers.running + helpers.done > 0,
   )
-  vi.spyOn(prototype, 'permit').mockImplementation(() => (helpers.running > 0 ? ['Helper'] : []))
+  vi.spyOn(prototype, 'applyPermissions').mockImplementation(() => (helpers.running > 0 ? ['Helper'] : []))
   vi.spyOn(prototype, 'takeResults').mockImplementation(() => {
     const { done } = helpers
     helpers.done = 0
@@ -238,7 +238,7 @@ async function walk(seed: number): Promise<string | undefined> {
     permit() {
       const approvalPolicy = config.approvalPolicy === 'ask' ? 'bypass' : 'ask'
       config = { ...config, approvalPolicy }
-      session.permit({ approvalPolicy })
+      session.setPermissions({ approvalPolicy })
     },
     die() {
       if (isGone || random() < 0.7) return false

@@ -207,17 +207,17 @@ export function withFirstMessages(
     async steer(input) {
       if (!queue(input)) await threads.steer(input)
     },
-    permit(threadId, permissions) {
+    setPermissions(threadId, permissions) {
       const launch = underWay.get(threadId)
       if (launch) {
         const { input } = launch
         launch.input = { ...input, config: withPermissions(input.config, permissions) }
       }
-      threads.permit(threadId, permissions)
+      threads.setPermissions(threadId, permissions)
     },
-    act(threadId, actionId, payload) {
+    runTaskAction(threadId, actionId, payload) {
       const setUp = underWay.get(threadId)?.setUp
-      if (!setUp) return threads.act(threadId, actionId, payload)
+      if (!setUp) return threads.runTaskAction(threadId, actionId, payload)
       return actOnTask(
         new Set([setUp.taskId]),
         { stop: () => setUp.stop(), output: () => ({ output: setUp.output(), truncated: false }) },

@@ -50,7 +50,7 @@ export type FollowUps = {
   pause(threadId: string): void
   resume(threadId: string): void
   /** Pauses the queue. The steering message has lost its turn, and goes to the queue's front. */
-  holdAll(threadId: string): void
+  pauseIncludingSteering(threadId: string): void
   /** Makes a queued message the steering one. If another one is still unread, it waits behind that. */
   promote(threadId: string, id: string): void
   steer(threadId: string, input: WaitingInput | null): void
@@ -188,7 +188,7 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
     },
     pause: (threadId) => pause(threadId),
     resume: (threadId) => write(threadId, { ...read(threadId), paused: false }),
-    holdAll(threadId) {
+    pauseIncludingSteering(threadId) {
       const pending = steering(threadId)
       if (!pending && read(threadId).items.length === 0) return
       store.transaction(() => {

@@ -48,7 +48,7 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
         histories.addTurn(thread.id, { startedAt, endedAt, waitedMs })
       }
     }
-    for (const threadId of histories.states.withWaitingInput()) followUps.holdAll(threadId)
+    for (const threadId of histories.states.withWaitingInput()) followUps.pauseIncludingSteering(threadId)
   })
 }
 

@@ -24,7 +24,7 @@ export async function removeWorktreeGroup(
   if (!isOwnedBy(parts.host, worktree, threadIds)) {
     throw new HostError(409, 'worktree_threads_changed', 'Another thread uses this worktree by now.')
   }
-  await parts.threads.clearOut([worktreePath], () =>
+  await parts.threads.whileDeletingWorktrees([worktreePath], () =>
     deleteWithWorktrees(parts, threadIds, [worktree], commit),
   )
 }
@@ -47,7 +47,7 @@ export async function removeThreads(
     if (isOwnedBy(host, worktree, threadIds)) worktrees.set(`${projectId} ${worktreePath}`, worktree)
   }
   const owned = [...worktrees.values()]
-  await parts.threads.clearOut(
+  await parts.threads.whileDeletingWorktrees(
     owned.map(({ worktreePath }) => worktreePath),
     () => deleteWithWorktrees(parts, threadIds, owned, commit),
   )

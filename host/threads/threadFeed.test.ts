@@ -48,7 +48,7 @@ it('tells nobody what the disk has no room for, and all of it once there is some
   feed.record(threadId, [start, prints('x'.repeat(50_000))])
   vi.advanceTimersByTime(2000)
   expect(events.seq).toBe(0)
-  const threads = { offers: () => ({}), requestItems: () => [] }
+  const threads = { liveFieldsOf: () => ({}), requestItems: () => [] }
   const [history] = createHistoryRoutes({ host, histories, feed, threads } as unknown as ThreadParts)
   const call = { params: { threadId }, query: new URLSearchParams() }
   expect(history?.handle(call as never)).toMatchObject({ thread: { id: threadId }, snapshotSeq: 0 })

@@ -48,7 +48,7 @@ export type ThreadSupervisor = {
   /** Turns a queued message into a steering one, which the agent gets during its turn if it can. */
   steerQueued(threadId: string, id: string): Promise<void>
   /** Sets the permissions of the thread and of its queued messages. Runs in the open transaction. */
-  permit(threadId: string, permissions: ThreadPermissions): void
+  setPermissions(threadId: string, permissions: ThreadPermissions): void
   /**
    * Restores the usual settings after a message that the host sent with other ones, also in messages that
    * were queued with those. Permissions that the user has changed since are kept.
@@ -69,24 +69,24 @@ export type ThreadSupervisor = {
    * Rejects messages and keeps agents from starting while the conversation is reverted, because
    * anything new would be removed with the rest.
    */
-  takeBack<T>(threadId: string, work: () => Promise<T>): Promise<T>
+  whileReverting<T>(threadId: string, work: () => Promise<T>): Promise<T>
   /**
    * Rejects messages and keeps agents from starting in these worktrees while
    * they are deleted, also for new threads.
    */
-  clearOut<T>(worktreePaths: readonly string[], work: () => Promise<T>): Promise<T>
+  whileDeletingWorktrees<T>(worktreePaths: readonly string[], work: () => Promise<T>): Promise<T>
   /** Ends the thread's idle agent without a visible change. The next message starts it again. */
   unload(threadId: string): void
   answer(threadId: string, requestId: string, response: unknown): void
   /** Runs an action that a background task offers. */
-  act(
+  runTaskAction(
     threadId: string,
     actionId: string,
     payload: Record<string, unknown> | undefined,
   ): Record<string, unknown>
   requestItems(threadId: string): HostRuntimeItem[]
   /** Fields that aren't stored with the thread, because only its running agent provides them. */
-  offers(threadId: string): Partial<Thread>
+  liveFieldsOf(threadId: string): Partial<Thread>
   launchConfigOf(threadId: string): Thread['config'] | undefined
   /** Where the thread's agent works. */
   locationOf(threadId: string): ProjectLocation

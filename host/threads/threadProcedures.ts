@@ -57,7 +57,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       host.store.transaction(() => {
         followUps.add(withHeldPermissions(host, threadId, input))
         // The turn before this message wasn't finished, so the queue stays paused.
-        if (!isLive) followUps.holdAll(threadId)
+        if (!isLive) followUps.pauseIncludingSteering(threadId)
       })
       threads.wake(threadId)
     }),
@@ -94,7 +94,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
           updatedAt,
           launchConfig,
           threadStatusSource: 'server' as const,
-          ...threads.offers(threadId),
+          ...threads.liveFieldsOf(threadId),
         }
       }),
     ),
@@ -104,7 +104,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     }),
     procedure('getThreadFollowUpQueue', ({ threadId }) => followUps.queue(threadId)),
     procedure('invokeThreadSessionAction', ({ threadId, actionId, payload }) =>
-      threads.act(threadId, actionId, payload),
+      threads.runTaskAction(threadId, actionId, payload),
     ),
     procedure(
       'readThreadBackgroundTasks',

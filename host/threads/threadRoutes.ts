@@ -111,7 +111,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         case 'set-permissions':
           apart(commit)(() => {
             refuseOvertakenPermissions(host, command)
-            threads.permit(command.threadId, command.permissions)
+            threads.setPermissions(command.threadId, command.permissions)
           })
           // Other windows learn of this by the thread's state, and needn't reload the list.
           return {}
@@ -219,7 +219,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       '64 KB',
       RevertSchema,
       ({ params: { threadId }, body, commit }) =>
-        threads.takeBack(threadId, () => revertCheckpoint(parts, threadId, body, commit)),
+        threads.whileReverting(threadId, () => revertCheckpoint(parts, threadId, body, commit)),
     ),
     post(
       '/api/threads/:threadId/runtime/truncate',
@@ -229,7 +229,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       async ({ params, body }) => {
         const placed = histories.items.get(params.threadId, body.itemId)
         if (!placed) throw notFound('This item is no longer part of the conversation.')
-        await threads.takeBack(params.threadId, async () => {
+        await threads.whileReverting(params.threadId, async () => {
           await threads.close(params.threadId)
           truncateConversation(parts, params.threadId, placed.position)
         })

@@ -82,7 +82,7 @@ it('tells an agent also what was forbidden while it was set up', async () => {
   const { session, configs, finishSetup } = setUp()
   const opened = session.open()
   await vi.waitFor(() => expect(configs).toHaveLength(1))
-  session.permit({ approvalPolicy: 'ask' })
+  session.setPermissions({ approvalPolicy: 'ask' })
   await finishSetup()
   await finishSetup()
   await opened
@@ -339,7 +339,7 @@ it('says that an agent works with the earlier permissions until its turn ends', 
   const opened = session.open()
   await finishSetup()
   await opened
-  session.permit({ approvalPolicy: 'everything' })
+  session.setPermissions({ approvalPolicy: 'everything' })
   await finishSetup()
   const warning = [expect.objectContaining({ payload: expect.objectContaining({ severity: 'warning' }) })]
   const told = ['thread', expect.arrayContaining(warning)]
@@ -349,13 +349,13 @@ it('says that an agent works with the earlier permissions until its turn ends', 
   send('Work')
   await finishSetup()
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
-  session.permit({ approvalPolicy: 'ask' })
+  session.setPermissions({ approvalPolicy: 'ask' })
   expect(record).toHaveBeenCalledWith(...told)
   const takenBack = expect.arrayContaining([expect.objectContaining({ payload: { message: '' } })])
   expect(record).not.toHaveBeenCalledWith('thread', takenBack)
-  session.permit({})
+  session.setPermissions({})
   expect(record).toHaveBeenLastCalledWith('thread', takenBack)
-  session.permit({ approvalPolicy: 'ask' })
+  session.setPermissions({ approvalPolicy: 'ask' })
   expect(record).toHaveBeenLastCalledWith(...told)
   record.mockClear()
   endTurn!('end_turn')
@@ -381,7 +381,7 @@ it('says that an agent goes on towards its goal with the earlier permissions, un
   }
   await work('Bake')
   expect(shown()).toBe(0)
-  session.permit({ approvalPolicy: 'ask' })
+  session.setPermissions({ approvalPolicy: 'ask' })
   await finishSetup()
   expect(shown()).toBe(1)
   await session.interrupt()

@@ -432,7 +432,7 @@ export class ThreadSession {
   }
 
   /** Applies the permissions to the running turn, and to messages that wait until the agent is ready. */
-  permit(permissions: ThreadPermissions): void {
+  setPermissions(permissions: ThreadPermissions): void {
     const { threadId, feed } = this.#options
     for (const [at, input] of this.#inputs.entries())
       this.#inputs[at] = { ...input, config: withPermissions(input.config, permissions) }
@@ -442,7 +442,7 @@ export class ThreadSession {
     const allowed = isPlanning ? { ...permissions, mode: 'plan' as const } : permissions
     const earlier = this.#config
     this.#config = this.#wanted = withPermissions(earlier, allowed)
-    const lateHelpers = this.#delegation?.permit() ?? []
+    const lateHelpers = this.#delegation?.applyPermissions() ?? []
     if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) {
       feed.record(threadId, this.#takeWarningsBack())
       // If the user has returned to the earlier choice, nothing changes for the agent.
@@ -748,7 +748,7 @@ export class ThreadSession {
     this.#modeInForce = modeOf(session)
     this.#permitted = permissionsOf(this.#config)
     this.#options.feed.record(this.#options.threadId, this.#takeWarningsBack())
-    this.#warnOfLatePermissions(this.#delegation?.permit() ?? [])
+    this.#warnOfLatePermissions(this.#delegation?.applyPermissions() ?? [])
   }
 
   /**

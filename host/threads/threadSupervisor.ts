@@ -59,7 +59,7 @@ export function createThreadSupervisor(
   })
   /** By thread: settles when its former agent has ended and saved its session. */
   const ending = new Map<string, Promise<void>>()
-  const takenBack = new Set<string>()
+  const reverting = new Set<string>()
   /** Sessions whose thread already warns that they keep their earlier MCP servers and sign-ins. */
   const toldOfDelay = new WeakSet<ThreadSession>()
   /** Worktrees that are being deleted, with one entry per deletion. */
@@ -83,7 +83,7 @@ export function createThreadSupervisor(
   function refuseWhileAway(threadId: string): void {
     const thread = catalog.thread(threadId)
     if (thread && isLeaving(thread)) refuseLeaving()
-    if (!takenBack.has(threadId)) return
+    if (!reverting.has(threadId)) return
     const message = 'This thread is being taken back to an earlier message. Try again in a moment.'
     throw new HostError(409, 'thread_taken_back', message)
   }
@@ -247,7 +247,7 @@ export function createThreadSupervisor(
         movedTo = undefined
         signals.turnEnded({ threadId: thread.id, location, outcome, goesOn })
       },
-      onFailed: () => isReplaced() || followUps.holdAll(thread.id),
+      onFailed: () => isReplaced() || followUps.pauseIncludingSteering(thread.id),
       onDelegated(selection, wish) {
         const current = settings.read()
         const learned = withLearned(current.crossagentSelectionUsage, selection, wish)
@@ -417,7 +417,7 @@ export function createThreadSupervisor(
     sessions.delete(threadId)
     const thread = catalog.thread(threadId)
     if (thread && (session || isTurnActiveStatus(thread.status))) {
-      followUps.holdAll(threadId)
+      followUps.pauseIncludingSteering(threadId)
       feed.update(threadId, { status: 'inactive', attention: 'none', sessionConfigOptions: null })
       host.events.publish({ type: 'thread-exited', threadId, exitCode: 0 })
     }
@@ -454,7 +454,7 @@ export function createThreadSupervisor(
       refuseOverlongMessage(asked)
       // A launch without a message only wakes the agent for a window that opens the
       // thread. The next message will do that, too.
-      const isAway = takenBack.has(thread.id) || isLeaving(thread)
+      const isAway = reverting.has(thread.id) || isLeaving(thread)
       if (isAway && toMessageContent(asked).length === 0) return
       refuseWhileAway(thread.id)
       const launch = messages.toLaunch(thread.id, asked, sessions.has(thread.id))
@@ -490,7 +490,7 @@ export function createThreadSupervisor(
       feed.record(threadId, errorItem(threadId, { message: reason }))
       feed.update(threadId, { status: 'error', attention: 'error', errorMessage: reason })
       stopWaiting(threadId, reason)
-      followUps.holdAll(threadId)
+      followUps.pauseIncludingSteering(threadId)
     },
     send(input) {
       refuseOverlongMessage(input)
@@ -529,11 +529,11 @@ export function createThreadSupervisor(
       if (session) steerNext(session, threadId)
     },
     steerQueued: (threadId, id) => steerQueued(live(threadId), threadId, id),
-    permit(threadId, permissions) {
+    setPermissions(threadId, permissions) {
       const { config } = requireThread(host, threadId)
       feed.updateNow(threadId, { config: withPermissions(config, permissions) })
       followUps.reconfigure(threadId, (config) => withPermissions(config, permissions))
-      store.afterCommit(() => sessions.get(threadId)?.permit(permissions))
+      store.afterCommit(() => sessions.get(threadId)?.setPermissions(permissions))
     },
     restoreConfig(threadId, usual) {
       const thread = catalog.thread(threadId)
@@ -552,23 +552,23 @@ export function createThreadSupervisor(
     wake: (threadId) => sessions.get(threadId)?.wake(),
     async interrupt(threadId) {
       // A user who stops the agent doesn't want the next message to be sent at once.
-      followUps.holdAll(threadId)
+      followUps.pauseIncludingSteering(threadId)
       const session = sessions.get(threadId)
       await (session?.isReady ? session.interrupt() : close(threadId))
     },
     cancelRun: async (threadId, runId) => sessions.get(threadId)?.cancelRun(runId),
     changeGoal: (change) => live(change.threadId).changeGoal(change),
     close,
-    async takeBack(threadId, work) {
+    async whileReverting(threadId, work) {
       refuseWhileAway(threadId)
-      takenBack.add(threadId)
+      reverting.add(threadId)
       try {
         return await work()
       } finally {
-        takenBack.delete(threadId)
+        reverting.delete(threadId)
       }
     },
-    async clearOut(worktreePaths, work) {
+    async whileDeletingWorktrees(worktreePaths, work) {
       leaving.push(...worktreePaths)
       try {
         return await work()
@@ -580,12 +580,12 @@ export function createThreadSupervisor(
       if (sessions.get(threadId)?.answer(requestId, response)) return
       throw new HostError(404, REQUEST_CLOSED_CODE, 'The agent no longer waits for this answer.')
     },
-    act(threadId, actionId, payload) {
+    runTaskAction(threadId, actionId, payload) {
       const result = live(threadId).act(actionId, payload)
       if (result) return result
       throw new HostError(409, NO_LIVE_SESSION_CODE, 'The agent is still starting.')
     },
-    offers: (threadId) => sessions.get(threadId)?.offers ?? {},
+    liveFieldsOf: (threadId) => sessions.get(threadId)?.offers ?? {},
     launchConfigOf: (threadId) => sessions.get(threadId)?.launchConfig,
     requestItems: (threadId) => sessions.get(threadId)?.requestItems ?? [],
     locationOf: (threadId) => locationOf(requireThread(host, threadId)),
