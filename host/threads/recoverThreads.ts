@@ -3,7 +3,7 @@ import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { endOfCutTurn } from './heartbeat.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
-import { withWritten } from './terminalThreads.ts'
+import { withUnsentMessages } from './terminalThreads.ts'
 import { createUndeliveredMessages, NOT_SENT } from './undeliveredMessages.ts'
 
 /**
@@ -35,7 +35,8 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
       const lost = written.length > 0 ? undelivered.giveUp(thread.id, NOT_SENT) : []
       if (lost.length > 0) {
         histories.apply(thread.id, lost)
-        const reason = thread.presentationMode === 'terminal' ? withWritten(NOT_SENT, written) : NOT_SENT
+        const reason =
+          thread.presentationMode === 'terminal' ? withUnsentMessages(NOT_SENT, written) : NOT_SENT
         catalog.saveThread(withUnsentMessage(thread, reason))
         continue
       }

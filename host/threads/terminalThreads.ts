@@ -255,7 +255,7 @@ export function withTerminalThreads(
     ...chats,
     giveUp(threadId, reason) {
       const isTerminal = host.catalog.thread(threadId)?.presentationMode === 'terminal'
-      chats.giveUp(threadId, isTerminal ? withWritten(reason, undelivered.all(threadId)) : reason)
+      chats.giveUp(threadId, isTerminal ? withUnsentMessages(reason, undelivered.all(threadId)) : reason)
     },
     launch(thread, input) {
       if (thread.presentationMode === 'terminal') return launch(thread, input)
@@ -296,7 +296,7 @@ export function withTerminalThreads(
 }
 
 /** Adds the unsent messages to the reason, because a terminal thread has no history that could show them. */
-export function withWritten(reason: string, messages: readonly UndeliveredMessage[]): string {
+export function withUnsentMessages(reason: string, messages: readonly UndeliveredMessage[]): string {
   const written = messages.flatMap(({ input, isGivenUp }) => (isGivenUp ? [] : textOf(input)))
   return written.length > 0 ? giveBack(reason, written.join('\n\n')) : reason
 }

@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { QuickComposerLaunch } from '../../contracts/shell/windows.ts'
-import { catchUpProjectDraft } from '../../threads/submissions/draftChoices.ts'
+import { reloadProjectDraft } from '../../threads/submissions/draftChoices.ts'
 import { settleClientSubmission } from '../../threads/submissions/send.ts'
 import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
 import { t } from '../../frame/text/t.ts'
@@ -20,5 +20,5 @@ export async function launchFromQuickComposer({ projectId, input }: QuickCompose
   }
   await launchClientSubmission(project, request, { preserveActiveGroup: false }).catch(reportCommandFailure)
   // If this window shows the same draft, remove the text that was sent.
-  catchUpProjectDraft(projectId)
+  reloadProjectDraft(projectId)
 }

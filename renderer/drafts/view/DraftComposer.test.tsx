@@ -8,7 +8,7 @@ import { attachToastQueue, type ToastQueue } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { giveBackSelection, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import { restoreDraftSelection, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { ThreadDraftView } from '../ThreadDraftView.tsx'
 import { DraftComposer } from './DraftComposer.tsx'
 
@@ -70,7 +70,7 @@ it('shows the model of a text that comes back while its composer is open for the
   await expect.element(page.getByRole('button', { name: 'Model: oak' })).toBeVisible()
   const terminal = document.body.appendChild(document.createElement('textarea'))
   terminal.focus()
-  giveBackSelection('yard', { agentKind: 'codex', model: 'elm' })
+  restoreDraftSelection('yard', { agentKind: 'codex', model: 'elm' })
   await expect.element(page.getByRole('button', { name: 'Model: elm' })).toBeVisible()
   expect(document.activeElement).toBe(terminal)
   terminal.remove()

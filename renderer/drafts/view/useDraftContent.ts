@@ -5,7 +5,7 @@ import { type ComposerDraft, useComposerDraft, useComposerInboxes } from '../../
 import { watchStoredDraft } from '../../composer/watchStoredDraft.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft } from '../../state/drafts/draftContent.ts'
-import { catchUpProjectDraft } from '../../threads/submissions/draftChoices.ts'
+import { reloadProjectDraft } from '../../threads/submissions/draftChoices.ts'
 import type { ThreadDraftViewProps } from './types.ts'
 import type { DraftSlashCommands } from './useDraftControls.ts'
 
@@ -27,7 +27,7 @@ export function useDraftContent(
       }
       // The user has discarded the draft, and its stored content is already empty. The composer follows that.
       useAppStore.getState().consumeDraftContentDiscard(projectId)
-      return watchStoredDraft('project', projectId, listener, () => catchUpProjectDraft(projectId))
+      return watchStoredDraft('project', projectId, listener, () => reloadProjectDraft(projectId))
     },
     write(content) {
       const { saveDraftContent, clearDraftContent } = useAppStore.getState()

@@ -20,7 +20,7 @@ import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import {
-  catchUpProjectDraft,
+  reloadProjectDraft,
   type DraftChoices,
   draftChoices,
   setDraftChoices,
@@ -157,7 +157,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
   // All windows share the draft, so apply what the user has selected in another one.
   const followOthers = useEffectEvent(() => {
     if (draftSelection) return
-    catchUpProjectDraft(project.id)
+    reloadProjectDraft(project.id)
     const stored = storedSelection(project.id)
     if (isSameData(stored, known.current)) return
     startAnew(stored)

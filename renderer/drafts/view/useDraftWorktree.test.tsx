@@ -4,12 +4,12 @@ import { useAppStore } from '../../state/app/store.ts'
 import { ComposerDraftStore } from '../../state/drafts/composerDraftStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import {
-  catchUpProjectDraft,
+  reloadProjectDraft,
   draftChoices,
   forgetDraftChoices,
   setDraftChoices,
 } from '../../threads/submissions/draftChoices.ts'
-import { restoreLaunchChoices } from '../../threads/submissions/giveBackLostLaunch.ts'
+import { restoreLaunchChoices } from '../../threads/submissions/restoreLostLaunch.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
 it('gives a text that comes back its new worktree, though threads are set to have none by now', async () => {
@@ -106,29 +106,29 @@ it('takes the worktree over with a text that another tab has written since, and 
   expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
   // The other tab may select the worktree after it has written the text.
   await act(chooseThere)
-  await act(() => catchUpProjectDraft('p4'))
+  await act(() => reloadProjectDraft('p4'))
   expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
   // Changes in the other tab apply here, too, even after a selection in this one.
   for (const worktree of [{ isWorktree: true, worktreePath: '/pie' }, undefined]) {
     await act(() => result.current.choose({ isWorktree: true, worktreePath: '/tart' }))
     localStorage.setItem('quorvane-draft-choices:p4', JSON.stringify({ worktree }))
-    await act(() => catchUpProjectDraft('p4'))
+    await act(() => reloadProjectDraft('p4'))
     expect(result.current.existing).toEqual(worktree)
   }
   await act(() => result.current.choose(undefined))
   expect(localStorage.getItem('quorvane-draft-choices:p4')).toBe('{}')
   send()
-  catchUpProjectDraft('p4')
+  reloadProjectDraft('p4')
   expect(draftChoices('p4')).toEqual({})
 
   // The user may write the next text before this tab is notified.
   write('Bake')
   chooseThere()
-  catchUpProjectDraft('p4')
+  reloadProjectDraft('p4')
   expect(draftChoices('p4')).not.toEqual({})
   send()
   write('Boil')
   localStorage.removeItem('quorvane-draft-choices:p4')
-  catchUpProjectDraft('p4')
+  reloadProjectDraft('p4')
   expect(draftChoices('p4')).toEqual({})
 })

@@ -7,7 +7,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import {
-  catchUpProjectDraft,
+  reloadProjectDraft,
   setDraftChoices,
   takeOverDraftChoices,
   useDraftChoices,
@@ -55,7 +55,7 @@ export function useDraftWorktree(
   useLayoutEffect(() => {
     if (isolatedDraft) return
     // Another tab may have changed the text.
-    catchUpProjectDraft(projectId)
+    reloadProjectDraft(projectId)
     const unchosen = { worktree: undefined, movesChanges: undefined, tools: undefined, standIn: undefined }
     if (isUnwritten(projectId)) setDraftChoices(projectId, unchosen)
     else takeOverDraftChoices(projectId)

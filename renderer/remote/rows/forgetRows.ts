@@ -1,5 +1,5 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { keepTextOfProject, keepTextOfThread } from '../../threads/submissions/keepTextOfGone.ts'
+import { keepTextOfProject, keepTextOfThread } from '../../threads/submissions/keepTextOfRemoved.ts'
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { appNotices } from '../../state/app/notices.ts'
 import { useAppStore } from '../../state/app/store.ts'

@@ -7,7 +7,7 @@ import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
  * Messages that are being sent. The host reports messages for a working agent only once it has them, and
  * others are shown only when it is their turn. On a bad connection, their text would be invisible until then.
  */
-const useDepartingMessages = create<Readonly<Record<string, readonly FollowUp[]>>>()(() => ({}))
+const useDepartingStore = create<Readonly<Record<string, readonly FollowUp[]>>>()(() => ({}))
 const NONE: readonly FollowUp[] = []
 
 /**
@@ -16,7 +16,7 @@ const NONE: readonly FollowUp[] = []
  */
 export function showDeparting(threadId: string, message: FollowUp): () => void {
   const change = (next: (messages: readonly FollowUp[]) => readonly FollowUp[]) =>
-    useDepartingMessages.setState((all) => ({ [threadId]: next(all[threadId] ?? NONE) }))
+    useDepartingStore.setState((all) => ({ [threadId]: next(all[threadId] ?? NONE) }))
   change((messages) => [...messages, message])
   return () => change((messages) => messages.filter((other) => other !== message))
 }
@@ -47,8 +47,8 @@ export function onceReported(threadId: string, messageId: string, done: () => vo
 }
 
 /** Messages that the host hasn't reported yet, oldest first. */
-export function useDepartingTo(threadId: string): readonly FollowUp[] {
-  const messages = useDepartingMessages((all) => all[threadId]) ?? NONE
+export function useDepartingMessages(threadId: string): readonly FollowUp[] {
+  const messages = useDepartingStore((all) => all[threadId]) ?? NONE
   const items = useAppStore((state) => messages.length > 0 && state.runtimeItemsByIdByThread[threadId])
   const steering = useAppStore((state) => state.pendingSteerByThreadId[threadId])
   const queue = useFollowUpQueueStore((state) => state.byThread[threadId]?.queue)

@@ -17,7 +17,7 @@ export function messageFate({ threadId, userMessageItemId }: ShownMessage): Mess
  * Calls `onKnown` once the thread is up to date with its host again, but not if the thread's
  * history is evicted before that.
  */
-export function learnMessageFate(message: ShownMessage, onKnown: (fate: MessageFate) => void): void {
+export function whenMessageFateKnown(message: ShownMessage, onKnown: (fate: MessageFate) => void): void {
   const stop = useAppStore.subscribe(check)
   const isHeld = () => useAppStore.getState().runtimeItemsByIdByThread[message.threadId] !== undefined
   function check() {

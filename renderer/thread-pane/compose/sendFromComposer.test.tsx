@@ -16,7 +16,7 @@ import {
 } from '../../threads/actions/testActions.ts'
 import { renderHook } from 'vitest-browser-react'
 import type { ComposerInputHandle } from '../../composer/types.ts'
-import { useDepartingTo } from './departingMessages.ts'
+import { useDepartingMessages } from './departingMessages.ts'
 import { sendFromComposer } from './sendFromComposer.ts'
 import { useThreadDraft } from './useThreadDraft.ts'
 
@@ -280,7 +280,7 @@ it.each(['steer', 'queue'] as const)(
     showChat({ status: 'working' })
     const { answer, refuse } = answerToCome()
     const host = startFakeHost({ setPendingSteer: () => answer, queueThreadFollowUp: () => answer })
-    const { result } = await renderHook(() => useDepartingTo('t1'))
+    const { result } = await renderHook(() => useDepartingMessages('t1'))
     const segments = [{ kind: 'text' as const, content: 'Bake' }]
     const delivered = sendFromComposer(
       { content: { segments, attachments: [] }, intent, prompt: 'Bake', segments },
@@ -329,7 +329,7 @@ it('keeps a message in sight that waits behind one on its way', async () => {
   showChat({ status: 'working' })
   const { answer, take } = answerToCome()
   startFakeHost({ setPendingSteer: () => answer, sendThreadInput: () => undefined })
-  const { result } = await renderHook(() => useDepartingTo('t1'))
+  const { result } = await renderHook(() => useDepartingMessages('t1'))
   const deliver = (text: string, intent: 'steer' | 'send') => {
     const segments = [{ kind: 'text' as const, content: text }]
     return sendFromComposer(

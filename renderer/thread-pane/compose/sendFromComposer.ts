@@ -13,7 +13,7 @@ import {
   retireClientSubmission,
   settleClientSubmission,
 } from '../../threads/submissions/send.ts'
-import { keepTextOfThread } from '../../threads/submissions/keepTextOfGone.ts'
+import { keepTextOfThread } from '../../threads/submissions/keepTextOfRemoved.ts'
 import { stageSubmissionAttachments } from '../../threads/submissions/staging.ts'
 import { submissionMessageId } from '../../threads/submissions/submissionRecord.ts'
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
@@ -48,7 +48,7 @@ import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { onceReported, showDeparting } from './departingMessages.ts'
 import { fateOfStagedMessage, holdLaterMessages, isHeldBack, requireEarlierArrived } from './laterMessages.ts'
 import { wasBegunBefore } from './messageBeginnings.ts'
-import { learnMessageFate, type MessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
+import { whenMessageFateKnown, type MessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
 /*
@@ -265,7 +265,7 @@ async function fateOf(
   threadId: string,
   { submission, shown }: Progress,
 ): Promise<MessageFate | undefined> {
-  if (shown) return new Promise((resolve) => learnMessageFate(shown, resolve))
+  if (shown) return new Promise((resolve) => whenMessageFateKnown(shown, resolve))
   const waits = intent === 'steer' || intent === 'queue'
   return waits && submission ? fateOfStagedMessage(threadId, submission.id) : undefined
 }
@@ -312,7 +312,7 @@ async function recover(
   // With the text back in the composer, pressing Enter again could send it twice.
   dropDraft(threadId, content)
   if (shown)
-    learnMessageFate(shown, (fate) => {
+    whenMessageFateKnown(shown, (fate) => {
       if (fate === 'arrived') return void retire(threadId, submission)
       // Hide the recovery notice meanwhile, because it would offer the same text.
       countUnderWay(threadId, 1)

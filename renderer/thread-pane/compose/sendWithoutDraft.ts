@@ -5,7 +5,7 @@ import { definedOnly } from '../../runtime/client/apiPath.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { insertSendUserMessage } from '../../threads/actions/input/optimisticInputs.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
-import { learnMessageFate, removeOwnMessage } from './messageFate.ts'
+import { whenMessageFateKnown, removeOwnMessage } from './messageFate.ts'
 
 type Options = {
   segments?: PromptSegment[] | undefined
@@ -30,7 +30,7 @@ export async function sendWithoutDraft(
   const outcome = await sendPromptToThread(threadId, prompt, segments, { shown, questionAnswer })
   if (outcome.kind === 'accepted') return
   if (shown)
-    learnMessageFate(shown, (fate) => {
+    whenMessageFateKnown(shown, (fate) => {
       if (fate === 'arrived') return
       removeOwnMessage(shown)
       if (outcome.kind === 'uncertain') onLost?.()

@@ -16,9 +16,9 @@ import { readLiveAttempts } from './attempts.ts'
 import { subscribeClientSubmissions } from './changes.ts'
 import { failToPersist, outcomeUnknownMessage } from './errors.ts'
 import { findOutWhetherArrived } from './findOutWhetherArrived.ts'
-import { giveBackLostLaunch, restoreLaunchChoices } from './giveBackLostLaunch.ts'
+import { restoreLostLaunch, restoreLaunchChoices } from './restoreLostLaunch.ts'
 import { reclaimClientDraftAssets } from './reclaim.ts'
-import { retireArrivedSubmission } from './send.ts'
+import { removeDeliveredSubmission } from './send.ts'
 import {
   type ClientSubmission,
   clientSubmissionRecoveryContent,
@@ -202,7 +202,9 @@ function useAskingHost(record: ClientSubmission | undefined): boolean {
         setAsked(submission.id)
         timer = setTimeout(() => void ask(submission), ASK_AGAIN_MS)
       } else
-        await (hasArrived ? retireArrivedSubmission(submission) : giveBackLost(submission)).catch(showFailure)
+        await (hasArrived ? removeDeliveredSubmission(submission) : giveBackLost(submission)).catch(
+          showFailure,
+        )
     }
     void ask(open)
     const limit = setTimeout(() => setAsked(open.id), ANSWER_LIMIT_MS)
@@ -217,5 +219,5 @@ function useAskingHost(record: ClientSubmission | undefined): boolean {
 
 const giveBackLost = (submission: ClientSubmission): Promise<unknown> =>
   submission.content.intent === 'launch'
-    ? giveBackLostLaunch(submission)
+    ? restoreLostLaunch(submission)
     : setClientSubmissionState(submission.id, 'failed', { isCertain: true })

@@ -5,7 +5,7 @@ import {
   type ClientDraftAsset,
   isClientDraftAssetPath,
 } from '../../state/drafts/clientDraftDatabase.ts'
-import { isOfThisVersion, onResult, runClientDraftTransaction } from './database.ts'
+import { isReadableVersion, onResult, runClientDraftTransaction } from './database.ts'
 import { registerClientDraftWindow } from './windows.ts'
 
 export const CLIENT_DRAFT_ATTACHMENT_MAX_BYTES = 20 * 1024 * 1024
@@ -54,7 +54,7 @@ async function save({ blob, ...fields }: ClientDraftAsset, isWanted: () => boole
   await runClientDraftTransaction(['assets'], 'readwrite', (transaction) => {
     const assets = transaction.objectStore('assets')
     onResult<StoredAsset | undefined>(assets.get(record.path), (stored) => {
-      if (stored && !isOfThisVersion(stored)) transaction.abort()
+      if (stored && !isReadableVersion(stored)) transaction.abort()
       else if (!stored && isWanted()) assets.add(record)
     })
   })
@@ -77,7 +77,7 @@ export async function readClientDraftAsset(path: string): Promise<ClientDraftAss
 function readStored(path: string): Promise<ClientDraftAsset> {
   return runClientDraftTransaction(['assets'], 'readonly', (transaction, answer) =>
     onResult<StoredAsset | undefined>(transaction.objectStore('assets').get(path), (stored) => {
-      if (!isOfThisVersion(stored) || !(stored?.data instanceof Uint8Array)) return transaction.abort()
+      if (!isReadableVersion(stored) || !(stored?.data instanceof Uint8Array)) return transaction.abort()
       const { name, mimeType, data } = stored
       answer({ path, name, mimeType, blob: new Blob([data], { type: mimeType }) })
     }),

@@ -49,7 +49,7 @@ const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parse
  * Stores a newly chosen model. Expects the thread as it was before. Crews aren't stored, because a crew
  * changes together with its lead's model; their choice lasts until the page is closed.
  */
-export function leaveChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
+export function storeChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
   if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return

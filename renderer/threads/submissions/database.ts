@@ -134,4 +134,5 @@ export function abortIfRunning(transaction: IDBTransaction): void {
 }
 
 /** Records written by a later version of the client are never read, changed or deleted. */
-export const isOfThisVersion = (record: { formatVersion: unknown } | undefined) => record?.formatVersion === 1
+export const isReadableVersion = (record: { formatVersion: unknown } | undefined) =>
+  record?.formatVersion === 1

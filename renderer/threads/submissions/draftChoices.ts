@@ -145,7 +145,7 @@ export function watchDraftReturns(listener: (projectId: string) => void): () => 
   return () => returnListeners.delete(listener)
 }
 
-export function giveBackSelection(projectId: string, selection: DraftSelection): void {
+export function restoreDraftSelection(projectId: string, selection: DraftSelection): void {
   getComposerDraftStore()?.saveSelection('project', projectId, selection)
   for (const listener of returnListeners) listener(projectId)
 }
@@ -163,7 +163,7 @@ export function readDraftChoicesAnew(projectId: string): void {
  * Loads changes that another window made to the draft of a new thread, together with its choices. Otherwise,
  * the next text written here could end up in the worktree of a message that the other window has sent.
  */
-export function catchUpProjectDraft(projectId: string): void {
+export function reloadProjectDraft(projectId: string): void {
   const read = () => ({
     text: useAppStore.getState().draftContents[projectId] ?? emptyDraft,
     id: getComposerDraftStore()?.currentIdentity('project', projectId)?.draftId,

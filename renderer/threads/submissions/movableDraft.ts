@@ -9,7 +9,7 @@ import {
 } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { getLaunchedThread } from '../../state/selectors/records.ts'
-import { draftChoices, forgetDraftChoices, giveBackSelection, setDraftChoices } from './draftChoices.ts'
+import { draftChoices, forgetDraftChoices, restoreDraftSelection, setDraftChoices } from './draftChoices.ts'
 import { discardClientSubmission, type PreparedSubmission, settleClientSubmission } from './send.ts'
 import { isPendingLaunchSubmission } from './submissionRecord.ts'
 import { readClientSubmission } from './submissions.ts'
@@ -64,7 +64,7 @@ export function movableDraft(projectId: string, content: DraftContent) {
         setDraftChoices(projectId, choices)
       }
       const selection = hasMoved && submission?.checkpoint.selection
-      if (selection) giveBackSelection(projectId, selection)
+      if (selection) restoreDraftSelection(projectId, selection)
       await discardClientSubmission(submission?.id)
     },
   }

@@ -1,7 +1,7 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
 import { retireClientDraftStage, type StoredAsset } from './assets.ts'
-import { abortIfRunning, isOfThisVersion, onResult, runClientDraftTransaction } from './database.ts'
+import { abortIfRunning, isReadableVersion, onResult, runClientDraftTransaction } from './database.ts'
 import type { ClientSubmission } from './submissionRecord.ts'
 import {
   clearStaleClientDraftWindows,
@@ -92,12 +92,12 @@ export async function reclaimClientDraftAssetBatch(
       transaction.addEventListener(end, () => deletions.delete(transaction))
     const assets = transaction.objectStore('assets')
     onResult<ClientSubmission[]>(transaction.objectStore('submissions').getAll(), (records) => {
-      if (!records.every(isOfThisVersion)) return
+      if (!records.every(isReadableVersion)) return
       const sent = records.flatMap((record) => (record.state === 'accepted' ? [] : record.assets))
       const used = new Set([...sent, ...referenced(), ...retainCounts.keys()])
       for (const path of batch.filter((one) => !used.has(one))) {
         onResult<StoredAsset | undefined>(assets.get(path), (stored) => {
-          if (!isSoleClientDraftWindow() || (stored && !isOfThisVersion(stored))) return
+          if (!isSoleClientDraftWindow() || (stored && !isReadableVersion(stored))) return
           assets.delete(path)
           deleted.push(path)
         })

@@ -21,7 +21,7 @@ import {
   type SubmissionRequest,
 } from './send.ts'
 import { startDraftStorage } from './startDraftStorage.ts'
-import { giveBackLostLaunch, restoreLaunchChoices } from './giveBackLostLaunch.ts'
+import { restoreLostLaunch, restoreLaunchChoices } from './restoreLostLaunch.ts'
 import { movableDraft } from './movableDraft.ts'
 import type { ClientSubmissionState } from './submissionRecord.ts'
 import { deleteClientSubmission, listClientSubmissions, readClientSubmission } from './submissions.ts'
@@ -154,7 +154,7 @@ it('keeps one copy of a first message whose page was closed before it had left',
   const sent = request(undefined, { kind: 'project', ...more })
   useAppStore.getState().saveDraftContent(sent.ownerId, sent.content)
   const { id } = await createClientSubmission(sent)
-  await giveBackLostLaunch((await readClientSubmission(id))!)
+  await restoreLostLaunch((await readClientSubmission(id))!)
   expect(useAppStore.getState().draftContents[sent.ownerId]).toEqual(sent.content)
   expect(await listClientSubmissions()).toEqual([])
 })

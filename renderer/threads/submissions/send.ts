@@ -183,7 +183,7 @@ export async function retireAcceptedClientSubmission(
 }
 
 /** Call when the response was lost but the host has the message. */
-export function retireArrivedSubmission({ id, content }: ClientSubmission): Promise<unknown> {
+export function removeDeliveredSubmission({ id, content }: ClientSubmission): Promise<unknown> {
   const { kind, ownerId } = content.checkpoint
   const { clearDraftContent, clearThreadDraftContent } = useAppStore.getState()
   const clear = kind === 'project' ? clearDraftContent : clearThreadDraftContent

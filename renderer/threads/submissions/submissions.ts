@@ -1,7 +1,7 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { ensureClientDraftAssetsSaved, type StoredAsset } from './assets.ts'
 import { notifyClientSubmissionsChanged } from './changes.ts'
-import { isOfThisVersion, onResult, runClientDraftTransaction } from './database.ts'
+import { isReadableVersion, onResult, runClientDraftTransaction } from './database.ts'
 import { reclaimClientDraftAssets } from './reclaim.ts'
 import type { ClientSubmission, ClientSubmissionState } from './submissionRecord.ts'
 
@@ -23,10 +23,13 @@ export async function addClientSubmission(record: ClientSubmission): Promise<voi
       const store = transaction.objectStore('submissions')
       const key = [record.draftId, record.revision, record.target]
       onResult<ClientSubmission[]>(store.index('draftRevision').getAll(key), (earlier) => {
-        if (!earlier.every((one) => isOfThisVersion(one) && one.state === 'failed')) return answer(false)
+        if (!earlier.every((one) => isReadableVersion(one) && one.state === 'failed')) return answer(false)
         for (const path of record.assets) {
           const asset = transaction.objectStore('assets').get(path)
-          onResult<StoredAsset | undefined>(asset, (stored) => isOfThisVersion(stored) || transaction.abort())
+          onResult<StoredAsset | undefined>(
+            asset,
+            (stored) => isReadableVersion(stored) || transaction.abort(),
+          )
         }
         store.add(record)
         for (const { id, assets } of earlier) if (isSameData(assets, record.assets)) store.delete(id)
@@ -67,12 +70,12 @@ async function list(ask: (store: IDBObjectStore) => IDBRequest): Promise<ClientS
   const records = await withSubmissions<ClientSubmission[]>('readonly', (store, answer) =>
     onResult(ask(store), answer),
   )
-  return records.filter(isOfThisVersion)
+  return records.filter(isReadableVersion)
 }
 
 export function markClientSubmissionDispatching(id: string): Promise<void> {
   return changeRecord(id, (record, store) => {
-    if (isOfThisVersion(record) && record?.state === 'prepared')
+    if (isReadableVersion(record) && record?.state === 'prepared')
       store.put({ ...record, state: 'dispatching' })
     else store.transaction.abort()
   })
@@ -90,7 +93,8 @@ export async function setClientSubmissionState(
   let isChanged = false
   await changeRecord(id, (record, store) => {
     const isOpen = record?.state === 'uncertain' && state === 'failed' && !isCertain
-    if (!isOfThisVersion(record) || record?.state === 'accepted' || record?.state === state || isOpen) return
+    if (!isReadableVersion(record) || record?.state === 'accepted' || record?.state === state || isOpen)
+      return
     store.put({ ...record, state })
     isChanged = true
   })
@@ -113,7 +117,7 @@ export async function deleteClientSubmission(
     if (!record || (expectedState && record.state !== expectedState)) return
     if (expected && (expected.revision !== record.revision || expected.fingerprint !== record.fingerprint))
       return
-    if (!isOfThisVersion(record) || !(force || DELETED_UNASKED.includes(record.state)))
+    if (!isReadableVersion(record) || !(force || DELETED_UNASKED.includes(record.state)))
       return store.transaction.abort()
     store.delete(id)
     isDeleted = true
@@ -125,7 +129,7 @@ export async function deleteClientSubmission(
 export function acceptStagedClientSubmissions(): Promise<void> {
   return withSubmissions('readwrite', (store) =>
     onResult<ClientSubmission[]>(store.index('state').getAll('staged'), (records) => {
-      for (const record of records.filter(isOfThisVersion)) store.put({ ...record, state: 'accepted' })
+      for (const record of records.filter(isReadableVersion)) store.put({ ...record, state: 'accepted' })
     }),
   )
 }

@@ -2,7 +2,7 @@ import { t } from '../../../frame/text/t.ts'
 import type { FollowUp } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { useAppStore } from '../../../state/app/store.ts'
-import { useDepartingTo } from '../../compose/departingMessages.ts'
+import { useDepartingMessages } from '../../compose/departingMessages.ts'
 import { ThreadDock } from '../kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../kit/ThreadDockHeader.tsx'
 import { ThreadDockList, ThreadDockListItem } from '../kit/ThreadDockList.tsx'
@@ -24,7 +24,7 @@ type Props = {
 
 /** Shows messages to a working agent that aren't shown anywhere else yet. */
 export function DepartingMessagesDock({ threadId, shownSteer }: Props) {
-  const departing = useDepartingTo(threadId)
+  const departing = useDepartingMessages(threadId)
   const steering = useAppStore((state) => state.pendingSteerByThreadId[threadId])
   const messages = steering && !shownSteer ? [asDeparted(steering), ...departing] : departing
   const isLate = useSettledPendingSteer(messages[0], SETTLE_MS) !== undefined

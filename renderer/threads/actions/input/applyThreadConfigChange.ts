@@ -1,7 +1,7 @@
 import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { permissionsOf, type ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { leaveChosenModel } from '../../submissions/chosenModel.ts'
+import { storeChosenModel } from '../../submissions/chosenModel.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
 import { sendThreadPermissions } from './sendThreadPermissions.ts'
 
@@ -13,7 +13,7 @@ export function applyThreadConfigChange(threadId: string, config: ThreadConfig):
   const thread = threads.find(({ id }) => id === threadId)
   if (!thread) return
   updateThreadConfig(threadId, config)
-  if (thread.presentationMode === 'gui') leaveChosenModel(thread, config)
+  if (thread.presentationMode === 'gui') storeChosenModel(thread, config)
   const changesPermissions = !isSameData(permissionsOf(thread.config), permissionsOf(config))
   if (changesPermissions && thread.presentationMode === 'gui') sendThreadPermissions(threadId, thread.config)
   if (thread.status === 'error') showThreadStatus(threadId, { status: 'idle', attention: 'none' })

@@ -11,7 +11,7 @@ import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
-import { clockedFromDelivery, restartTurnClock } from '../messages/restartTurnClock.ts'
+import { restartClockOnDelivery, restartTurnClock } from '../messages/restartTurnClock.ts'
 import { captureThreadFileCheckpoint } from '../messages/threadFileCheckpoints.ts'
 import { launchThread } from '../launch/launchThread.ts'
 import { type InputOutcome, runWithPendingInput } from './deliverThreadInput.ts'
@@ -80,7 +80,7 @@ export async function sendPromptToThread(
     },
     captureCheckpoint: (checkpointItemId) => filesCaptured ?? captureFiles(located, checkpointItemId),
   })
-  return beginsTurn ? clockedFromDelivery(threadId, delivery) : delivery
+  return beginsTurn ? restartClockOnDelivery(threadId, delivery) : delivery
 }
 
 /**

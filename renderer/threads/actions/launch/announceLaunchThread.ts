@@ -14,7 +14,7 @@ import {
 } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
-import { clockedFromDelivery } from '../messages/restartTurnClock.ts'
+import { restartClockOnDelivery } from '../messages/restartTurnClock.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { probeAndRefreshHostThread } from '../outcomes/probeHostThreadPresence.ts'
 import { hostTakesFirstMessages } from '../outcomes/startThreadOnHost.ts'
@@ -45,7 +45,7 @@ export async function announceLaunchThread(
   const { prompt, segments } = message
   const host = ports.owningHostAdapter(thread)
   const announcement = host
-    ? await clockedFromDelivery(thread.id, createOnHost(host, thread, message))
+    ? await restartClockOnDelivery(thread.id, createOnHost(host, thread, message))
     : 'created'
   if (announcement === 'cancelled') return announcement
   const { projectAgentStatuses, titlePrompt } = launchAgentContext(

@@ -16,7 +16,7 @@ const TUNNEL_MS = 2000
  * Restarts the turn's clock after a slow delivery, such as after a lost connection, because the host counts
  * from when it has the message.
  */
-export async function clockedFromDelivery<Answer>(
+export async function restartClockOnDelivery<Answer>(
   threadId: string,
   delivery: Promise<Answer>,
 ): Promise<Answer> {

@@ -11,8 +11,8 @@ import { pendingGuiLaunches } from '../../../state/threads/pendingLaunches.ts'
 import { showThreadStatus } from '../../actions/messages/showThreadStatus.ts'
 import { probeHostThreadPresence } from '../../actions/outcomes/probeHostThreadPresence.ts'
 import { findOutWhetherArrived } from '../../submissions/findOutWhetherArrived.ts'
-import { giveBackLostLaunch } from '../../submissions/giveBackLostLaunch.ts'
-import { retireArrivedSubmission } from '../../submissions/send.ts'
+import { restoreLostLaunch } from '../../submissions/restoreLostLaunch.ts'
+import { removeDeliveredSubmission } from '../../submissions/send.ts'
 import {
   isPendingLaunchSubmission,
   launchedThreadId,
@@ -49,8 +49,8 @@ async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
     const isOfHost = submissionTarget(record)?.remoteServerId === connectionKey
     const hasArrived = isForgotten && isOfHost ? await findOutWhetherArrived(record) : undefined
     // Retire the record now. Once its thread is deleted, the message would seem never to have arrived.
-    if (hasArrived) await retireArrivedSubmission(record)
-    else if (hasArrived === false) await giveBackLostLaunch(record)
+    if (hasArrived) await removeDeliveredSubmission(record)
+    else if (hasArrived === false) await restoreLostLaunch(record)
   }
 }
 
@@ -68,7 +68,7 @@ async function failWhenLost(thread: Thread): Promise<void> {
   if (!host || (await probeHostThreadPresence(host, threadId)) !== 'absent' || !isInDoubt(thread)) return
   const record = await readClientSubmission(thread.remoteId ?? threadId).catch(() => undefined)
   if (record && mayHaveReachedHost(record)) {
-    if ((await findOutWhetherArrived(record)) === false) await giveBackLostLaunch(record)
+    if ((await findOutWhetherArrived(record)) === false) await restoreLostLaunch(record)
     return
   }
   markHostThreadCreationFailed(threadId, { metadataCreated: false })

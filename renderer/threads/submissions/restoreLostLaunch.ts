@@ -15,7 +15,7 @@ import { getThread } from '../../state/selectors/records.ts'
 import { promptTitleText } from '../../state/threads/threadTitles.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { ProjectSubmission } from '../actions/launch/submission.ts'
-import { draftChoices, giveBackSelection, setDraftChoices, ToolFlagsSchema } from './draftChoices.ts'
+import { draftChoices, restoreDraftSelection, setDraftChoices, ToolFlagsSchema } from './draftChoices.ts'
 import { discardClientSubmission } from './send.ts'
 import {
   type ClientSubmission,
@@ -30,7 +30,7 @@ import { listClientSubmissions, setClientSubmissionState } from './submissions.t
  * Call for a launch that no host has received. Removes its thread, and returns the text to the project's
  * draft. If that draft isn't empty, the recovery notice offers the text.
  */
-export async function giveBackLostLaunch(record: ClientSubmission): Promise<void> {
+export async function restoreLostLaunch(record: ClientSubmission): Promise<void> {
   // Another window may already have done this.
   if (!(await setClientSubmissionState(record.id, 'failed', { isCertain: true }))) return
   const { checkpoint, configuration } = record.content
@@ -52,7 +52,7 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
   if (isStillThere) await discardClientSubmission(record.id)
   if (!isFree) return
   setDraftChoices(projectId, launchChoices(configuration as ProjectSubmission))
-  if (selection) giveBackSelection(projectId, selection)
+  if (selection) restoreDraftSelection(projectId, selection)
   await getComposerDraftStore()?.flushDraft('project', projectId)
   await discardClientSubmission(record.id)
 }
