@@ -47,14 +47,14 @@ journey('shows a folder that an answer names in the tree', { on: ['browser', 'ph
   await chip('Makefile').waitFor()
   expect(await page.locator(`${ANSWER} code`).allInnerTexts()).toEqual(['tools'])
   await press(chip('src/pages'))
-  if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Show in file tree' }))
+  if (app.windowKind !== 'phone') await press(page.getByRole('menuitem', { name: 'Show in file tree' }))
   await treeRow(app, '[id].tsx').waitFor()
 })
 
 journey(
   'shows images, large ones by reference, in a lightbox',
   { on: ['desktop', 'browser', 'phone'] },
-  async ({ page, press, swipe, world, openThread, setting }) => {
+  async ({ page, press, swipe, world, openThread, windowKind }) => {
     await openThread(await world.addThread({ title: 'Pictures', prompt: 'images', trusted: true }))
     await page.locator('[data-quorvane-image-card] img[src^="blob:"]').first().waitFor()
     const tiles = page.locator(`${ANSWER} img`)
@@ -63,14 +63,14 @@ journey(
     await press(tiles.last())
     const lightbox = page.getByRole('dialog')
     await lightbox.getByText('1 / 4').waitFor()
-    if (setting === 'phone') {
+    if (windowKind === 'phone') {
       await swipe(lightbox.locator('img').first(), { x: -170 })
       await lightbox.getByText('2 / 4').waitFor()
       await spreadFingers(page, { from: 40, to: 100 })
       await lightbox.getByText('250%').waitFor()
       return
     }
-    if (setting === 'browser') {
+    if (windowKind === 'browser') {
       await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
       const saved = page.waitForEvent('download')
       await press(lightbox.getByRole('button', { name: 'Save image' }))
@@ -92,7 +92,7 @@ journey(
   "plays a project's video, shows its picture and downloads its archive",
   { on: ['desktop', 'browser'] },
   async (app) => {
-    const { page, press, world, openThread, setting } = app
+    const { page, press, world, openThread, windowKind } = app
     const clip = await page.evaluate(async () => {
       const canvas = document.createElement('canvas')
       const recorder = new MediaRecorder(canvas.captureStream())
@@ -132,7 +132,7 @@ journey(
           .evaluate((image: HTMLImageElement) => image.naturalWidth),
       )
       .toBe(80)
-    if (setting === 'desktop') return
+    if (windowKind === 'desktop') return
     const inAnswer = page.locator(ANSWER).getByRole('button', { name: 'All' })
     const inPanel = page.getByRole('button', { name: 'all.zip' })
     for (const link of [inAnswer, inPanel]) {

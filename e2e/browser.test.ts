@@ -150,7 +150,7 @@ journey(
     // The web page is as large as its picture in our window, even on a phone, so positions are the same in
     // both.
     const position = { x: 100, y: 220 }
-    if (app.setting === 'phone') await shownPage(page).tap({ position })
+    if (app.windowKind === 'phone') await shownPage(page).tap({ position })
     else await shownPage(page).click({ position })
     // A field must get the focus. Otherwise, a phone would not open its keyboard.
     await page.locator('[role=application] :focus').waitFor({ state: 'attached' })
@@ -158,11 +158,11 @@ journey(
     await tab(page, 'Rye').waitFor()
     await app.reload()
     // After a reload, phones still show the browser, but wide windows have closed its panel.
-    if (app.setting === 'browser') await openBrowser(app)
+    if (app.windowKind === 'browser') await openBrowser(app)
     await press(page.getByRole('button', { name: 'Reload', exact: true }))
     await tab(page, 'Bakery shop').waitFor()
     await shownPage(page).waitFor()
-    if (app.setting === 'phone') return
+    if (app.windowKind === 'phone') return
     // In a window of this width, the panel slides in over the thread.
     await page.setViewportSize({ width: 900, height: 800 })
     await press(page.getByRole('button', { name: 'Close panel' }))

@@ -92,7 +92,7 @@ if (hasGh) {
 
       await version.fill('2.1')
       await app.reload()
-      if (app.setting !== 'phone') await openCiRuns(app)
+      if (app.windowKind !== 'phone') await openCiRuns(app)
       await expect.poll(() => version.inputValue()).toBe('2.1')
       await press(form.getByText('Only try it'))
       await page.route('**/api/**', (route) => {
@@ -104,12 +104,12 @@ if (hasGh) {
       await expect.poll(() => bakery.runs.at(-1)).toMatchObject(started)
       // Reload before the page shows that the run has started. The new page must not offer to start it again.
       await app.reload()
-      if (app.setting !== 'phone') await openCiRuns(app)
+      if (app.windowKind !== 'phone') await openCiRuns(app)
       await press(page.getByRole('button', { name: /^Release/ }))
       await press(page.getByRole('button', { name: '2.1, beta, 3, false' }))
       await form.waitFor({ state: 'detached' })
 
-      if (app.setting === 'phone') {
+      if (app.windowKind === 'phone') {
         await press(page.getByRole('button', { name: 'Run actions' }))
         await press(page.getByRole('button', { name: 'Cancel run' }))
       } else await press(page.getByRole('button', { name: 'Cancel', exact: true }))

@@ -66,7 +66,7 @@ journey(
 
     await app.send('delegate slow 600')
     await page.getByRole('button', { name: /^Open crew.*slow 600/s }).waitFor()
-    if (app.setting === 'desktop') {
+    if (app.windowKind === 'desktop') {
       await press(page.locator('[data-compose-dock]').getByRole('button', { name: /agents/i }))
       await press(button('Stop Night baker'))
       await expect.poll(timeline).toContain('Night baker did not finish.')

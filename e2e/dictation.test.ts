@@ -35,7 +35,7 @@ function letCallsIn(): void {
 journey(
   "says when the speech model can't be had, and writes down what it has heard once it can",
   { on: ['browser', 'phone', 'desktop'], expectedErrors: [/ERR_FAILED.*whisper/] },
-  async ({ page, press, setting, openDraft, openThread, enterComposer }) => {
+  async ({ page, press, windowKind, openDraft, openThread, enterComposer }) => {
     const files = toneModelFiles()
     let isOnline = false
     const asked: string[] = []
@@ -69,7 +69,7 @@ journey(
       .filter({ has: page.getByRole('dialog', { name: 'Dictation failed' }) })
       .getByText('connection to the internet')
     await failure.waitFor()
-    if (setting !== 'phone') {
+    if (windowKind !== 'phone') {
       // The failure must still be shown after the user has looked at another thread.
       await page.keyboard.press('Escape')
       await openThread({ title: 'Explain the cart' })
@@ -101,7 +101,7 @@ journey(
 
     // Dictated text goes to the thread in which the user began, even if another one is open by then. Phones
     // can't switch threads while dictating.
-    if (setting !== 'phone') {
+    if (windowKind !== 'phone') {
       await dictate(3000, 600)
       await hasHeard()
       await openThread({ title: 'Explain the cart' })

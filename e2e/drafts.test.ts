@@ -49,7 +49,7 @@ journey(
       .poll(() => page.evaluate(() => JSON.stringify(Object.values(localStorage))))
       .toContain('\\"settings\\"')
     await app.reload()
-    if (app.setting === 'phone')
+    if (app.windowKind === 'phone')
       await app.press(page.getByRole('button', { name: 'New thread in bakery' }).last())
     await expect.poll(() => editorOf(app).innerText()).toBe('settings')
     await app.press(page.getByRole('button', { name: 'Send', exact: true }))
@@ -70,7 +70,7 @@ journey(
     await app.restartHost(async () => {
       await expect.poll(() => send.isDisabled()).toBe(true)
       await keyboard.type('a prompt')
-      if (app.setting !== 'phone') return
+      if (app.windowKind !== 'phone') return
       await app.press(app.page.getByRole('button', { name: 'Close', exact: true }))
       const folded = app.page.getByRole('button', { name: 'New thread in bakery' })
       await app.press(folded.and(app.page.locator(':not([inert] *)')).last())
@@ -103,7 +103,7 @@ journey(
     await chooser.setFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Rye') })
     await page.getByText('notes.txt').waitFor()
     await press(page.getByRole('button', { name: 'Send', exact: true }))
-    if (app.setting === 'phone') await press(page.getByRole('button', { name: 'Close', exact: true }))
+    if (app.windowKind === 'phone') await press(page.getByRole('button', { name: 'Close', exact: true }))
     await app.openThread(world.threads.starred)
     await page.getByText('It begins:').waitFor()
     await app.enterComposer()
@@ -494,7 +494,7 @@ journey(
     await world.client.post('/api/projects/command', { kind: 'remove', projectId: bakery.id })
     await press(keep)
     await expect.poll(() => editorOf(app).innerText()).toBe('Add a pinch of salt')
-    if (app.setting === 'phone') await press(page.getByRole('button', { name: /^Back/ }))
+    if (app.windowKind === 'phone') await press(page.getByRole('button', { name: /^Back/ }))
     await page
       .getByRole('button', { name: /^New thread in / })
       .first()

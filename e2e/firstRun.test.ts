@@ -93,7 +93,7 @@ journey(
     for (const name of projectPath(world, 'bakery').slice(world.home.length).split('/').filter(Boolean))
       await press(picker.getByRole('button', { name, exact: true }))
     await press(picker.getByRole('button', { name: 'Use this folder' }))
-    if (app.setting === 'desktop') await press(page.getByRole('button', { name: /^Done/ }))
+    if (app.windowKind === 'desktop') await press(page.getByRole('button', { name: /^Done/ }))
 
     await page.getByText('Claude needs its adapter').waitFor()
     await app.send('files')

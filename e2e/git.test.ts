@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
-import type { Setting } from './harness/appWindow.ts'
+import type { WindowKind } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { actOnFile, fileRow, mergeWithConflict, openFullReview, openReview } from './steps/git.ts'
@@ -10,7 +10,7 @@ import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 import { scripted } from './world/world.ts'
 
-const WIDE: Setting[] = ['desktop', 'browser']
+const WIDE: WindowKind[] = ['desktop', 'browser']
 const REFUSED = /422 \(Unprocessable/
 
 const button = ({ page }: App, name: string | RegExp) => page.getByRole('button', { name, exact: true })
@@ -47,7 +47,7 @@ journey(
     await expect.poll(() => bakery.git('diff', '--cached', '--name-only')).toBe('src/discounts.ts\n')
 
     await button(app, 'Generate commit message').waitFor()
-    if (app.setting === 'phone') {
+    if (app.windowKind === 'phone') {
       await press(button(app, 'More ways to commit'))
       await page.getByRole('menuitem', { name: 'Commit', exact: true }).waitFor()
       await page.goBack()
@@ -328,15 +328,15 @@ journey(
     await actOnFile(app, 'Conflicts', 'src/products.ts', 'Open in editor')
     // Keep our side of the conflict. The merge then changes no file, but still needs a commit.
     await press(page.getByText('Accept current'))
-    if (app.setting === 'phone') await press(button(app, 'Save'))
+    if (app.windowKind === 'phone') await press(button(app, 'Save'))
     else await page.keyboard.press('Control+s')
     await expect.poll(() => bakery.read('src/products.ts')).not.toContain('<<<<<<<')
-    if (app.setting === 'phone') {
+    if (app.windowKind === 'phone') {
       await press(page.getByRole('button', { name: 'Back to the files' }))
       await press(page.getByRole('button', { name: 'Close editor' }))
     }
     // On the desktop, saving the file has staged it. In a browser, the commit does that.
-    if (app.setting === 'desktop') await page.getByText('Commit to finish the merge.').waitFor()
+    if (app.windowKind === 'desktop') await page.getByText('Commit to finish the merge.').waitFor()
     await button(app, 'Abort merge').waitFor()
     await press(button(app, 'Commit and push'))
     await expect
@@ -369,7 +369,7 @@ journey(
       .waitFor()
     await page.getByText('Both prices are in.').first().waitFor()
     expect(await count()).toBe(before + 1)
-    if (app.setting === 'phone') await press(page.getByRole('button', { name: /^Review changes(?! of)/ }))
+    if (app.windowKind === 'phone') await press(page.getByRole('button', { name: /^Review changes(?! of)/ }))
     await press(button(app, 'Abort merge'))
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Abort merge' }))
     await page.getByText('Everything is committed.').waitFor()

@@ -23,7 +23,7 @@ journey(
     await press(page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }))
     const row = mcpServer(app, 'everything')
     // In a browser, MCP servers are only started when the user asks, because they run on another machine.
-    if (app.setting !== 'desktop') await press(row.getByRole('button', { name: 'Check everything' }))
+    if (app.windowKind !== 'desktop') await press(row.getByRole('button', { name: 'Check everything' }))
     await row.getByText('Connected').waitFor()
     await press(row.getByRole('button', { name: '13 tools' }))
     await press(page.getByRole('switch', { name: 'get-env' }).locator('xpath=ancestor::label'))
@@ -60,16 +60,16 @@ journey(
       writeFile(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" > '${bin}/opened'\n`, { mode: 0o755 }),
   },
   async (app) => {
-    const { page, press, world, setting } = app
+    const { page, press, world, windowKind } = app
     const service = await startSignInServer()
     try {
       await addMcpServer(world, { name: 'guarded', transport: { type: 'http', url: service.url } })
-      if (setting === 'desktop') await app.reload()
+      if (windowKind === 'desktop') await app.reload()
       await openMcpServers(app)
       const row = mcpServer(app, 'guarded')
-      if (setting !== 'desktop') await press(row.getByRole('button', { name: 'Check guarded' }))
+      if (windowKind !== 'desktop') await press(row.getByRole('button', { name: 'Check guarded' }))
       await press(row.getByRole('button', { name: 'Sign in' }))
-      if (setting === 'desktop') {
+      if (windowKind === 'desktop') {
         const opened = async () => readFile(join(world.bin, 'opened'), 'utf8').catch(() => '')
         await expect.poll(opened).toContain('/authorize')
         const firstPage = await opened()

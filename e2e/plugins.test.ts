@@ -42,7 +42,7 @@ journey(
     expect((await plugins()).plugins).toMatchObject([{ name: 'oven' }])
 
     catalog.commit('Bake better', { 'plugins/oven/skills/proof/SKILL.md': 'More steps' })
-    if (app.setting === 'phone') await press(button('Back: Plugins'))
+    if (app.windowKind === 'phone') await press(button('Back: Plugins'))
     else await page.keyboard.press('Escape')
     await press(page.getByRole('button', { name: 'Oven', exact: true }).last())
     await press(button('Look for an update'))

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasGh } from '../host/testing/forge/startForge.ts'
-import type { Setting } from './harness/appWindow.ts'
+import type { WindowKind } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { pressAtRandom } from './harness/pressAtRandom.ts'
 import type { App, AppOptions } from './harness/withApp.ts'
@@ -24,7 +24,7 @@ const SCREENS: Record<string, (app: App) => Promise<unknown>> = {
   ...(hasGh && { 'a pull request': (app) => openPullRequest(app), 'CI runs': openCiRuns }),
   browser: showBrowser,
   async devices(app) {
-    if (app.setting === 'phone') return
+    if (app.windowKind === 'phone') return
     // Devices are only shown beside a thread, so open one first.
     await app.openThread(app.world.threads.finished)
     await showBrowser(app)
@@ -60,13 +60,13 @@ journey(
       await app.openThread(app.world.threads.finished)
       await round()
       // The desktop's host can't be restarted without its windows.
-      await (app.setting === 'desktop' ? round() : app.restartHost(round))
+      await (app.windowKind === 'desktop' ? round() : app.restartHost(round))
       await round()
     }),
 )
 
-// Runs only if QUORVANE_SEED is set, since it opens a dozen screens in each setting.
-const FARTHER: Setting[] = process.env.QUORVANE_SEED ? ['desktop', 'browser', 'phone'] : []
+// Runs only if QUORVANE_SEED is set, since it opens a dozen screens in each kind of window.
+const FARTHER: WindowKind[] = process.env.QUORVANE_SEED ? ['desktop', 'browser', 'phone'] : []
 journey(
   'stands whatever is pressed on the screens that are farther away',
   { ...options, on: FARTHER, alwaysEverywhere: true },
@@ -102,9 +102,9 @@ async function showBrowser(app: App): Promise<void> {
 }
 
 /** Returns to the lists of threads and projects, whatever was left open. */
-async function goHome({ page, press, reload, setting }: App): Promise<void> {
+async function goHome({ page, press, reload, windowKind }: App): Promise<void> {
   await reload()
-  if (setting === 'phone') {
+  if (windowKind === 'phone') {
     // The screen that was open comes back a moment after the reload.
     const back = page.getByRole('button', { name: /^Back\b/ }).filter({ visible: true })
     const list = page.getByText('Explain the cart').filter({ visible: true })

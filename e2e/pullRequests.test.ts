@@ -95,7 +95,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       bakery.commit('fewer-fonts', 'Load no font at all', { 'public/fonts.css': '' })
       const merge = async () => {
         await press(page.getByRole('button', { name: 'Merge', exact: true, disabled: false }))
-        if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
+        if (app.windowKind !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
         await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
       }
       await merge()
@@ -143,7 +143,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       })
       const comment = page.getByRole('textbox', { name: 'New comment' })
       await comment.and(page.locator(':enabled')).waitFor()
-      if (app.setting !== 'phone') return
+      if (app.windowKind !== 'phone') return
       await page.goBack()
       await comment.waitFor({ state: 'detached' })
       await page.getByRole('button', { name: /^Created by you/ }).waitFor()
@@ -170,7 +170,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await press(again)
       // The error of the first attempt must disappear, including its toast.
       await page.getByRole('heading', { name: 'Conversation' }).waitFor()
-      if (app.setting === 'phone') await page.goBack()
+      if (app.windowKind === 'phone') await page.goBack()
       await press(page.getByRole('button', { name: 'Refresh' }))
       await expect.poll(() => page.getByRole('alert').count()).toBe(0)
     },

@@ -156,7 +156,7 @@ describe.skipIf(!hasGh)('reviews', () => {
     await press(page.getByRole('button', { name: 'Show the run of browser' }))
     const detail = page.getByRole('region', { name: 'Workflow run' })
     await detail.getByText('Failed').first().waitFor()
-    if (app.setting === 'phone') {
+    if (app.windowKind === 'phone') {
       await press(page.getByRole('button', { name: 'Run actions' }))
       await press(page.getByRole('button', { name: 'Run all jobs again' }))
     } else await press(detail.getByRole('button', { name: 'Run again', exact: true }))
@@ -165,7 +165,7 @@ describe.skipIf(!hasGh)('reviews', () => {
 
     // Going back leads through the workflow's other runs to the pull request.
     const conversation = page.getByRole('heading', { name: 'Conversation' })
-    if (app.setting === 'phone') {
+    if (app.windowKind === 'phone') {
       for (const title of ['Tests', 'Workflows']) {
         await page.goBack()
         await page.getByText(title, { exact: true }).first().waitFor()
@@ -177,7 +177,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await page.keyboard.press('Escape')
     }
     await conversation.and(page.locator(':not([inert] *, [data-covered] *)')).waitFor()
-    if (app.setting !== 'phone') return
+    if (app.windowKind !== 'phone') return
 
     // Views that are opened from a pull request must not appear below the page with the list.
     const more = page.getByRole('button', { name: 'More actions' }).last()

@@ -67,7 +67,7 @@ journey('makes, exports, imports and keeps a theme', { on: ['browser', 'desktop'
   expect(await button('Save').isDisabled()).toBe(true)
   await app.reload()
   // Phones show the same page again after a reload. Elsewhere, the user has to return to it.
-  if (app.setting !== 'phone') await goToSetting(app, 'Theme', 'appearance.theme')
+  if (app.windowKind !== 'phone') await goToSetting(app, 'Theme', 'appearance.theme')
   await expect.poll(() => page.getByRole('textbox', { name: 'Accent', exact: true }).inputValue()).toBe('#c0')
   await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c02')
   const [download] = await Promise.all([page.waitForEvent('download'), press(button('Export'))])

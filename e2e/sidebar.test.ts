@@ -18,7 +18,7 @@ journey(
   async (app) => {
     const { finished, starred, failed } = app.world.threads
     const other = await app.openAnother('browser')
-    if (app.setting === 'phone') await chooseInMenu(app, finished, 'Rename')
+    if (app.windowKind === 'phone') await chooseInMenu(app, finished, 'Rename')
     else {
       await threadRow(app, finished).dblclick()
       await app.page.getByText('That was the tour.').first().waitFor()

@@ -45,7 +45,7 @@ journey(
 
     await press(page.getByRole('button', { name: /^Back/ }).first())
     // On a phone, the composer has to be opened again. On other devices, it stayed visible.
-    if (app.setting === 'phone') await app.openDraft('bakery')
+    if (app.windowKind === 'phone') await app.openDraft('bakery')
     await app.enterComposer()
     // An agent adds a skill while the composer is open.
     writeSkills(world, { '.agents/skills/opening-hours/SKILL.md': skillFile('opening-hours', 'Tells them.') })

@@ -39,7 +39,7 @@ journey(
     await shows('dropped 42')
 
     // Desktop windows send their requests through the desktop program, which holds the token.
-    if (app.setting === 'browser') {
+    if (app.windowKind === 'browser') {
       await expireAccessToken(app)
       await Promise.all([page.waitForResponse('**/oauth/token'), run('echo renewed $KEPT')])
       await shows('renewed 42')
@@ -233,11 +233,11 @@ journey(
 )
 
 journey('copies and pastes by a finger that rests', { on: ['phone', 'tablet'] }, async (app) => {
-  const { page, press, setting, world } = app
+  const { page, press, windowKind, world } = app
   const { screen } = await watchTerminalScreen(app)
   await addOnScreenKeyboard(page)
   await app.openThread(world.threads.finished)
-  if (setting === 'tablet') await openThreadTool(app, 'Terminal')
+  if (windowKind === 'tablet') await openThreadTool(app, 'Terminal')
   else {
     await press(page.getByRole('button', { name: 'Thread actions' }))
     await press(page.getByRole('button', { name: 'Project terminal' }))

@@ -295,7 +295,7 @@ journey(
       const buttons = page.getByRole('button', { name: 'Sign in', exact: true })
       const withWords = buttons.filter({ hasText: 'Sign in' })
       // A phone first shows a button with only an icon.
-      if (app.setting === 'phone' && (await withWords.count()) === 0) await app.press(buttons)
+      if (app.windowKind === 'phone' && (await withWords.count()) === 0) await app.press(buttons)
       await app.press(withWords.first())
       await expect.poll(screen).toContain('The word?')
     }

@@ -291,7 +291,7 @@ journey(
   { on: ['browser', 'phone'], seed: seed('reply'), settings: { threadDocksPlacement: 'composer' } },
   async (app) => {
     const { request, editor, button, conversation, said, turnEnded } = paneOf(app)
-    const { page, press, send, setting } = app
+    const { page, press, send, windowKind } = app
     await app.openThread(OURS)
     await (await app.enterComposer()).fill('Half a thought')
     await app.reload()
@@ -308,7 +308,7 @@ journey(
 
     await send('background')
     await press(request.getByRole('button', { name: 'Allow' }))
-    if (setting === 'phone') await press(button(/^Background tasks/))
+    if (windowKind === 'phone') await press(button(/^Background tasks/))
     const tasks = page.getByRole('region', { name: 'Background tasks' })
     await press(tasks.getByRole('button', { name: /^Stop / }))
     await tasks.waitFor({ state: 'detached' })

@@ -1,7 +1,7 @@
 import { afterAll, it } from 'vitest'
 import { keepWindows } from './harness/keptWindows.ts'
 import { holdBrowser } from './harness/sharedBrowser.ts'
-import { loadStops, sharingWorlds, tourFolders, usualSettings, walkStop } from './harness/walkStop.ts'
+import { loadStops, sharingWorlds, tourFolders, usualWindows, walkStop } from './harness/walkStop.ts'
 
 /* Opens every screen that `npm run tour` visits. Only that command takes pictures and reports findings. */
 
@@ -17,10 +17,10 @@ afterAll(async () => {
   if (obstacles.length > 0) console.log(`Reached from windows of their own:\n${obstacles.join('\n')}`)
 })
 
-const visits = stops.map(([name, stop]) => ({ name, stop, setting: usualSettings(stop)[0] ?? 'browser' }))
-for (const { name, stop, setting } of sharingWorlds(visits)) {
-  it.concurrent(`reaches ${name} (${setting})`, async () => {
-    const { obstacle } = await walkStop(name, stop, setting, { windows })
+const visits = stops.map(([name, stop]) => ({ name, stop, windowKind: usualWindows(stop)[0] ?? 'browser' }))
+for (const { name, stop, windowKind } of sharingWorlds(visits)) {
+  it.concurrent(`reaches ${name} (${windowKind})`, async () => {
+    const { obstacle } = await walkStop(name, stop, windowKind, { windows })
     if (obstacle) obstacles.push(`${name}: ${obstacle.split('\n')[0]}`)
   })
 }

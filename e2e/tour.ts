@@ -1,7 +1,7 @@
 // npm run tour [folder | folder/stop | stop …]: photographs screens of the real product. See README.md.
 import { spawnSync } from 'node:child_process'
 import { parseArgs } from 'node:util'
-import type { Appearance, Setting } from './harness/appWindow.ts'
+import type { Appearance, WindowKind } from './harness/appWindow.ts'
 import { holdBrowser } from './harness/sharedBrowser.ts'
 import { ROOT, testBuild } from './harness/testBuild.ts'
 import { keepWindows } from './harness/keptWindows.ts'
@@ -9,15 +9,15 @@ import {
   existsOn,
   loadStops,
   sharingWorlds,
-  type Stop,
+  type TourStop,
   tourFolders,
-  usualSettings,
+  usualWindows,
   walkStop,
 } from './harness/walkStop.ts'
 
-const SETTINGS: Setting[] = ['desktop', 'browser', 'phone']
+const WINDOW_KINDS: WindowKind[] = ['desktop', 'browser', 'phone']
 const APPEARANCES: Appearance[] = ['light', 'dark']
-const FLAGS = [...SETTINGS, ...APPEARANCES, 'list', 'last-build']
+const FLAGS = [...WINDOW_KINDS, ...APPEARANCES, 'list', 'last-build']
 const SIDE_BY_SIDE = 3
 
 const { values: flags, positionals: names } = parseArgs({
@@ -38,7 +38,7 @@ for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.once(signal, () => 
 
 const stops = await chosenStops()
 const visits = sharingWorlds(
-  stops.flatMap(([name, stop]) => settingsOf(stop).map((setting) => ({ name, stop, setting }))),
+  stops.flatMap(([name, stop]) => windowKindsOf(stop).map((windowKind) => ({ name, stop, windowKind }))),
 )
 if (visits.length === 0) fail(`No stop fits. The tour has: ${tourFolders().join(', ')}.`)
 if (flags.list) console.log(stops.map(([name]) => name).join('\n'))
@@ -55,14 +55,14 @@ async function walk() {
   const queue = visits.values()
   const windows = keepWindows(SIDE_BY_SIDE)
   const walker = async () => {
-    for (const { name, stop, setting } of queue) {
+    for (const { name, stop, windowKind } of queue) {
       try {
-        const looks = { appearances: appearancesOn(setting), languages, windows }
-        const { pictures, findings } = await walkStop(name, stop, setting, looks)
-        tell(`✓ ${name} (${setting})`, [...pictures, ...findings])
+        const looks = { appearances: appearancesOn(windowKind), languages, windows }
+        const { pictures, findings } = await walkStop(name, stop, windowKind, looks)
+        tell(`✓ ${name} (${windowKind})`, [...pictures, ...findings])
       } catch (error) {
-        failed.push(`${name} (${setting})`)
-        tell(`✗ ${name} (${setting})`, [(error as Error).message])
+        failed.push(`${name} (${windowKind})`)
+        tell(`✗ ${name} (${windowKind})`, [(error as Error).message])
       }
     }
   }
@@ -74,7 +74,7 @@ async function walk() {
 }
 
 /** Returns the chosen stops. Loads only the files that are needed, and skips those that fail to load. */
-async function chosenStops(): Promise<[string, Stop][]> {
+async function chosenStops(): Promise<[string, TourStop][]> {
   const all = tourFolders()
   const named = names.map((name) => name.split('/')[0] ?? '')
   const folders = names.length > 0 && named.every((name) => all.includes(name)) ? [...new Set(named)] : all
@@ -91,16 +91,16 @@ async function chosenStops(): Promise<[string, Stop][]> {
   return loaded.flat().filter(([name]) => names.length === 0 || isChosen(name))
 }
 
-function settingsOf(stop: Stop): Setting[] {
-  const asked = SETTINGS.filter((setting) => flags[setting])
-  return asked.length > 0 ? asked.filter((setting) => existsOn(stop, setting)) : usualSettings(stop)
+function windowKindsOf(stop: TourStop): WindowKind[] {
+  const asked = WINDOW_KINDS.filter((windowKind) => flags[windowKind])
+  return asked.length > 0 ? asked.filter((windowKind) => existsOn(stop, windowKind)) : usualWindows(stop)
 }
 
-function appearancesOn(setting: Setting): Appearance[] {
+function appearancesOn(windowKind: WindowKind): Appearance[] {
   const asked = APPEARANCES.filter((appearance) => flags[appearance])
   if (asked.length > 0) return asked
   if (languages.length > 0) return ['light']
-  return setting === 'phone' ? ['dark'] : APPEARANCES
+  return windowKind === 'phone' ? ['dark'] : APPEARANCES
 }
 
 function tell(heading: string, lines: string[]) {

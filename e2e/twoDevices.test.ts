@@ -21,7 +21,7 @@ journey(
     for (const app of devices) {
       await openSchedules(app)
       await app.press(app.page.getByRole('button', { name: 'Edit', exact: true }))
-      await app.page.getByRole('textbox', { name: 'Prompt' }).fill(`Written on the ${app.setting}`)
+      await app.page.getByRole('textbox', { name: 'Prompt' }).fill(`Written on the ${app.windowKind}`)
     }
     const save = ({ page, press }: typeof desk) =>
       press(page.getByRole('button', { name: 'Save', exact: true }))
@@ -46,7 +46,7 @@ journey(
       await app.press(app.page.getByRole('button', { name: 'Open notes' }))
       const dialog = app.page.getByRole('dialog', { name: /^notes/ })
       await app.press(dialog.getByRole('button', { name: 'Edit' }))
-      await dialog.getByRole('textbox').fill(`Written on the ${app.setting}`)
+      await dialog.getByRole('textbox').fill(`Written on the ${app.windowKind}`)
     }
     await save(desk)
     await desk.page.getByText('Written on the browser').waitFor()

@@ -21,7 +21,7 @@ journey(
     await page.getByRole('textbox', { name: 'Name' }).fill('Attic')
     await page.keyboard.press('Enter')
 
-    if (app.setting === 'browser') {
+    if (app.windowKind === 'browser') {
       // The chosen machine must survive a reload, which phones do whenever the user was away for a while.
       await press(page.getByRole('button', { name: 'Skills', exact: true }).last())
       await press(page.getByRole('button', { name: /Machine:/ }))

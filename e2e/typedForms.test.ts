@@ -10,7 +10,7 @@ journey(
   'opens half-written forms again as they were, until they are saved or discarded',
   { on: ['browser', 'phone'] },
   async (app) => {
-    const { page, press, reload, setting, world } = app
+    const { page, press, reload, windowKind, world } = app
     const field = (name: string) => page.getByRole('textbox', { name, exact: true })
     const button = (name: string) => page.getByRole('button', { name, exact: true })
 
@@ -34,7 +34,7 @@ journey(
     await press(button('Add'))
     await field('What to remember').fill('Never push on Fridays')
     await reload()
-    if (setting !== 'phone') await openMemories()
+    if (windowKind !== 'phone') await openMemories()
     await expect.poll(() => field('What to remember').inputValue()).toBe('Never push on Fridays')
     await press(page.getByRole('dialog', { name: 'New memory' }).getByRole('button', { name: 'Add' }))
     await page.getByRole('listitem').filter({ hasText: 'Never push on Fridays' }).waitFor()
@@ -52,11 +52,11 @@ journey(
     await expect.poll(stored).toContain('TOKEN=')
     expect(await stored()).not.toContain('hush')
     await reload()
-    if (setting !== 'phone') await openMcpServers(app)
+    if (windowKind !== 'phone') await openMcpServers(app)
     await expect.poll(() => field('Variables').inputValue()).toBe('TOKEN=')
     await press(button('Cancel'))
     await reload()
-    if (setting !== 'phone') await openMcpServers(app)
+    if (windowKind !== 'phone') await openMcpServers(app)
     await button('Add server').waitFor()
     expect(await field('Name').count()).toBe(0)
   },
@@ -66,9 +66,9 @@ journey(
   'opens the form of a new project again, without the password in an address',
   { on: ['desktop', 'phone'] },
   async (app) => {
-    const { page, press, reload, setting } = app
+    const { page, press, reload, windowKind } = app
     const field = (name: string) => page.getByRole('textbox', { name, exact: true })
-    if (setting === 'phone') {
+    if (windowKind === 'phone') {
       await press(page.getByRole('button', { name: 'More', exact: true }))
       await press(page.getByRole('button', { name: 'Projects', exact: true }))
       await press(page.getByRole('button', { name: 'Add a project' }))
@@ -78,7 +78,7 @@ journey(
       await press(page.getByRole('tab', { name: 'Address' }))
     }
     await field('Repository address').fill('https://me:hush@example.com/sea/buoys.git')
-    if (setting === 'phone') {
+    if (windowKind === 'phone') {
       await page.goBack()
       await press(page.getByRole('button', { name: 'Clone a repository' }))
       expect(await field('Repository address').inputValue()).toContain('buoys.git')
@@ -87,7 +87,7 @@ journey(
     await expect
       .poll(() => field('Repository address').inputValue())
       .toBe('https://example.com/sea/buoys.git')
-    if (setting === 'phone') {
+    if (windowKind === 'phone') {
       await page.keyboard.press('Escape')
       await press(page.getByRole('button', { name: 'Discard' }))
     } else await press(page.getByRole('button', { name: 'Cancel' }))
@@ -104,9 +104,9 @@ journey(
     prepare: (place) =>
       installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' }),
   },
-  async ({ page, press, openThread, reload, setting, world }) => {
+  async ({ page, press, openThread, reload, windowKind, world }) => {
     await openThread(world.threads.starred)
-    if (setting === 'phone') await press(page.getByRole('button', { name: 'Thread actions' }))
+    if (windowKind === 'phone') await press(page.getByRole('button', { name: 'Thread actions' }))
     await press(page.getByRole('button', { name: 'Continue in another agent' }))
     const dialog = page.getByRole('dialog', { name: 'Continue in another agent' })
     const prompt = dialog.getByRole('textbox')
@@ -139,9 +139,9 @@ journey(
       installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' }),
     expectedErrors: [/504/],
   },
-  async ({ page, press, openThread, setting, world }) => {
+  async ({ page, press, openThread, windowKind, world }) => {
     await openThread(world.threads.starred)
-    if (setting === 'phone') await press(page.getByRole('button', { name: 'Thread actions' }))
+    if (windowKind === 'phone') await press(page.getByRole('button', { name: 'Thread actions' }))
     await press(page.getByRole('button', { name: 'Continue in another agent' }))
     const dialog = page.getByRole('dialog', { name: 'Continue in another agent' })
     await press(dialog.getByRole('tab', { name: 'Fork a new thread' }))

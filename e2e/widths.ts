@@ -4,21 +4,28 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { parseArgs } from 'node:util'
 import type { Locator } from 'playwright-core'
-import type { Setting } from './harness/appWindow.ts'
+import type { WindowKind } from './harness/appWindow.ts'
 import { keepWindows } from './harness/keptWindows.ts'
 import { holdBrowser } from './harness/sharedBrowser.ts'
 import { ROOT, testBuild } from './harness/testBuild.ts'
-import { existsOn, loadStops, sharingWorlds, type Stop, tourFolders, walkStop } from './harness/walkStop.ts'
+import {
+  existsOn,
+  loadStops,
+  sharingWorlds,
+  type TourStop,
+  tourFolders,
+  walkStop,
+} from './harness/walkStop.ts'
 import type { App } from './harness/withApp.ts'
 
 /**
  * How to visit the tour's stops: in which kind of window, and with which changes to a stop. Uses the first of
- * these settings in which the stop exists.
+ * these kinds of windows in which the stop exists.
  */
-type Way = { settings: Setting[]; prepare(stop: Stop): Stop }
+type Way = { windowKinds: WindowKind[]; prepare(stop: TourStop): TourStop }
 
 const inWindow = (width: number, height: number): Way => ({
-  settings: ['phone'],
+  windowKinds: ['phone'],
   prepare: (stop) => ({
     ...stop,
     async reach(app) {
@@ -32,7 +39,7 @@ const WAYS: Record<string, Way> = {
   390: inWindow(390, 844),
   700: inWindow(700, 900),
   820: {
-    settings: ['browser', 'desktop'],
+    windowKinds: ['browser', 'desktop'],
     prepare: (stop) => ({
       ...stop,
       viewport: { width: 820, height: 1180 },
@@ -41,7 +48,7 @@ const WAYS: Record<string, Way> = {
     }),
   },
   keys: {
-    settings: ['browser'],
+    windowKinds: ['browser'],
     prepare: (stop) => ({ ...stop, reach: (app) => stop.reach(withoutPointer(app)) }),
   },
 }
@@ -74,17 +81,17 @@ async function walk(wayName: string): Promise<void> {
   if (!way) throw new Error(`There is no ${wayName}, only ${Object.keys(WAYS).join(', ')}.`)
   const visits = sharingWorlds(
     stops.flatMap(([name, stop]) => {
-      const setting = way.settings.find((one) => existsOn(stop, one))
-      return setting ? [{ name, stop: way.prepare(stop), setting }] : []
+      const windowKind = way.windowKinds.find((one) => existsOn(stop, one))
+      return windowKind ? [{ name, stop: way.prepare(stop), windowKind }] : []
     }),
   )
   const pictures: string[] = []
   const queue = visits.values()
   const windows = keepWindows(SIDE_BY_SIDE)
   const walker = async () => {
-    for (const { name, stop, setting } of queue) {
+    for (const { name, stop, windowKind } of queue) {
       try {
-        const visit = await walkStop(`${name}@${wayName}`, stop, setting, {
+        const visit = await walkStop(`${name}@${wayName}`, stop, windowKind, {
           appearances: ['light', 'dark'],
           isQuick: true,
           windows,
@@ -94,7 +101,7 @@ async function walk(wayName: string): Promise<void> {
         const [reason = ''] = (error as Error).message.split('\n')
         failures.push(`${name} (${wayName}): ${reason}`)
         console.log(`✗ ${failures.at(-1)}`)
-        const picture = join(ROOT, 'test-results', 'tour', `${name}@${wayName}.${setting}.failed.png`)
+        const picture = join(ROOT, 'test-results', 'tour', `${name}@${wayName}.${windowKind}.failed.png`)
         if (existsSync(picture)) pictures.push(picture)
       }
     }

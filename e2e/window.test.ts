@@ -60,21 +60,21 @@ journey(
 journey(
   'a thread that is opened again stands where it was left',
   { on: ['browser', 'desktop', 'phone'] },
-  async ({ page, world, setting, press, swipe, openThread }) => {
+  async ({ page, world, windowKind, press, swipe, openThread }) => {
     const thread = await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true })
     async function leaveAndReturn() {
-      if (setting === 'phone') await page.goBack()
+      if (windowKind === 'phone') await page.goBack()
       await openThread(world.threads.finished)
       await page.getByText('That was the tour.').first().waitFor()
       await world.prompt(thread, 'many 20')
-      if (setting === 'phone') await page.goBack()
+      if (windowKind === 'phone') await page.goBack()
       await openThread(thread)
       await page.locator(`[data-quorvane-find-scope][data-thread-id$="${thread.id}"]`).waitFor()
       await conversationShown(page)
     }
     await openThread(thread)
     await conversationShown(page)
-    if (setting === 'phone') await swipe(page.locator(SCROLLER), { y: 350 })
+    if (windowKind === 'phone') await swipe(page.locator(SCROLLER), { y: 350 })
     else await page.locator(SCROLLER).press('PageUp')
     await expect.poll(() => distanceFromEnd(page)).toBeGreaterThan(250)
     const row = page.locator(`[data-item-id="${await rowAtRest(page)}"]`)

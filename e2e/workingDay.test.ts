@@ -31,17 +31,17 @@ journey(
     if (!day.isPhone) await askBeside(day)
     await lookInTerminal(day)
     await reviewAndShip(day)
-    if (app.setting !== 'desktop') await loseHostInMidTurn(day)
+    if (app.windowKind !== 'desktop') await loseHostInMidTurn(day)
     await markDoneAndFindAgain(day)
   },
 )
 
 type Day = App & ReturnType<typeof wordsOf> & { terminal: Awaited<ReturnType<typeof watchTerminalScreen>> }
 
-function wordsOf({ page, press, setting }: App) {
+function wordsOf({ page, press, windowKind }: App) {
   const button = (name: string | RegExp) =>
     page.getByRole('button', { name, exact: true }).filter({ visible: true }).last()
-  const isPhone = setting === 'phone'
+  const isPhone = windowKind === 'phone'
   return {
     isPhone,
     button,
@@ -61,15 +61,15 @@ function wordsOf({ page, press, setting }: App) {
   }
 }
 
-async function addRepository({ page, press, button, setting, byFinger, isPhone, goBack, openDraft }: Day) {
+async function addRepository({ page, press, button, windowKind, byFinger, isPhone, goBack, openDraft }: Day) {
   if (isPhone) {
     for (const name of ['More', 'Projects', 'Add a project', 'Existing folder', /Choose a folder/])
       await press(button(name))
   } else {
-    await press(button(setting === 'desktop' ? 'Add a project' : 'Add project'))
+    await press(button(windowKind === 'desktop' ? 'Add a project' : 'Add project'))
     await press(page.getByRole(byFinger ? 'button' : 'menuitem', { name: /^Add folder/ }))
   }
-  if (setting === 'desktop') {
+  if (windowKind === 'desktop') {
     await page.getByRole('dialog', { name: 'Your agents' }).getByText('Practice agent').waitFor()
     await page.keyboard.press('Escape')
     return
@@ -182,7 +182,7 @@ async function reviewAndShip(day: Day) {
   await press(button('Merge into main'))
   await expect.poll(() => bakery.read('README.md')).toContain('practice agent.\nAnd one of mine.')
   if (isPhone) await goBack()
-  if (day.setting === 'tablet') await press(button('Close panel'))
+  if (day.windowKind === 'tablet') await press(button('Close panel'))
   await page.getByRole('textbox', { name: 'Message', exact: true }).getByText('README.md').waitFor()
 }
 

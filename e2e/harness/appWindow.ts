@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Locator, Page, Request } from 'playwright-core'
 
-export type Setting = 'desktop' | 'browser' | 'tablet' | 'phone'
+export type WindowKind = 'desktop' | 'browser' | 'tablet' | 'phone'
 export type Appearance = 'light' | 'dark'
 
 /** The timeout for opening a window, which on a busy machine takes far longer than any later step. */
@@ -12,9 +12,9 @@ export const SLOWEST_START_MS = 90_000
 /** A window of the product, with the steps that many tests share. A changed screen only needs a fix here. */
 export type AppWindow = ReturnType<typeof appWindow>
 
-export function appWindow(page: Page, setting: Setting) {
+export function appWindow(page: Page, windowKind: WindowKind) {
   const settle = watchLoading(page)
-  const byFinger = setting === 'phone' || setting === 'tablet'
+  const byFinger = windowKind === 'phone' || windowKind === 'tablet'
   const press = (target: Locator, options?: { timeout: number }) =>
     byFinger ? target.tap(options) : target.click(options)
 
@@ -45,7 +45,7 @@ export function appWindow(page: Page, setting: Setting) {
 
   return {
     page,
-    setting,
+    windowKind,
     /** Whether the window is used by touch, where nothing can be hovered over. */
     byFinger,
     /** Waits until the window shows its content rather than a loading screen. */
@@ -61,7 +61,7 @@ export function appWindow(page: Page, setting: Setting) {
     async reload() {
       // The desktop's client may prevent its window from closing, which would block this reload, too. With
       // `letsGo`, `obeyReload` allows it.
-      if (setting === 'desktop') await page.evaluate('letsGo = true')
+      if (windowKind === 'desktop') await page.evaluate('letsGo = true')
       await page.reload()
       await ready()
     },

@@ -1,6 +1,6 @@
 import type { Locator } from 'playwright-core'
 import type { ThreadName, World } from '../world/world.ts'
-import type { Setting } from './appWindow.ts'
+import type { WindowKind } from './appWindow.ts'
 import { nextFrames } from './nextFrames.ts'
 import { type App, type AppOptions, WIDE, withApp } from './withApp.ts'
 
@@ -39,14 +39,18 @@ function nameOf(_key: string, value: unknown): unknown {
  * Describes a window's options as text. Tour stops with the same text can share a window. The text leaves out
  * options that can still be applied when the window is open.
  */
-export function worldOf(
-  setting: Setting,
+export function windowKey(
+  windowKind: WindowKind,
   { seed: _seed, viewport: _viewport, expectedErrors: _errors, ...options }: AppOptions,
 ): string {
-  return JSON.stringify([setting, options], nameOf)
+  return JSON.stringify([windowKind, options], nameOf)
 }
 
-export async function openWindow(setting: Setting, world: string, options: Opening): Promise<OpenWindow> {
+export async function openWindow(
+  windowKind: WindowKind,
+  world: string,
+  options: Opening,
+): Promise<OpenWindow> {
   let threads: string[] = []
   let finish: (error?: unknown) => void = () => undefined
   const finished = new Promise<void>((resolve, reject) => {
@@ -57,7 +61,7 @@ export async function openWindow(setting: Setting, world: string, options: Openi
       threads = await threadsOf(place)
       await options.seed?.(place)
     }
-    const ended = withApp(setting, { ...options, seed }, (app) => {
+    const ended = withApp(windowKind, { ...options, seed }, (app) => {
       const end = (error?: unknown) => {
         finish(error)
         return ended
@@ -107,13 +111,13 @@ export type KeptWindows = ReturnType<typeof keepWindows>
 /** Returns a used window to its first screen, or replaces it with a newly opened one. */
 export async function beginAnew(window: OpenWindow, { isNew, viewport = WIDE }: Beginning): Promise<void> {
   const { app } = window
-  if (isNew || app.setting === 'phone') {
-    if (app.setting === 'desktop') throw new Error('The desktop has one main window.')
-    const next = await app.openAnother(app.setting)
+  if (isNew || app.windowKind === 'phone') {
+    if (app.windowKind === 'desktop') throw new Error('The desktop has one main window.')
+    const next = await app.openAnother(app.windowKind)
     await app.page.context().close()
     window.app = { ...app, ...next }
   } else await goHome(app)
-  if (app.setting !== 'phone') await window.app.page.setViewportSize(viewport)
+  if (app.windowKind !== 'phone') await window.app.page.setViewportSize(viewport)
   await removeOtherThreads(window)
   window.app.takeProblems()
 }

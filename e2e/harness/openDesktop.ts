@@ -10,7 +10,8 @@ export type Desktop = Host & {
 }
 
 /**
- * Starts the desktop app on a data folder that already has its test data. Reload the window before using it.
+ * Starts the desktop app on a data folder that already has its test data. The window opens before a test can
+ * add its scripts to the context, so reload it before use.
  */
 export async function openDesktop(setup: HostSetup & { chromiumPath: string }): Promise<Desktop> {
   const host = await runHost(setup)

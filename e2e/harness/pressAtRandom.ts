@@ -35,7 +35,7 @@ const BESIDE_ALL: Target = { name: 'the edge', x: 195, y: 2, isButton: false }
  * window offers the same controls.
  */
 export function pressAtRandom(window: AppWindow, seed: number) {
-  const { page, setting } = window
+  const { page, windowKind } = window
   const random = randomNumbers(seed)
   const anyOf = <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)]
   const timesPressed = new Map<string, number>()
@@ -43,7 +43,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   const signs = watchSigns(page)
 
   const pressAt = ({ x, y }: Target) =>
-    setting === 'phone' ? page.touchscreen.tap(x, y) : page.mouse.click(x, y)
+    windowKind === 'phone' ? page.touchscreen.tap(x, y) : page.mouse.click(x, y)
 
   /** Chooses one of the controls that were pressed least, so that a long list doesn't get most presses. */
   async function chooseTarget() {
@@ -59,7 +59,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
     const target = await chooseTarget()
     if (!target) await page.waitForTimeout(200) // A view is still opening.
     else if (!target.isButton || MAY_DO_NOTHING.test(target.name)) await pressAt(target)
-    else if (!(await signs.follow(() => pressAt(target))) && (await isDead(target)))
+    else if (!(await signs.hasEffect(() => pressAt(target))) && (await isDead(target)))
       throw new Error(`"${target.name}" does nothing.`)
     return `press ${target?.name}`
   }
@@ -70,7 +70,7 @@ export function pressAtRandom(window: AppWindow, seed: number) {
    */
   async function isDead({ name }: Target) {
     const again = (await targetsInReach(page, PRESSABLE)).filter((one) => one.isButton && one.name === name)
-    return again.length === 1 && !(await signs.follow(() => pressAt(again[0]!), 20_000))
+    return again.length === 1 && !(await signs.hasEffect(() => pressAt(again[0]!), 20_000))
   }
 
   async function openMenu() {
@@ -107,7 +107,8 @@ export function pressAtRandom(window: AppWindow, seed: number) {
   }
 
   const moves = [...Array<typeof press>(12).fill(press), write, pressKeyOf(KEYS), pressKeyOf(KEYS)]
-  if (setting !== 'phone') moves.push(openMenu, openMenu, runCommand, pressKeyOf(CHORDS), pressKeyOf(CHORDS))
+  if (windowKind !== 'phone')
+    moves.push(openMenu, openMenu, runCommand, pressKeyOf(CHORDS), pressKeyOf(CHORDS))
 
   async function wayOut(buttons: string) {
     const ways = await targetsInReach(page, buttons)
@@ -123,8 +124,8 @@ export function pressAtRandom(window: AppWindow, seed: number) {
       if (attempt === 40) throw new Error(`There is no way out of: ${await open.last().innerText()}`)
       // Prefer buttons inside the dialog. Others, such as a tab's "Close", may only open the next dialog.
       const way = (await wayOut(`:is(${FLOATING}) :is(${BUTTON})`)) ?? (await wayOut(BUTTON))
-      if (way && (setting === 'phone' || attempt % 3 === 2)) await pressAt(way)
-      else if (setting === 'phone' || attempt % 3 === 2) await pressAt(BESIDE_ALL)
+      if (way && (windowKind === 'phone' || attempt % 3 === 2)) await pressAt(way)
+      else if (windowKind === 'phone' || attempt % 3 === 2) await pressAt(BESIDE_ALL)
       else await page.keyboard.press('Escape')
       await page.waitForTimeout(25 * attempt)
       await nextFrames(page)

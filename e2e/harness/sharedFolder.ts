@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 export type FolderRecipe = {
   /** The parent of all folders of this kind. */
   shelf: string
-  /** Identifies what the folder is made from. Must not contain a hyphen. */
+  /** Returns a hash of everything that the folder is made from. Must not contain a hyphen. */
   version: () => string
   make: (folder: string) => Promise<void>
 }
@@ -25,8 +25,8 @@ export async function sharedFolder({ shelf, version, make }: FolderRecipe): Prom
     try {
       const [newest] = finished(shelf)
       const [begunAt, madeFrom] = newest?.split('-') ?? []
-      // A folder that was begun after this call contains everything that the caller
-      // wants, even if its version differs by now.
+      // Accept a folder whose making began after this call, whatever its version: it was made from sources at
+      // least as new as the caller's.
       if (newest && (madeFrom === wanted || Number(begunAt) > askedAt)) return markAsUsed(shelf, newest)
       if (unlock) {
         prune(shelf)
@@ -42,7 +42,7 @@ export async function sharedFolder({ shelf, version, make }: FolderRecipe): Prom
   }
 }
 
-/** Returns the folder that was made last, whatever its version. */
+/** Returns the newest folder on this shelf (see `sharedFolder`), whatever its version. */
 export function newestSharedFolder(shelf: string): string | undefined {
   const [newest] = finished(shelf)
   return newest && markAsUsed(shelf, newest)

@@ -4,16 +4,23 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
-import type { Appearance, Setting } from './appWindow.ts'
-import { beginAnew, endUsed, type KeptWindows, type OpenWindow, openWindow, worldOf } from './keptWindows.ts'
+import type { Appearance, WindowKind } from './appWindow.ts'
+import {
+  beginAnew,
+  endUsed,
+  type KeptWindows,
+  type OpenWindow,
+  openWindow,
+  windowKey,
+} from './keptWindows.ts'
 import { englishView, showLanguage } from './showLanguage.ts'
 import { ROOT } from './testBuild.ts'
 import type { App, AppOptions } from './withApp.ts'
 
 /** A stop of the tour: a screen or state of the product, and the steps that lead to it from a new window. */
-export type Stop = AppOptions & {
+export type TourStop = AppOptions & {
   /** The kinds of windows in which this screen exists, by default all. */
-  on?: Setting[]
+  on?: WindowKind[]
   /**
    * Gives the stop its own test data and window. Needed if it changes what other stops expect, such as a
    * project's files, or if other stops change what it expects.
@@ -24,27 +31,29 @@ export type Stop = AppOptions & {
 }
 
 /** What a file in `tour/` exports as `stops`. */
-export type Stops = Record<string, Stop>
+export type TourStops = Record<string, TourStop>
 
 const TOUR = join(ROOT, 'e2e', 'tour')
 
 export const tourFolders = () => readdirSync(TOUR).flatMap((file) => /^(.+)\.tour\.ts$/.exec(file)?.[1] ?? [])
 
 /** Returns the stops in one of the tour's files, each named `folder/stop`. */
-export async function loadStops(folder: string): Promise<[name: string, stop: Stop][]> {
-  const { stops } = (await import(pathToFileURL(join(TOUR, `${folder}.tour.ts`)).href)) as { stops: Stops }
+export async function loadStops(folder: string): Promise<[name: string, stop: TourStop][]> {
+  const { stops } = (await import(pathToFileURL(join(TOUR, `${folder}.tour.ts`)).href)) as {
+    stops: TourStops
+  }
   return Object.entries(stops).map(([name, stop]) => [`${folder}/${name}`, stop])
 }
 
-export const existsOn = ({ on }: Stop, setting: Setting) => !on || on.includes(setting)
+export const existsOn = ({ on }: TourStop, windowKind: WindowKind) => !on || on.includes(windowKind)
 
 /**
  * Returns the windows in which to visit a stop by default: one wide window and the phone. Prefers the browser
  * to the desktop, since it opens faster.
  */
-export function usualSettings(stop: Stop): Setting[] {
-  const settings: Setting[] = [existsOn(stop, 'browser') ? 'browser' : 'desktop', 'phone']
-  return settings.filter((setting) => existsOn(stop, setting))
+export function usualWindows(stop: TourStop): WindowKind[] {
+  const kinds: WindowKind[] = [existsOn(stop, 'browser') ? 'browser' : 'desktop', 'phone']
+  return kinds.filter((kind) => existsOn(stop, kind))
 }
 
 export type Visit = {
@@ -75,11 +84,11 @@ type Looks = {
  */
 export async function walkStop(
   name: string,
-  stop: Stop,
-  setting: Setting,
+  stop: TourStop,
+  windowKind: WindowKind,
   { appearances = [], languages = [], ...looks }: Looks,
 ): Promise<Visit> {
-  const place = join(ROOT, 'test-results', 'tour', `${name}.${setting}`)
+  const place = join(ROOT, 'test-results', 'tour', `${name}.${windowKind}`)
   const path = (ending: string, language?: string) =>
     `${place}.${language ? `${language}.` : ''}${ending}.png`
   // Remove the previous run's pictures, which could pass for new ones if the stop fails.
@@ -112,8 +121,8 @@ export async function walkStop(
   }
 
   const windows = stop.alone || languages.length > 0 ? undefined : looks.windows
-  const options = optionsOf(stop, appearances)
-  const world = worldOf(setting, options)
+  const options = appOptions(stop, appearances)
+  const world = windowKey(windowKind, options)
   let obstacle: string | undefined
   const used = windows?.take(world)
   if (used) {
@@ -131,7 +140,7 @@ export async function walkStop(
       if (NEVER_IN_ORDER.test(obstacle)) throw error
     }
   }
-  const own = await openWindow(setting, world, { ...options, failurePicture: path('failed') })
+  const own = await openWindow(windowKind, world, { ...options, failurePicture: path('failed') })
   try {
     const result = await visit(own)
     await (windows ? windows.keep(own) : own.end())
@@ -141,14 +150,14 @@ export async function walkStop(
   }
 }
 
-const optionsOf = (
-  { on: _on, reach: _reach, alone: _alone, ...options }: Stop,
+const appOptions = (
+  { on: _on, reach: _reach, alone: _alone, ...options }: TourStop,
   [appearance]: Appearance[],
 ): AppOptions => ({ appearance, loadsLate: true, isStill: true, ...options })
 
 /** Orders the visits so that as many as possible can reuse an open window. */
-export function sharingWorlds<T extends { stop: Stop; setting: Setting }>(visits: T[]): T[] {
-  const worldFor = ({ stop, setting }: T) => worldOf(setting, optionsOf(stop, []))
+export function sharingWorlds<T extends { stop: TourStop; windowKind: WindowKind }>(visits: T[]): T[] {
+  const worldFor = ({ stop, windowKind }: T) => windowKey(windowKind, appOptions(stop, []))
   const worlds = [...new Set(visits.map(worldFor))]
   const rank = (visit: T) => worlds.indexOf(worldFor(visit))
   return visits.toSorted((one, other) => rank(one) - rank(other))

@@ -19,5 +19,5 @@ it.each([
   const page = await held.browser.newPage()
   await page.setContent(`<button onclick='${onclick}'>Order</button><input>`)
   const patienceMs = isHeard ? undefined : 500
-  expect(await watchSigns(page).follow(() => page.click('button'), patienceMs)).toBe(isHeard)
+  expect(await watchSigns(page).hasEffect(() => page.click('button'), patienceMs)).toBe(isHeard)
 })

@@ -13,11 +13,11 @@ export function watchSigns(page: Page) {
   const all = async () => `${outside} ${await inside()}`
 
   return {
-    /** Whether `press` has an effect. Waits for `patienceMs` only if there is none. */
-    async follow(press: () => Promise<void>, patienceMs = 5000): Promise<boolean> {
+    /** Calls `press`, and returns whether that changed anything. Waits up to `timeoutMs` for a change. */
+    async hasEffect(press: () => Promise<void>, timeoutMs = 5000): Promise<boolean> {
       const before = await all()
       await press()
-      for (const end = Date.now() + patienceMs; Date.now() < end; await page.waitForTimeout(50))
+      for (const end = Date.now() + timeoutMs; Date.now() < end; await page.waitForTimeout(50))
         if ((await all()) !== before) return true
       return false
     },

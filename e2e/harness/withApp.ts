@@ -14,7 +14,7 @@ import {
   appWindow,
   obeyReload,
   type AppWindow,
-  type Setting,
+  type WindowKind,
   SLOWEST_START_MS,
 } from './appWindow.ts'
 import { openDesktop } from './openDesktop.ts'
@@ -70,7 +70,7 @@ export type App = AppWindow & {
    * Opens another browser or phone, paired with the same host. With `pairingLink` it connects to the address
    * in that link, and accepts any certificate.
    */
-  openAnother(setting: Exclude<Setting, 'desktop'>, pairingLink?: string): Promise<AppWindow>
+  openAnother(windowKind: Exclude<WindowKind, 'desktop'>, pairingLink?: string): Promise<AppWindow>
   /** Returns the thread, side chat or quick composer window that `open` brings up. Only on the desktop. */
   nextWindow(open: () => Promise<unknown>): Promise<AppWindow>
   /** Starts a second host with its own home: the same repositories, the project `bakery`, and no threads. */
@@ -111,7 +111,7 @@ const FIRST_RUN_PASSED = {
  * The timeout of each step, which only a hang should reach. Set QUORVANE_PATIENCE_MS
  * to fail sooner while writing a test.
  */
-const patienceMs = () => Number(process.env.QUORVANE_PATIENCE_MS) || 60_000
+const stepTimeoutMs = () => Number(process.env.QUORVANE_PATIENCE_MS) || 60_000
 
 /**
  * Opens the real product with its own test data, calls `walk` with it, and ends everything that was started.
@@ -119,14 +119,14 @@ const patienceMs = () => Number(process.env.QUORVANE_PATIENCE_MS) || 60_000
  * host, and a picture is at `failurePicture`.
  */
 export async function withApp<T>(
-  setting: Setting,
+  windowKind: WindowKind,
   options: AppOptions & { failurePicture?: string },
   walk: (app: App) => Promise<T>,
 ): Promise<T> {
   const run: Run = { problems: [], hostLog: '', windows: [], endings: [] }
   const unexpected = () => unexpectedProblems(run, options.expectedErrors)
   try {
-    const app = await openApp(setting, options, run)
+    const app = await openApp(windowKind, options, run)
     const result = await walk(app)
     if (!app.page.isClosed()) await app.settle({ code: false })
     if (unexpected().length > 0) throw new Error('The window had problems.')
@@ -153,7 +153,7 @@ const FORGOTTEN_WORK = /status of 404.*\/api\/operations\//
 const unexpectedProblems = ({ problems }: Run, expected: RegExp[] = []) =>
   [...new Set(problems)].filter((text) => ![FORGOTTEN_WORK, ...expected].some((known) => known.test(text)))
 
-async function openApp(setting: Setting, options: AppOptions, run: Run): Promise<App> {
+async function openApp(windowKind: WindowKind, options: AppOptions, run: Run): Promise<App> {
   const passed = options.fresh ? undefined : FIRST_RUN_PASSED
   const settings: Partial<SharedSettings> = { themeMode: 'system', ...passed?.settings, ...options.settings }
   // In a browser, settings that the host doesn't store exist only in web storage.
@@ -180,7 +180,9 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
     log: (text) => (run.hostLog = (run.hostLog + text).slice(-4000)),
   }
   const desktop =
-    setting === 'desktop' ? await openDesktop({ ...setup, chromiumPath: await ensureBrowser() }) : undefined
+    windowKind === 'desktop'
+      ? await openDesktop({ ...setup, chromiumPath: await ensureBrowser() })
+      : undefined
   let host: Host = desktop ?? (await runHost(setup))
   run.endings.push(() => host.close())
   const client: TestClient = await pairClient(host)
@@ -194,10 +196,10 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
   } as const
   async function adopt(
     context: BrowserContext,
-    kind: Setting,
+    kind: WindowKind,
     { origin = host.address, page = context.pages()[0] }: { origin?: string; page?: Page | undefined } = {},
   ) {
-    context.setDefaultTimeout(patienceMs())
+    context.setDefaultTimeout(stepTimeoutMs())
     context.setDefaultNavigationTimeout(SLOWEST_START_MS)
     await watchProblems(context, (problem) => run.problems.push(problem))
     // tsx adds calls to this helper to the functions that it compiles, even to those that run in a page.
@@ -276,7 +278,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
 
   const window = desktop
     ? await adopt(desktop.context, 'desktop', { page: desktop.page })
-    : await openAnother(setting === 'desktop' ? 'browser' : setting)
+    : await openAnother(windowKind === 'desktop' ? 'browser' : windowKind)
   if (desktop) await window.reload()
   return {
     ...window,

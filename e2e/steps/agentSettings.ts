@@ -16,8 +16,8 @@ export const agentCard = ({ page }: AppWindow, name: string) =>
   page.getByRole('listitem', { name, exact: true })
 
 export async function openAgentRegistry(app: AppWindow): Promise<void> {
-  const { page, press, setting } = app
-  if (setting === 'phone') {
+  const { page, press, windowKind } = app
+  if (windowKind === 'phone') {
     await page.keyboard.press('Control+,')
     await press(page.getByRole('button', { name: /^Desktop/ }))
   } else await openAgentsOverview(app)

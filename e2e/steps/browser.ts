@@ -8,8 +8,8 @@ export const tab = (page: Page, title: string) =>
 export const shownPage = (page: Page) =>
   page.locator('canvas[data-tab-id][aria-busy=false], [role=application] img').filter({ visible: true })
 
-export async function openBrowser({ page, press, setting }: AppWindow): Promise<void> {
-  if (setting === 'phone') {
+export async function openBrowser({ page, press, windowKind }: AppWindow): Promise<void> {
+  if (windowKind === 'phone') {
     await press(page.getByRole('button', { name: 'More', exact: true }))
     await press(page.getByRole('button', { name: 'Browser', exact: true }))
   } else await press(page.getByRole('button', { name: 'Show browser' }))

@@ -33,9 +33,9 @@ export async function installForgeWithWorkflows(place: Place) {
 
 /** Opens the CI runs of a project from the list of threads, through the menu of one of its threads. */
 export async function openCiRuns(app: App): Promise<void> {
-  const { page, press, setting } = app
+  const { page, press, windowKind } = app
   const item = (name: string) =>
-    setting === 'phone'
+    windowKind === 'phone'
       ? page.getByRole('button', { name, exact: true }).last()
       : page.getByRole('menuitem', { name })
   await app.openContextMenu(page.getByText('Explain the cart').first())

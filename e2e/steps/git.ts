@@ -5,7 +5,7 @@ import { hoverUntil } from './hoverUntil.ts'
 /** Opens the review of a thread's folder. It appears beside the thread, or as a page on a phone. */
 export async function openReview(app: App, thread = app.world.threads.finished): Promise<void> {
   await app.openThread(thread)
-  if (app.setting === 'phone')
+  if (app.windowKind === 'phone')
     await app.press(app.page.getByRole('button', { name: /^Review changes(?! of)/ }))
   else await openThreadTool(app, 'Changes')
   await app.page.locator('.quorvane-git-review-panel').waitFor()

@@ -15,9 +15,9 @@ export function workedFor(days: number, promptsPerDay = 12): (place: Pick<Place,
   }
 }
 
-export async function openProfile({ page, press, setting }: AppWindow): Promise<void> {
+export async function openProfile({ page, press, windowKind }: AppWindow): Promise<void> {
   await page.keyboard.press('Control+,')
-  if (setting === 'phone') {
+  if (windowKind === 'phone') {
     await press(page.getByText('Settings of the paired machine'))
     await press(page.getByText('Your activity'))
   } else await press(page.getByRole('button', { name: 'Profile' }).first())

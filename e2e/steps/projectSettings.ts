@@ -6,9 +6,9 @@ import type { Place } from '../world/place.ts'
 import { projectPath } from '../world/repositories.ts'
 
 export async function openProjectSettings(app: AppWindow, project: string): Promise<void> {
-  const { page, press, setting } = app
+  const { page, press, windowKind } = app
   await press(
-    page.getByRole('button', { name: setting === 'phone' ? 'Filter' : 'All projects', exact: true }),
+    page.getByRole('button', { name: windowKind === 'phone' ? 'Filter' : 'All projects', exact: true }),
   )
   await press(page.getByRole('button', { name: `Options of ${project}` }))
   await press(page.getByText('Project settings', { exact: true }))
@@ -24,12 +24,12 @@ export async function goToProjectSection({ page, press }: AppWindow, name: strin
 }
 
 export async function chooseOption(
-  { page, press, setting }: AppWindow,
+  { page, press, windowKind }: AppWindow,
   select: string,
   option: string,
 ): Promise<void> {
   await press(page.getByRole('button', { name: new RegExp(select) }))
-  const list = page.getByRole(setting === 'phone' ? 'dialog' : 'listbox').last()
+  const list = page.getByRole(windowKind === 'phone' ? 'dialog' : 'listbox').last()
   await press(list.getByText(option, { exact: true }))
   await list.waitFor({ state: 'detached' })
 }

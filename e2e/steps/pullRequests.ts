@@ -1,8 +1,8 @@
 import type { App } from '../harness/withApp.ts'
 import { openReview } from './git.ts'
 
-export async function openPullRequests({ page, press, setting }: App): Promise<void> {
-  if (setting === 'phone') await press(page.getByRole('button', { name: 'More', exact: true }))
+export async function openPullRequests({ page, press, windowKind }: App): Promise<void> {
+  if (windowKind === 'phone') await press(page.getByRole('button', { name: 'More', exact: true }))
   await press(page.getByRole('button', { name: 'Pull requests', exact: true }))
   await page.getByRole('button', { name: /^Created by you/ }).waitFor()
 }

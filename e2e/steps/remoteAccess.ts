@@ -40,8 +40,8 @@ export async function scanPairingCode({ page }: Pick<App, 'page'>): Promise<stri
 
 /** Opens the list of paired hosts. It is in the settings, or on a phone in the menu of the home page. */
 export async function openHosts(app: AppWindow): Promise<void> {
-  const { page, press, setting } = app
-  if (setting !== 'phone') return openSettingsPage(app, 'Hosts')
+  const { page, press, windowKind } = app
+  if (windowKind !== 'phone') return openSettingsPage(app, 'Hosts')
   await press(page.getByRole('button', { name: 'More', exact: true }))
   await press(page.getByRole('dialog').getByRole('button', { name: 'Hosts' }))
   await page.getByRole('button', { name: 'Pair a host' }).waitFor()

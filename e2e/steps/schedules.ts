@@ -34,26 +34,26 @@ export async function addSchedule(
   return id
 }
 
-export async function openSchedules({ page, press, setting }: App): Promise<void> {
-  if (setting === 'phone') await press(page.getByRole('button', { name: 'More', exact: true }))
+export async function openSchedules({ page, press, windowKind }: App): Promise<void> {
+  if (windowKind === 'phone') await press(page.getByRole('button', { name: 'More', exact: true }))
   await press(page.getByRole('button', { name: 'Schedules', exact: true }))
   await page.getByRole('tab', { name: /^Results/ }).waitFor()
 }
 
-export async function openNewSchedule({ page, press, setting }: App): Promise<Locator> {
+export async function openNewSchedule({ page, press, windowKind }: App): Promise<Locator> {
   const button = page.getByRole('button', { name: 'New schedule' })
   await press(button)
-  if (setting === 'phone') await press(page.getByText('Create manually'))
+  if (windowKind === 'phone') await press(page.getByText('Create manually'))
   return page.getByRole('dialog', { name: 'New schedule' }).filter({ hasText: 'Prompt' })
 }
 
 /** Chooses an option in one of the editor's selects. */
 export async function choose(
-  { page, press, setting }: App,
+  { page, press, windowKind }: App,
   field: string,
   option: string | RegExp,
 ): Promise<void> {
-  const isSheet = setting === 'phone'
+  const isSheet = windowKind === 'phone'
   const list = isSheet ? page.getByRole('dialog', { name: field, exact: true }) : page.getByRole('listbox')
   await press(page.getByRole('button', { name: new RegExp(isSheet ? `^${field} ` : ` ${field}$`) }))
   await press(list.getByRole(isSheet ? 'button' : 'option', { name: option, exact: true }))

@@ -21,10 +21,10 @@ export async function goToSetting(app: AppWindow, title: string, anchor: string)
 }
 
 export async function chooseSetting(app: AppWindow, anchor: string, option: string): Promise<void> {
-  const { page, press, setting } = app
+  const { page, press, windowKind } = app
   await press(settingRow(app, anchor).getByRole('button').first())
   await press(
-    setting === 'phone'
+    windowKind === 'phone'
       ? page.getByRole('dialog').getByText(option, { exact: true })
       : page.getByRole('option', { name: option, exact: true }),
   )

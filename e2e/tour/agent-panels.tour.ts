@@ -1,8 +1,8 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { installAs, openAddProfile } from '../steps/agentPanels.ts'
 import { openAgentPage } from '../steps/agentSettings.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   'add-profile': {
     prepare: (place) => installAs(place, 'codex-acp'),
     async reach(app) {

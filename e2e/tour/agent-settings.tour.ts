@@ -1,9 +1,9 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { agentCard, openAgentPage, openAgentRegistry, openAgentsOverview } from '../steps/agentSettings.ts'
 import { startAgentRegistry } from '../world/agentRegistry.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   overview: {
     async prepare(place) {
       await startAgentRegistry(place)

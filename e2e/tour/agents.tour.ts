@@ -1,4 +1,4 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
 import { picker } from '../steps/picker.ts'
 
@@ -11,7 +11,7 @@ async function openControl(
   await press(picker(page, name))
 }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   'model-menu': {
     async reach(app) {
       await openControl(app, 'Model')

@@ -1,7 +1,7 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 
 /** A stop that shows the practice agent's answer to a prompt, as soon as it contains `shown`. */
-function answerTo(prompt: string, shown: string): Stops[string] {
+function answerTo(prompt: string, shown: string): TourStops[string] {
   return {
     seed: (world) => world.addThread({ title: 'An answer', prompt, trusted: true }),
     async reach({ page, openThread }) {
@@ -13,7 +13,7 @@ function answerTo(prompt: string, shown: string): Stops[string] {
 
 const images = answerTo('images', '[data-quorvane-image-card] img')
 
-export const stops: Stops = {
+export const stops: TourStops = {
   markdown: answerTo('markdown', '[data-highlighted=true]:has-text("function")'),
   math: answerTo('math', '.katex-display'),
   'native-visual': answerTo('visual', '[data-native-node]'),

@@ -1,6 +1,6 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   'crash-screen': {
     alone: true,
     expectedErrors: [/The oven is on fire/],

@@ -1,4 +1,4 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
 import { openBrowser, openPasswords, savePassword, shownPage, visit } from '../steps/browser.ts'
 import { openDevices, takeDevice } from '../steps/devices.ts'
@@ -14,7 +14,7 @@ async function openShop(app: App): Promise<void> {
   site.close()
 }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   page: { on: ['desktop', 'phone'], reach: openShop },
   device: {
     on: ['desktop'],
@@ -78,7 +78,7 @@ export const stops: Stops = {
     async reach(app) {
       const { page, press, openThread } = app
       await openThread({ title: 'Look over the shop' })
-      if (app.setting === 'desktop') {
+      if (app.windowKind === 'desktop') {
         await openBrowser(app)
         await page.locator('[data-xv-group]').waitFor()
         await shownPage(page).waitFor()

@@ -1,10 +1,10 @@
 import { hasGh } from '../../host/testing/forge/startForge.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { installForgeWithWorkflows, openCiRuns } from '../steps/ciRuns.ts'
 
 const prepare = installForgeWithWorkflows
 
-export const stops: Stops = hasGh
+export const stops: TourStops = hasGh
   ? {
       runs: {
         prepare,

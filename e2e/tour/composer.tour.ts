@@ -1,4 +1,4 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
 
 async function type({ page, world, openThread, enterComposer }: App, text: string): Promise<void> {
@@ -7,7 +7,7 @@ async function type({ page, world, openThread, enterComposer }: App, text: strin
   await page.keyboard.type(text)
 }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   'chips-and-mentions': {
     async reach(app) {
       const { page, press } = app

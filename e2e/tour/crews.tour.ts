@@ -1,4 +1,4 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
 import { BAKERS, pick, withBakers } from '../steps/crews.ts'
 import { picker } from '../steps/picker.ts'
@@ -10,7 +10,7 @@ async function openDraft(app: App): Promise<void> {
   await app.enterComposer()
 }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   'model-menu': {
     settings,
     async reach(app) {
@@ -39,10 +39,10 @@ export const stops: Stops = {
         prompt: 'delegate @Builder slow 600',
         until: 'working',
       }),
-    async reach({ page, press, openThread, setting }) {
+    async reach({ page, press, openThread, windowKind }) {
       await openThread({ title: 'Rye' })
       await page.getByRole('button', { name: /^Open crew.*slow 600/s }).waitFor()
-      if (setting === 'phone') return
+      if (windowKind === 'phone') return
       await press(page.locator('[data-compose-dock]').getByRole('button', { name: /agents/i }))
       await page.locator('[data-crew-role-runs=builder]').waitFor()
     },

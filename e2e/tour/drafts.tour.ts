@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
 import { installSeveralAgents, installStandInAgent } from '../world/standInAgent.ts'
 import { picker } from '../steps/picker.ts'
@@ -13,7 +13,7 @@ const opening =
     await page.getByRole('dialog').getByText(shown).first().waitFor()
   }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   empty: {
     async reach({ page, openDraft }) {
       await openDraft('bakery')

@@ -1,13 +1,13 @@
 import type { App } from '../harness/withApp.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { openThreadTool } from '../steps/files.ts'
 import { pairWithHost } from '../steps/hosts.ts'
 import { openSettingsPage } from '../steps/remoteAccess.ts'
 import { threadRow } from '../steps/sidebar.ts'
 
 async function openPorts(app: App): Promise<void> {
-  const { page, press, setting } = app
-  if (setting === 'phone') {
+  const { page, press, windowKind } = app
+  if (windowKind === 'phone') {
     await press(page.getByRole('button', { name: 'More' }).first())
     await press(page.getByRole('button', { name: 'Ports' }))
   } else {
@@ -17,12 +17,12 @@ async function openPorts(app: App): Promise<void> {
   }
 }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   ports: {
     async reach(app) {
       await openPorts(app)
       const text =
-        app.setting === 'desktop' ? 'Programs on this machine that take connections.' : 'Found on the host'
+        app.windowKind === 'desktop' ? 'Programs on this machine that take connections.' : 'Found on the host'
       await app.page.getByText(text).waitFor()
     },
   },

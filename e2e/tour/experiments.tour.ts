@@ -1,4 +1,4 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import {
   addDecidedExperiment,
   button,
@@ -9,7 +9,7 @@ import {
 } from '../steps/experiments.ts'
 import { hoverUntil } from '../steps/hoverUntil.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   draft: { on: ['desktop'], reach: composeExperiment },
   verdict: {
     on: ['desktop'],

@@ -1,5 +1,5 @@
 import type { AppWindow } from '../harness/appWindow.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { BAKERS } from '../steps/crews.ts'
 import {
   addCatalogSource,
@@ -43,7 +43,7 @@ async function reviewOven(app: AppWindow): Promise<void> {
   await press(page.getByRole('button', { name: 'Review oven' }))
 }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   skills: {
     prepare: prepareSkills,
     async reach(app) {

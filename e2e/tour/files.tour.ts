@@ -1,18 +1,18 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import encodeQr from 'qr'
-import type { Setting } from '../harness/appWindow.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { WindowKind } from '../harness/appWindow.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { editorText, openFromTree, openThreadTool } from '../steps/files.ts'
 import { openReview } from '../steps/git.ts'
 import { scripted } from '../world/world.ts'
 
-const WIDE: Setting[] = ['browser', 'desktop']
+const WIDE: WindowKind[] = ['browser', 'desktop']
 
-export const stops: Stops = {
+export const stops: TourStops = {
   editor: {
     async reach(app) {
-      if (app.setting === 'phone') {
+      if (app.windowKind === 'phone') {
         await openReview(app)
         await app.press(app.page.getByRole('tab', { name: 'Files' }))
       } else {
@@ -55,7 +55,7 @@ export const stops: Stops = {
     async reach(app) {
       const { page } = app
       await app.openThread(app.world.threads.finished)
-      if (app.setting === 'phone') {
+      if (app.windowKind === 'phone') {
         await app.press(page.getByRole('button', { name: 'Thread actions' }))
         await app.press(page.getByRole('button', { name: 'Notes' }))
         await page.getByRole('dialog').waitFor({ state: 'detached' })

@@ -1,7 +1,7 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { installClaudeAlone, installSeveralAgents } from '../world/standInAgent.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   welcome: {
     on: ['desktop'],
     fresh: true,

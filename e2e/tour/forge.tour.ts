@@ -1,21 +1,21 @@
 import { hasGh } from '../../host/testing/forge/startForge.ts'
-import type { Setting } from '../harness/appWindow.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { WindowKind } from '../harness/appWindow.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { openPullRequest, openPullRequests, openPushedWorktree, showTab } from '../steps/pullRequests.ts'
 import { forgeOf, installForge } from '../world/forge.ts'
 
 const prepare = installForge
-const WIDE: Setting[] = ['browser', 'desktop']
-const SMALL: Setting[] = ['browser', 'phone']
+const WIDE: WindowKind[] = ['browser', 'desktop']
+const SMALL: WindowKind[] = ['browser', 'phone']
 
-const all: Stops = {
+const all: TourStops = {
   list: { prepare, reach: openPullRequests },
   'no-sign-in': {
     on: SMALL,
     prepare: async (place) => (await installForge(place)).signOut(),
     expectedErrors: [/422/],
-    async reach({ page, press, setting }) {
-      if (setting === 'phone') await press(page.getByRole('button', { name: 'More', exact: true }))
+    async reach({ page, press, windowKind }) {
+      if (windowKind === 'phone') await press(page.getByRole('button', { name: 'More', exact: true }))
       await press(page.getByRole('button', { name: 'Pull requests', exact: true }))
       await page
         .getByText(/Run gh auth login/)
@@ -40,7 +40,7 @@ const all: Stops = {
       const { page, press } = app
       await openPullRequest(app)
       await press(page.getByRole('button', { name: 'Merge', exact: true }))
-      if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
+      if (app.windowKind !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
       await page.getByText('Merge anyway').waitFor()
     },
   },

@@ -1,13 +1,13 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Setting } from '../harness/appWindow.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { WindowKind } from '../harness/appWindow.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { applyPatchInVain, fileRow, mergeWithConflict, openFullReview, openReview } from '../steps/git.ts'
 import { hoverUntil } from '../steps/hoverUntil.ts'
 
-const WIDE: Setting[] = ['browser', 'desktop']
+const WIDE: WindowKind[] = ['browser', 'desktop']
 
-export const stops: Stops = {
+export const stops: TourStops = {
   changes: {
     async reach(app) {
       await openReview(app)

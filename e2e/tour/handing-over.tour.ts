@@ -1,4 +1,4 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { threadRow } from '../steps/sidebar.ts'
 import type { Place } from '../world/place.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
@@ -13,7 +13,7 @@ const prompt = scripted('Look into the ovens', {
 const prepare = (place: Place) =>
   installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' })
 
-const continued = (button: string, shown: string | RegExp): Stops[string] => ({
+const continued = (button: string, shown: string | RegExp): TourStops[string] => ({
   on: ['browser', 'desktop'],
   prepare,
   seed: (world) => world.addThread({ title: 'Rye', prompt: scripted('Rye?', { say: 'Rye it is.' }) }),
@@ -29,13 +29,13 @@ const continued = (button: string, shown: string | RegExp): Stops[string] => ({
   },
 })
 
-export const stops: Stops = {
+export const stops: TourStops = {
   'sub-agent': {
     seed: (world) => world.addThread({ title: 'Ovens', prompt, until: 'working', trusted: true }),
-    async reach({ page, press, openThread, setting }) {
+    async reach({ page, press, openThread, windowKind }) {
       await openThread({ title: 'Ovens' })
       const docked = page.getByRole('region', { name: 'Sub-agents' }).getByRole('listitem')
-      await press(setting === 'phone' ? page.getByRole('button', { name: /^Open sub-agent/ }) : docked)
+      await press(windowKind === 'phone' ? page.getByRole('button', { name: /^Open sub-agent/ }) : docked)
       await page.getByText('Two ovens are cold.', { exact: true }).waitFor()
     },
     settings: { threadDocksPlacement: 'composer' },

@@ -1,7 +1,7 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { letDevicesIn, openHosts } from '../steps/remoteAccess.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   hosts: {
     on: ['browser', 'phone'],
     reach: (app) => openHosts(app),

@@ -1,12 +1,12 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { addMcpServer, DOUGH, EVERYTHING, mcpServer, openMcpServers, program } from '../steps/mcpServers.ts'
 import { scripted } from '../world/world.ts'
 
 const LONG_ADDRESS = 'https://a-service-with-a-rather-long-name.example.com/organisations/bakery/mcp'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   empty: {
     async reach(app) {
       await openMcpServers(app)
@@ -31,7 +31,7 @@ export const stops: Stops = {
       const { press } = app
       await openMcpServers(app)
       for (const name of ['everything', 'gone'])
-        if (app.setting !== 'desktop')
+        if (app.windowKind !== 'desktop')
           await press(mcpServer(app, name).getByRole('button', { name: `Check ${name}` }))
       await mcpServer(app, 'everything').getByText('Connected').waitFor()
       await mcpServer(app, 'gone').getByText("The server's command couldn't be started.").waitFor()
@@ -43,7 +43,7 @@ export const stops: Stops = {
       const { press } = app
       await openMcpServers(app)
       const row = mcpServer(app, 'everything')
-      if (app.setting !== 'desktop') await press(row.getByRole('button', { name: 'Check everything' }))
+      if (app.windowKind !== 'desktop') await press(row.getByRole('button', { name: 'Check everything' }))
       await press(row.getByRole('button', { name: '13 tools' }))
       await app.page.getByRole('switch', { name: 'echo' }).waitFor()
     },

@@ -1,12 +1,12 @@
 import type { App } from '../harness/withApp.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 
 async function search({ page }: App, query: string) {
   await page.keyboard.press('Control+K')
   await page.getByRole('combobox', { name: 'Search' }).fill(query)
 }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   opened: {
     async reach(app) {
       await app.openThread(app.world.threads.inWorktree)

@@ -1,11 +1,11 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { openProfile, showCosts, workedFor } from '../steps/profile.ts'
 
 const nothingYet = workedFor(0)
 const firstDay = workedFor(1)
 const years = workedFor(3 * 365)
 
-export const stops: Stops = {
+export const stops: TourStops = {
   'no-data': {
     prepare: nothingYet,
     reach: openProfile,

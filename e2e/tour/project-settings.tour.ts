@@ -1,8 +1,8 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { giveAgentAPast, goToProjectSection, openProjectSettings } from '../steps/projectSettings.ts'
 import { goToSetting, settingRow } from '../steps/settings.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   icon: {
     async reach(app) {
       await openProjectSettings(app, 'bakery')

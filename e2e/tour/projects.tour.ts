@@ -1,7 +1,7 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { chooseToAddProject, installSignedInGh } from '../steps/projects.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   'new-project': {
     on: ['desktop'],
     async reach(app) {

@@ -1,10 +1,10 @@
 import { hasGh } from '../../host/testing/forge/startForge.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { openPullRequest, showTab } from '../steps/pullRequests.ts'
 import { commentOnLine, installForgeWithGuide, shownFile } from '../steps/reviews.ts'
 import { installForge } from '../world/forge.ts'
 
-export const stops: Stops = hasGh
+export const stops: TourStops = hasGh
   ? {
       changes: {
         prepare: installForge,

@@ -1,5 +1,5 @@
 import { normalizeScheduleAutomation } from '../../renderer/contracts/records/automation/schedule.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { addSchedule, choose, openNewSchedule, openSchedules } from '../steps/schedules.ts'
 import { scripted, type World } from '../world/world.ts'
 
@@ -22,7 +22,7 @@ async function seed(world: World): Promise<void> {
   await addSchedule(world, { name: 'Tidy old branches', enabled: false })
 }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   list: {
     seed,
     async reach(app) {

@@ -1,11 +1,11 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { goToSetting, settingRow } from '../steps/settings.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   opened: {
-    async reach({ page, setting }) {
+    async reach({ page, windowKind }) {
       await page.keyboard.press('Control+,')
-      await page.getByRole('heading', { name: setting === 'phone' ? 'This device' : 'General' }).waitFor()
+      await page.getByRole('heading', { name: windowKind === 'phone' ? 'This device' : 'General' }).waitFor()
     },
   },
   'sidebar-shortcuts': {

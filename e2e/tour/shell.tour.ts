@@ -1,7 +1,7 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { dropOn, holdOver, paneOf, sidebarRow } from '../steps/panes.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   panes: {
     alone: true,
     on: ['browser', 'desktop'],

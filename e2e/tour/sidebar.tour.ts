@@ -1,12 +1,12 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { chooseListView, threadRow } from '../steps/sidebar.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   'flat-list': {
     live: true,
     async reach(app) {
       const row = threadRow(app, app.world.threads.inWorktree)
-      await (app.setting === 'phone' ? row.waitFor() : row.hover())
+      await (app.windowKind === 'phone' ? row.waitFor() : row.hover())
     },
   },
   'grouped-with-menu': {

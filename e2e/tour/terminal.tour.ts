@@ -1,7 +1,7 @@
 import { openTerminal, watchTerminalScreen } from '../harness/openTerminal.ts'
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   split: {
     on: ['browser', 'desktop'],
     async reach(app) {

@@ -1,9 +1,9 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { installCodexWithGoal } from '../world/addGoal.ts'
 import { addWorkflow } from '../world/addWorkflow.ts'
 import { scripted } from '../world/world.ts'
 
-type Stop = Stops[string]
+type Stop = TourStops[string]
 
 /** A stop that shows a thread whose agent waits for the user. */
 const asking = (prompt: string, until: 'needs_approval' | 'needs_reply', shown: string | RegExp): Stop => ({
@@ -28,7 +28,7 @@ const askingAgain = {
   },
 }
 
-export const stops: Stops = {
+export const stops: TourStops = {
   retrying: {
     on: ['browser'],
     seed: (world) =>
@@ -103,9 +103,9 @@ export const stops: Stops = {
       const thread = await world.addThread({ title: 'Much at once', prompt: 'background', trusted: true })
       for (const prompt of ['context 78', 'warning']) await world.prompt(thread, prompt)
     },
-    async reach({ page, press, setting, openThread }) {
+    async reach({ page, press, windowKind, openThread }) {
       await openThread({ title: 'Much at once' })
-      if (setting === 'phone') await press(page.getByRole('button', { name: 'Background tasks' }))
+      if (windowKind === 'phone') await press(page.getByRole('button', { name: 'Background tasks' }))
       else await press(page.getByRole('button', { name: 'Show context details' }))
       await press(
         page.getByRole('region', { name: 'Background tasks' }).getByRole('button', { expanded: false }),
@@ -116,9 +116,9 @@ export const stops: Stops = {
   steps: {
     settings: { threadDocksPlacement: 'composer' },
     seed: (world) => world.addThread({ title: 'Step by step', prompt: 'slow 600', until: 'working' }),
-    async reach({ page, press, setting, openThread }) {
+    async reach({ page, press, windowKind, openThread }) {
       await openThread({ title: 'Step by step' })
-      if (setting === 'phone') await press(page.getByRole('button', { name: /^Plan/ }))
+      if (windowKind === 'phone') await press(page.getByRole('button', { name: /^Plan/ }))
       await page.getByRole('region', { name: 'Plan' }).waitFor()
     },
   },
@@ -136,9 +136,9 @@ export const stops: Stops = {
         config: { model: 'one' },
         prompt: 'Go on with the window',
       }),
-    async reach({ page, press, setting, openThread }) {
+    async reach({ page, press, windowKind, openThread }) {
       await openThread({ title: 'Shop window' })
-      if (setting === 'phone') await press(page.getByRole('button', { name: /^Goal/ }))
+      if (windowKind === 'phone') await press(page.getByRole('button', { name: /^Goal/ }))
       await page.getByRole('button', { name: 'Resume the goal' }).waitFor()
     },
   },

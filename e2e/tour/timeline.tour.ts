@@ -1,7 +1,7 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { hoverUntil } from '../steps/hoverUntil.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   tools: {
     seed: (world) => world.addThread({ title: 'Every tool', prompt: 'tools', trusted: true }),
     async reach({ page, press, openThread }) {

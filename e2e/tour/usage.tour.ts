@@ -1,14 +1,14 @@
-import type { Stops } from '../harness/walkStop.ts'
+import type { TourStops } from '../harness/walkStop.ts'
 import { goToSetting } from '../steps/settings.ts'
 import { showAccountLimits } from '../steps/usage.ts'
 
-export const stops: Stops = {
+export const stops: TourStops = {
   panel: {
     on: ['browser', 'phone'],
     async reach(app) {
-      const { page, press, setting } = app
+      const { page, press, windowKind } = app
       await showAccountLimits(app)
-      if (setting === 'phone') {
+      if (windowKind === 'phone') {
         await press(page.getByRole('button', { name: 'More', exact: true }))
         await press(page.getByText('Usage', { exact: true }).last())
       } else {
