@@ -163,7 +163,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     const address = newBlankAddress(origin)
     // Let a page open the window. The DevTools protocol could only create one with tabs and an address bar.
     const script = `void open('${address}', '_blank', 'popup,noopener,width=${width},height=${height}')`
-    const [targetId] = await Promise.all([targets.expect(address), main.runAsUser(script)])
+    const [targetId] = await Promise.all([targets.expect(address), main.runWithUserActivation(script)])
     return targetId
   }
 

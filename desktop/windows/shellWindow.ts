@@ -131,7 +131,7 @@ export class ShellWindow {
   }
 
   /** Runs a script as if the user had just clicked. Otherwise, a page may not open dialogs and windows. */
-  async runAsUser(expression: string): Promise<void> {
+  async runWithUserActivation(expression: string): Promise<void> {
     await this.#send('Runtime.evaluate', { expression, userGesture: true })
   }
 

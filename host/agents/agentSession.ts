@@ -225,9 +225,9 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     turns: 0,
     hasFailed: false,
     failure: '',
-    sayLastWords() {
-      const words = state.lastWords
-      state.lastWords = undefined
+    passOnHeldRemark() {
+      const words = state.heldRemark
+      state.heldRemark = undefined
       if (words) listener.onUpdate(words)
     },
     // Agents report this only once per process.
@@ -240,12 +240,12 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
    * Handles remarks of the agent's program. Returns whether the update was one. If it may explain a failure,
    * it's kept until the end of the turn shows whether the turn has failed.
    */
-  function hearRemark(update: SessionUpdate, speaker: keyof typeof REMARKS): boolean {
+  function handleRemark(update: SessionUpdate, speaker: keyof typeof REMARKS): boolean {
     const remark = REMARKS[speaker](update)
     if (remark || (update.sessionUpdate !== 'usage_update' && update.sessionUpdate !== 'session_info_update'))
-      state.sayLastWords()
+      state.passOnHeldRemark()
     if (remark?.kind === 'retry') listener.onRetry?.(remark.message)
-    if (remark?.kind === 'failure') state.lastWords = update
+    if (remark?.kind === 'failure') state.heldRemark = update
     return remark !== undefined
   }
 
@@ -271,7 +271,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     }
     // The model, mode and title of a sub-agent aren't those of the thread.
     if (subSessionId) return listener.onUpdate(update, subSessionId)
-    if (definition.speaksAsModel && hearRemark(update, definition.speaksAsModel)) return
+    if (definition.speaksAsModel && handleRemark(update, definition.speaksAsModel)) return
     const trouble = troubleOfUpdate(update)
     if (trouble?.kind === 'retry') listener.onRetry?.(trouble.message)
     else if (trouble) state.hasFailed = trouble.kind === 'failure'
@@ -448,8 +448,8 @@ type SessionState = {
   hasFailed: boolean
   failure: string
   /** A remark that explains why the turn has failed. If it hasn't, the remark is an ordinary message. */
-  lastWords?: SessionUpdate | undefined
-  sayLastWords(): void
+  heldRemark?: SessionUpdate | undefined
+  passOnHeldRemark(): void
   /** Defined once the session is open. */
   stopWorkflows?: () => void
   signIn?: AgentSession['signIn']
@@ -681,15 +681,15 @@ function describeSession(
         const failure = recordsFailures && (await readFailureOfPi(id, since))
         if (failure) throw new Error(failure)
         // Only successful turns report their usage, so the kept remark is an ordinary message.
-        if (usage) state.sayLastWords()
-        const lastWords = valueAtPath(state.lastWords, ['content', 'text'])
-        if (typeof lastWords === 'string') throw new Error(lastWords.replace(/^Error: /, ''))
+        if (usage) state.passOnHeldRemark()
+        const heldRemark = valueAtPath(state.heldRemark, ['content', 'text'])
+        if (typeof heldRemark === 'string') throw new Error(heldRemark.replace(/^Error: /, ''))
         wasCutOff = false
         return stopReason
       } finally {
         state.turns -= 1
         state.hasFailed = false
-        state.lastWords = undefined
+        state.heldRemark = undefined
         // Wait until the agent has accepted or refused the last steering messages. One that came too late for
         // this turn is sent as the next message.
         if (!wasCutOff && unanswered.size > 0) {

@@ -8,7 +8,7 @@ import { createSshMachines } from './sshMachines.ts'
 
 const cuts = vi.hoisted((): (() => void)[] => [])
 const pauses = vi.hoisted((): number[] => [])
-let answersSoon = true
+let isResponsive = true
 vi.mock('node:timers/promises', () => ({
   setTimeout: (ms: number) => new Promise((resolve) => setImmediate(resolve, pauses.push(ms))),
 }))
@@ -32,7 +32,7 @@ vi.mock('./tunnel.ts', () => ({
       ended,
       close: cuts.at(-1),
       check: async () => {},
-      answersSoon: async () => answersSoon,
+      isResponsive: async () => isResponsive,
       get isOpen() {
         return isOpen
       },
@@ -46,7 +46,7 @@ const remoteHost = { port: 7, credential: 'c' }
 async function machine() {
   cuts.length = 0
   pauses.length = 0
-  answersSoon = true
+  isResponsive = true
   vi.mocked(startRemoteHost).mockReset().mockResolvedValueOnce(remoteHost)
   const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-ssh-'))
   const machines = createSshMachines({ dataDir, appVersion: '2.0.0' })
@@ -105,7 +105,7 @@ it('signs in anew only for a connection that is lost, and after a refusal only o
 it('takes a new tunnel where the old one is dead without knowing it', async () => {
   const { connect } = await machine()
   vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
-  answersSoon = false
+  isResponsive = false
   await connect()
   expect(cuts).toHaveLength(2)
 })

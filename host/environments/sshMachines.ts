@@ -77,7 +77,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
    */
   async function findStanding({ opening, last }: Machine): Promise<Opened | undefined> {
     if (opening || !last?.tunnel.isOpen) return undefined
-    return (await last.tunnel.answersSoon()) ? last : undefined
+    return (await last.tunnel.isResponsive()) ? last : undefined
   }
 
   function open(machine: Machine): Promise<Opened> {
@@ -113,7 +113,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     const host = await startRemoteHost(to, { signal: ending.signal })
     const isSameHost = before?.isOpen && before.remotePort === host.port
     // After a change of network, `ssh` takes half a minute to notice that its connection is dead.
-    if (isSameHost && (await before.answersSoon())) return (machine.last = { tunnel: before, host })
+    if (isSameHost && (await before.isResponsive())) return (machine.last = { tunnel: before, host })
     before?.close()
     const tunnel = await openTunnel(to, host.port, before?.localPort)
     if (!isKept(machine)) tunnel.close()

@@ -20,7 +20,7 @@ export type Tunnel = {
   /** Closes the tunnel if nothing listens at its other end: a restarted host has another port. */
   check(): Promise<void>
   /** Whether the host, which is known to run, answers through the tunnel within a short time. */
-  answersSoon(): Promise<boolean>
+  isResponsive(): Promise<boolean>
 }
 
 const OPEN_LIMIT_MS = 30_000
@@ -80,7 +80,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
       endGroup(child)
       await ended
     },
-    answersSoon: () => answers(localPort, SOON_MS),
+    isResponsive: () => answers(localPort, SOON_MS),
   }
   void ended.then(
     onWaking(async () => {

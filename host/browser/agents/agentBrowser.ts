@@ -60,7 +60,7 @@ export class AgentBrowser {
   }
 
   /** Whether the user has disabled this tool in the settings. */
-  isSwitchedOff(tool: string): boolean {
+  isDisabled(tool: string): boolean {
     return this.#host.settings.read().disabledBuiltInMcpTools.browser?.includes(tool) === true
   }
 
@@ -159,7 +159,7 @@ export class AgentBrowser {
   }
 
   /** Whether the user has clicked or typed in the page since the agent's last call. */
-  takeUse({ page }: UsedPage): boolean {
+  wasUsedSinceLastCall({ page }: UsedPage): boolean {
     const isUsed = this.#usedAt > 0 && page.usedAt() > this.#usedAt
     this.#usedAt = Date.now()
     return isUsed

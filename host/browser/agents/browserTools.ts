@@ -88,7 +88,7 @@ const onPage = <Shape extends z.ZodRawShape>(
     const used = await browser.use((input as { tab?: string }).tab)
     const before = questionOf(used)
     if (before) return before
-    const isUsers = browser.takeUse(used)
+    const isUsers = browser.wasUsedSinceLastCall(used)
     const ending = new AbortController()
     const signal = AbortSignal.any([ending.signal, gone, browser.closed])
     try {
@@ -108,7 +108,7 @@ const onPage = <Shape extends z.ZodRawShape>(
       }
     } finally {
       ending.abort()
-      browser.takeUse(used)
+      browser.wasUsedSinceLastCall(used)
     }
   })
 
@@ -704,7 +704,7 @@ const NO_STEPS = new Set(['api', 'perform'])
 
 const describeSteps = (browser: AgentBrowser) =>
   Object.entries(BROWSER_TOOLS)
-    .filter(([name]) => !NO_STEPS.has(name) && !browser.isSwitchedOff(name))
+    .filter(([name]) => !NO_STEPS.has(name) && !browser.isDisabled(name))
     .map(([name, { about, shape }]) => {
       const inputs = Object.entries(shape).map(([key, type]) =>
         (type as z.ZodType).safeParse(undefined).success ? `${key}?` : key,
@@ -722,7 +722,7 @@ async function performSteps(
   const page: string[] = []
   let picture: Buffer | undefined
   for (const [index, { tool: name, ...input }] of steps.entries()) {
-    const isStep = Object.hasOwn(BROWSER_TOOLS, name) && !NO_STEPS.has(name) && !browser.isSwitchedOff(name)
+    const isStep = Object.hasOwn(BROWSER_TOOLS, name) && !NO_STEPS.has(name) && !browser.isDisabled(name)
     const tool = isStep ? BROWSER_TOOLS[name] : undefined
     if (!tool) throw new Error(`Step ${index + 1}: there is no step "${name}". See api.`)
     try {
