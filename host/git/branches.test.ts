@@ -1246,7 +1246,12 @@ describe('worktrees', () => {
     })
     const reapplyStashCommit = conflicting.stashCommit
     expect(await call('gitFinishMerge', { worktreeLocation })).toMatchObject({ success: false })
-    expect(await call('gitAbortMerge', { worktreeLocation, reapplyStashCommit })).toEqual({
+    const abort = (headSha: string, command = 'merge') =>
+      call('gitAbortMerge', { worktreeLocation, reapplyStashCommit, asSeen: { command, headSha } })
+    const headSha = folder.git('rev-parse', 'HEAD').trim()
+    await expect(abort(folder.git('rev-parse', 'main').trim())).rejects.toMatchObject({ code: 'overtaken' })
+    await expect(abort(headSha, 'revert')).rejects.toMatchObject({ code: 'overtaken' })
+    expect(await abort(headSha)).toEqual({
       stashReapplied: true,
     })
     expect([folder.read('b'), folder.read('new')]).toEqual(['one\nlocal\n', 'local\n'])

@@ -275,10 +275,10 @@ export function createGitProcedures(
         return result
       }),
     ),
-    procedure('gitAbortMerge', ({ worktreeLocation, reapplyStashCommit }) =>
+    procedure('gitAbortMerge', ({ worktreeLocation, reapplyStashCommit, asSeen }) =>
       change(worktreeLocation, async (folder) => {
         const stash = (await heldStash(folder, reapplyStashCommit)) ?? (await findWaitingStash(folder))
-        const outcome = await abortMerge(folder, stash)
+        const outcome = await abortMerge(folder, stash, asSeen)
         if (stash !== undefined) waitingStashes.forget(folder)
         return outcome
       }),

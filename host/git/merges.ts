@@ -1,13 +1,14 @@
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { OnlyHere } from '../../renderer/contracts/records/git/onlyHere.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { discardFolder } from '../discardFolder.ts'
 import { isInside } from '../files/projectPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
 import { findRemoteBranch, hasBranch, runWithLocalOrRemoteBranch } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
@@ -36,6 +37,8 @@ import { listConflicts, stageResolvedConflicts, unfinishedCommand } from './unfi
 import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { listWorktrees } from './worktrees.ts'
 
+const OVERTAKEN =
+  'Somebody has gone on here since you pressed, so nothing was aborted. Look at it, then try again.'
 const CONFLICTS = 'The merge has conflicts. Resolve them, then commit.'
 
 type MergeToSource = {
@@ -237,10 +240,19 @@ const preserved = ({ stashPreserved, keptStash, leftInStash }: StashOutcome = {}
     ? { stashPreserved, ...(keptStash && { keptStash }), ...(leftInStash && { leftInStash }) }
     : {}
 
-export async function abortMerge(folder: string, stash: string | undefined): Promise<StashOutcome> {
+export async function abortMerge(
+  folder: string,
+  stash: string | undefined,
+  asSeen?: ProcedurePayload<'gitAbortMerge'>['asSeen'],
+): Promise<StashOutcome> {
   const command = await unfinishedCommand(folder)
   // Conflicts without an unfinished command mostly come from restoring a stash, which then still exists.
   const isPutBack = command === undefined && (await listConflicts(folder)).length > 0
+  if (asSeen && (command || isPutBack)) {
+    const headSha = (await git(folder, ['rev-parse', 'HEAD'])).trim()
+    if (command !== asSeen.command || headSha !== asSeen.headSha)
+      throw new HostError(409, 'overtaken', OVERTAKEN)
+  }
   const origin = isPutBack ? await findConflictingStash(folder) : undefined
   // If someone else has already aborted the merge, aborting again would discard what was staged since.
   if (command || isPutBack) await abortUnfinished(folder, command, origin)

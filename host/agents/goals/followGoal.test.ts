@@ -51,7 +51,12 @@ it('has taken a change once the agent keeps it, though the turn that it starts g
     goal = { ...goal!, objective: 'Bake more' }
     return endless
   })
-  await goals.change({ threadId: 't', action: 'edit', objective: 'Bake more' })
+  const goalItemId = 'goal-t-g0'
+  const late = goals.change({ threadId: 't', action: 'clear', goalItemId })
+  await expect(late).rejects.toMatchObject({ code: 'thread_goal_replaced' })
+  await goals.refresh()
+  const edit = { action: 'edit', objective: 'Bake more' } as const
+  await goals.change({ threadId: 't', ...edit, goalItemId: shown()!.id })
   expect(shown()?.payload.objective).toBe('Bake more')
   const refusing = follow(() => Promise.reject(new Error('Not now')))
   await expect(refusing.change({ threadId: 't', action: 'pause' })).rejects.toThrow('Not now')

@@ -48,12 +48,13 @@ const CHANGE_LIMIT_MS = 15_000
 
 export function followGoal({ threadId, read, shown, tell, record, isAtWork }: Options): FollowedGoal {
   let looking = Promise.resolve()
+  const itemIdOf = ({ goalId }: AgentGoal) => `goal-${threadId}-${goalId}`
 
   async function look(): Promise<void> {
     const goal = await read()
     const item = shown()
     const isOpen = item && item.payload.action !== 'cleared'
-    const itemId = goal && `goal-${threadId}-${goal.goalId}`
+    const itemId = goal && itemIdOf(goal)
     if (isOpen && item.id !== itemId) {
       const payload: RuntimePayload = { action: 'cleared' }
       record([{ type: 'item.completed', threadId, itemId: item.id, payload }])
@@ -82,9 +83,13 @@ export function followGoal({ threadId, read, shown, tell, record, isAtWork }: Op
       if (await isActive()) await tell({ action: 'pause' }).catch(() => undefined)
       await refresh()
     },
-    async change({ threadId: _own, ...wanted }) {
+    async change({ threadId: _own, goalItemId, ...wanted }) {
       const before = await read()
       if (!before) throw new HostError(409, 'thread_goal_none', 'This thread has no goal.')
+      if (goalItemId !== undefined && goalItemId !== itemIdOf(before)) {
+        const message = 'The agent has another goal by now, so nothing was changed.'
+        throw new HostError(409, 'thread_goal_replaced', message)
+      }
       let outcome: { error?: unknown } | undefined
       const done = tell(wanted.action === 'edit' ? { ...wanted, action: 'set' } : wanted).then(
         () => void (outcome = {}),

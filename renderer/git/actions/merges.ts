@@ -8,7 +8,7 @@ import { showGitError, showMergeFailure, withdrawMergeFailure } from '../gitErro
 import { mergeWorktreeToSource, pullFromSource } from '../gitSync.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { rereadCheckouts } from '../rereadGitStatus.ts'
-import type { ReviewTarget } from '../reviewTarget.ts'
+import { getTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { useStashDialogStore } from '../useStashDialogStore.ts'
 import { patchPanel, withActionPhase } from './runPanelAction.ts'
@@ -71,7 +71,8 @@ export function pullSourceBranch(target: ReviewTarget, knownSource?: string): Pr
   })
 }
 
-export function abortMerge(target: ReviewTarget): Promise<void> {
+/** `seen` is the state of the checkout when the user decided to abort. */
+export function abortMerge(target: ReviewTarget, seen = getTargetStatus(target)): Promise<void> {
   return withActionPhase(
     target,
     'aborting-merge',
@@ -81,6 +82,7 @@ export function abortMerge(target: ReviewTarget): Promise<void> {
         const outcome = await callHost('gitAbortMerge', {
           worktreeLocation: target.projectLocation,
           ...(pullStashCommit && { reapplyStashCommit: pullStashCommit }),
+          ...(seen?.headSha && { asSeen: { command: seen.unfinishedCommand, headSha: seen.headSha } }),
         })
         withdrawMergeFailure()
         reportStashOutcome(target, outcome)

@@ -6,7 +6,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import { abortMerge } from '../actions/merges.ts'
-import type { Review } from '../reviewTarget.ts'
+import { getTargetStatus, type Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { useConflictResolverLaunch } from './useConflictResolverLaunch.ts'
 
@@ -39,7 +39,8 @@ export function MergeConflictActions({ review, conflicts, outside, command }: Pr
   const label = command ? t(ABORT_LABELS[command]) : t('Undo')
   async function giveUp(): Promise<void> {
     const body = t('What was resolved so far is lost.')
-    if (await askToConfirm({ title: label, body, confirmLabel: label })) await abortMerge(review)
+    const seen = getTargetStatus(review)
+    if (await askToConfirm({ title: label, body, confirmLabel: label })) await abortMerge(review, seen)
   }
 
   return (

@@ -357,7 +357,12 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: operates('worktreeLocation', { timeout: 'long' }),
   },
   gitAbortMerge: {
-    payload: () => inWorktree.extend({ reapplyStashCommit: nonEmpty.optional() }),
+    payload: () =>
+      inWorktree.extend({
+        reapplyStashCommit: nonEmpty.optional(),
+        /** What was unfinished when the user pressed, and on which commit. The request may arrive much later. */
+        asSeen: z.object({ command: text.optional(), headSha: nonEmpty }).optional(),
+      }),
     result: stashOutcome,
     remote: operates('worktreeLocation'),
   },

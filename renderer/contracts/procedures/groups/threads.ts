@@ -78,12 +78,15 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   },
   /** With `turnId`, only this turn is stopped, and not one that has started since. */
   interruptThread: { payload: () => onThread.extend({ turnId: nonEmpty.optional() }), adapter: 'thread' },
+  /** With `goalItemId`, only this goal is changed, and not one that has replaced it since. */
   controlThreadGoal: {
-    payload: () =>
-      z.discriminatedUnion('action', [
-        onThread.extend({ action: z.literal('edit'), objective: textUnits(1, GOAL_OBJECTIVE_MAX_CHARS) }),
-        onThread.extend({ action: z.enum(['pause', 'resume', 'clear']) }),
-      ]),
+    payload: () => {
+      const onGoal = onThread.extend({ goalItemId: nonEmpty.optional() })
+      return z.discriminatedUnion('action', [
+        onGoal.extend({ action: z.literal('edit'), objective: textUnits(1, GOAL_OBJECTIVE_MAX_CHARS) }),
+        onGoal.extend({ action: z.enum(['pause', 'resume', 'clear']) }),
+      ])
+    },
     adapter: 'thread',
   },
   /** Closes shells as well. `unlessAtWork` and `asSeen` work as in the thread commands. */

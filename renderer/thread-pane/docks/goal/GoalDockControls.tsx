@@ -29,7 +29,7 @@ type Props = { threadId: string; state: ThreadGoalSummary; onDismiss?: (() => vo
 /** Only sends requests to the host. The goal changes when the host reports it. */
 export function GoalDockControls({
   threadId,
-  state: { objective, status, availableActions = [] },
+  state: { objective, status, availableActions = [], sourceItemId: goalItemId },
   onDismiss,
 }: Props) {
   const [pendingAction, setPendingAction] = useState<GoalAction>()
@@ -74,7 +74,9 @@ export function GoalDockControls({
           danger={action === 'clear'}
           isDisabled={pendingAction !== undefined}
           isPending={pendingAction === action}
-          onPress={() => (action === 'edit' ? setEdited(objective) : void run({ threadId, action }))}
+          onPress={() =>
+            action === 'edit' ? setEdited(objective) : void run({ threadId, goalItemId, action })
+          }
         >
           <Icon />
         </ThreadDockIconButton>
@@ -97,7 +99,7 @@ export function GoalDockControls({
             <Button
               isDisabled={!newObjective || newObjective === objective}
               isPending={pendingAction === 'edit'}
-              onPress={() => void run({ threadId, action: 'edit', objective: newObjective })}
+              onPress={() => void run({ threadId, goalItemId, action: 'edit', objective: newObjective })}
             >
               {t('Save')}
             </Button>
