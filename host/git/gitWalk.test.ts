@@ -177,7 +177,8 @@ function chooseRequest(folder: TestFolder, { below, chance, pick }: Random, id: 
   const listed = folder.git('status', '--porcelain', '-z', '--untracked-files=all', '--no-renames')
   const changed = listed.split('\0').flatMap((line) => line.slice(3) || [])
   const filePath = changed.length > 0 ? pick(changed) : 'a.txt'
-  const isFile = (path: string) => path === filePath
+  // A file may have been replaced by a folder, and Git can't stage both.
+  const isFile = (path: string) => path === filePath || filePath.startsWith(`${path}/`)
   const shown = changed.filter(() => chance(0.5))
   const branch = folder.git('branch', '--show-current').trim()
   const preserveLocalChanges = chance(0.7)
