@@ -756,7 +756,7 @@ describe('worktrees', () => {
     const worktree = testFolder(path)
     expect(path).toBe(join(worktreeRoot, 'feat-one'))
     expect(changesTransferred).toBe(true)
-    expect(worktree.git('status', '--porcelain')).toBe(' M a\n?? new\n')
+    expect(worktree.git('status', '--porcelain')).toBe(` M a\n${keepChangesInSource ? '??' : ' A'} new\n`)
     expect([
       worktree.read('.env.local'),
       worktree.read('packages/x/.env'),

@@ -234,6 +234,8 @@ const idOf = (data: Buffer | string) =>
     .update(data)
     .digest('hex')
 
+const EMPTY = idOf('')
+
 /** Only compare contents, since a rebase creates new commits. */
 const ONLY_TEXTS = ['--filter=object:type=blob', '--filter-provided-objects']
 
@@ -254,7 +256,9 @@ function look(folder: TestFolder): State {
   const index: Files = new Map()
   for (const entry of folder.git('ls-files', '--stage', '-z').split('\0')) {
     const [, mode, id, side, path] = /^(\d+) (\w+) (\d)\t(.+)$/s.exec(entry) ?? []
-    if (path !== undefined && side === '0') index.set(path, `${mode} ${id}`)
+    // Announced files have an empty entry. Its type says nothing, and nobody misses it once the file is gone.
+    const isVoid = id === EMPTY && !files.has(path ?? '')
+    if (path !== undefined && side === '0' && !isVoid) index.set(path, `${id === EMPTY ? '' : mode} ${id}`)
   }
   // Safety copies count as kept. Checkpoints of threads don't, since users couldn't
   // search them for a lost file.
@@ -280,6 +284,7 @@ function compare(
       ...stored,
     ]),
   )
+  present.add(EMPTY)
   const faults: string[] = []
   for (const [path, entry] of before.files)
     if (!present.has(idIn(entry))) faults.push(`The text of ${path} is gone.`)

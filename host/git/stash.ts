@@ -4,6 +4,7 @@ import { decodeLines } from '../files/textEncoding.ts'
 import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import { ANY_LINE_ENDS } from './addNewFiles.ts'
+import { FROM_INPUT } from './changes.ts'
 import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
@@ -69,7 +70,8 @@ export async function stashChanges(folder: string, message: string): Promise<str
   if (!changes) return undefined
   const { base, staged, tree } = changes
   const subject = `On ${(await currentBranch(root)) || '(no branch)'}: ${message}`
-  const ofIndex = ['commit-tree', staged, '-p', base, '-m', `index on ${subject.slice(3)}`]
+  const announced = await listAnnounced(root)
+  const ofIndex = ['commit-tree', staged, '-p', base, '-m', `index on ${subject.slice(3)}`, ...announced]
   const index = (await git(root, ofIndex, { env: OWN_IDENTITY })).trim()
   const stash = await commitStash(root, { tree, base, staged: index, message: subject })
   await storeStash(root, subject, stash)
@@ -82,10 +84,31 @@ export async function stashChanges(folder: string, message: string): Promise<str
     await requireGone(root, base, tree)
   } catch (error) {
     if (!(await giveBack(root, changes))) throw new HostError(409, 'stash_preserved', stillInStash(stash))
+    await announceAgain(root, stash)
     await dropStash(root, stash)
     throw refusal(error)
   }
   return stash
+}
+
+/**
+ * Returns the files that were announced with `git add --intent-to-add`, as an argument for the message of the
+ * index's commit: Git's trees can't contain them. The names are encoded, since they may contain any bytes.
+ */
+async function listAnnounced(root: string): Promise<string[]> {
+  const { output } = await runGit(root, ['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z'])
+  return output.length === 0 ? [] : ['-m', output.toString('base64')]
+}
+
+/** Announces the stash's files again, as far as they are in the folder. Without this, they would be untracked. */
+async function announceAgain(folder: string, stash: string): Promise<void> {
+  const names = (await runGit(folder, ['log', '-1', '--format=%b', `${stash}^2`])).output.toString()
+  if (!names.trim()) return
+  const { root } = await requireRepository(folder)
+  const paths = Buffer.from(names, 'base64').toString().split('\0').filter(Boolean)
+  const untracked = await runGit(root, [LITERAL, 'ls-files', '--others', '-z', '--', ...paths])
+  const args = [LITERAL, 'add', '--intent-to-add', '--force', ...FROM_INPUT]
+  if (untracked.output.length > 0) await runGit(root, args, { input: untracked.output })
 }
 
 /**
@@ -195,13 +218,17 @@ async function giveBack(root: string, { base, staged, tree }: Recorded): Promise
 }
 
 /** Restores stashed changes and drops the stash. If some changes can't be restored, the stash is kept. */
-export function unstashChanges(folder: string, stash: string): Promise<StashOutcome> {
-  return applyAndDrop(folder, stash).catch((error: unknown) => {
+export async function unstashChanges(folder: string, stash: string): Promise<StashOutcome> {
+  try {
+    const outcome = await applyAndDrop(folder, stash)
+    await announceAgain(folder, stash)
+    return outcome
+  } catch (error) {
     // The pulled files may need a program that isn't allowed yet. Once the user allows it, the client repeats
     // the pull, but wouldn't know about the stash.
     if (error instanceof HostError && error.code === PROGRAMS_HELD) return keptIn(stash)
     throw error
-  })
+  }
 }
 
 export const keptIn = (stash: string): StashOutcome => ({ stashPreserved: true, keptStash: stash })
@@ -280,8 +307,7 @@ async function putOthersBack(folder: string, stash: string): Promise<string[] | 
 const mixTrees = (folder: string, from: string, other: string, paths: readonly string[]) =>
   withPrivateIndex(folder, async (env) => {
     await git(folder, ['read-tree', from], { env })
-    const named = ['--pathspec-from-file=-', '--pathspec-file-nul']
-    await git(folder, ['reset', '--quiet', ...named, other], { env, input: paths.join('\0') })
+    await git(folder, ['reset', '--quiet', ...FROM_INPUT, other], { env, input: paths.join('\0') })
     return (await git(folder, ['write-tree'], { env })).trim()
   })
 
@@ -308,9 +334,10 @@ export async function limitStashToFolder(folder: string, stash: string, part: st
     (await git(folder, ['diff-tree', '-r', '--name-only', base, commit, '--', ...others])) !== ''
   if (!(await hasOthers(stash)) && !(await hasOthers(staged))) return stash
   const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
+  const announced = (await git(folder, ['log', '-1', '--format=%b', staged])).trim()
   const take = async (paths: readonly string[]) => {
     const index = await mixTrees(folder, base, staged, paths)
-    const ofIndex = ['commit-tree', index, '-p', base, '-m', message]
+    const ofIndex = ['commit-tree', index, '-p', base, '-m', message, '-m', announced]
     const tree = await mixTrees(folder, base, stash, paths)
     const stagedPart = (await git(folder, ofIndex, { env: OWN_IDENTITY })).trim()
     return commitStash(folder, { tree, base, staged: stagedPart, message })
