@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect } from 'vitest'
@@ -40,12 +48,27 @@ export function testFolder(path = realpathSync(mkdtempSync(join(tmpdir(), 'quorv
   }
 }
 
-/** Creates a repository on the branch main, and commits the given files. */
-export function testRepository(files: Record<string, string> = {}): TestFolder {
-  const folder = testFolder()
+let emptyRepository: string | undefined
+
+/** Starting Git takes most of these tests' time, so only the first repository is made by commands. */
+function initRepository(folder: TestFolder): void {
+  const place = join(folder.path, '.git')
+  if (emptyRepository && existsSync(emptyRepository)) {
+    cpSync(emptyRepository, place, { recursive: true })
+    return
+  }
   folder.git('init', '--quiet', '--initial-branch=main')
   folder.git('config', 'user.name', 'Test')
   folder.git('config', 'user.email', 'test@example.com')
+  const template = testFolder().path
+  cpSync(place, template, { recursive: true })
+  emptyRepository = template
+}
+
+/** Creates a repository on the branch main, and commits the given files. */
+export function testRepository(files: Record<string, string> = {}): TestFolder {
+  const folder = testFolder()
+  initRepository(folder)
   if (Object.keys(files).length > 0) {
     folder.write(files)
     folder.git('add', '--all')
