@@ -40,10 +40,11 @@ it('offers what the host allows, and keeps an edit that the host refuses', async
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await button('Pause the goal').click()
 
-  const edit = { threadId: 't1', action: 'edit', objective: 'Ship it today' }
+  const onGoal = { threadId: 't1', goalItemId: 'g' }
+  const edit = { ...onGoal, action: 'edit', objective: 'Ship it today' }
   await expect
     .poll(() => host.called('controlThreadGoal'))
-    .toEqual([edit, edit, { threadId: 't1', action: 'pause' }])
+    .toEqual([edit, edit, { ...onGoal, action: 'pause' }])
 })
 
 it('offers a goal back that was cleared before it was reached', async () => {
