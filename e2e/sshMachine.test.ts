@@ -5,6 +5,7 @@ import { SLOWEST_START_MS } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
+import { picker } from './steps/picker.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
 import { hasSshServer, type SshMachine, withSshMachine } from './world/sshMachine.ts'
 import { scripted } from './world/world.ts'
@@ -49,6 +50,8 @@ journeys(
       const newThread = page.getByRole('button', { name: 'New thread in far-bakery' })
       await hoverUntil(page.getByText('far-bakery').first(), newThread)
       await press(newThread)
+      await press(picker(page, 'Model'))
+      await press(page.getByRole('option', { name: /^Quick practice/ }))
       const steps = [{ say: 'Oven is hot.' }, { wait: 6000 }, { say: 'The bread is done.' }]
       await app.send(scripted('Bake', ...steps))
       await page.getByText('Oven is hot.', { exact: true }).waitFor()

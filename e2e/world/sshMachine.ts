@@ -15,6 +15,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { findProgram } from '../../bin/programs.mjs'
 import { ROOT } from '../harness/testBuild.ts'
 import { checkoutAt, type Checkout, emptyPlace, removePlace } from './place.ts'
+import { installClaudeAlone } from './standInAgent.ts'
 
 export const hasSshServer = findProgram('sshd') !== undefined
 
@@ -55,6 +56,8 @@ export async function startSshMachine(): Promise<SshMachine> {
   writeFileSync(join(bin, 'npm'), `#!/bin/sh\nln -s '${ROOT}/node_modules' node_modules\n`, { mode: 0o755 })
   // The machine's PATH starts with `bin`, so it uses the same Node.js as the tests.
   symlinkSync(process.execPath, join(bin, 'node'))
+  // Machines with this agent would prefer it to the practice agent, so be like them everywhere.
+  installClaudeAlone({ bin })
   mkdirSync('/run/sshd', { recursive: true })
 
   const port = await freePort()
