@@ -1,10 +1,10 @@
+import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { errorText } from '../../../frame/text/errorText.ts'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
-import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
@@ -132,5 +132,5 @@ export async function runWorktreeCleanup(project: Project, worktreePath: string)
 
 /** Don't search the message for this: it may contain the output of git and of the user's own programs. */
 function hasCode(error: unknown, code: string): boolean {
-  return error instanceof RemoteRequestError && error.code === code
+  return isRecord(error) && error.code === code
 }

@@ -50,8 +50,9 @@ it('runs setups one after another, and not those of worktrees that went', async 
 
 describe('a worktree that goes', () => {
   const project = testProject('p1')
+  /** Throws like a desktop window's host, whose errors have a code but no class of their own. */
   const refuse = (code: string, message: string) => () => {
-    throw new RemoteRequestError(message, 409, code)
+    throw Object.assign(new Error(message), { code })
   }
   const forgetPullRequests = () => useGitStatusStore.setState({ prData: {} })
   afterEach(() => {
