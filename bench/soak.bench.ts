@@ -191,7 +191,7 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
   async function open(): Promise<ThreadName> {
     const thread = anyThread()
     await app.openThread(thread)
-    // Only look for visible elements, because the pane of the previous thread stays in the page, but hidden.
+    // The previous thread's pane stays in the page, hidden, and its heading may have the same title.
     await page
       .getByRole('heading', { name: thread.title, exact: true })
       .filter({ visible: true })

@@ -176,7 +176,7 @@ function withoutPointer(app: App): App {
         return 'ArrowDown'
       }
       const controls = 'a, button, input, textarea, summary, [contenteditable], [tabindex]'
-      // For a row, use the button that it contains. For a label, use its control.
+      // The keyboard reaches a row through the button in it, and a label through its control.
       const control = element.matches('[role=group], li:not([tabindex])')
         ? element.querySelector<HTMLElement>(controls)
         : (element.closest('label')?.control ?? element.closest<HTMLElement>(controls))

@@ -54,7 +54,7 @@ export function matchesChord(chord: string, keys: Keys): boolean {
   const held = { ctrl: keys.ctrlKey, meta: keys.metaKey, alt: keys.altKey, shift: keys.shiftKey }
   return (
     Object.entries(held).every(([modifier, isHeld]) => parts.includes(modifier) === isHeld) &&
-    // Also compare the character without Shift and the key's position, because Shift and Alt change `key`.
+    // Shift and Alt change `key`, so the character without Shift and the key's position count as well.
     [
       keys.key,
       UNSHIFTED.charAt(SHIFTED.indexOf(keys.key)),

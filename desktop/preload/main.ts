@@ -3,8 +3,8 @@ import type { PreloadValues } from './preloadValues.ts'
 
 declare const preloadValues: PreloadValues
 
-// Only continue in the client's own page: this script runs in every frame, and even sandboxed frames have the
-// client's `location.origin`.
+// This script runs in every frame, but only the client's own page may get the host object. `location.origin`
+// can't tell them apart, because even sandboxed frames have the client's.
 if (window === top && self.origin === preloadValues.origin && location.pathname === '/') {
   Object.defineProperty(window, 'quorvaneHost', { value: createHostObject(preloadValues), enumerable: true })
 }

@@ -67,8 +67,8 @@ export async function startSshMachine(): Promise<SshMachine> {
     server = undefined
     if (!ending?.pid) return
     const exited = new Promise((resolve) => ending.once('exit', resolve))
-    // Also end the open connections, which are child processes of the SSH server. Programs that were started
-    // over a connection are not, so they keep running.
+    // Open connections are child processes of the SSH server, and would outlive it. Programs that were started
+    // over a connection aren't its children, so they keep running.
     const { stdout: children } = spawnSync('pgrep', ['-P', String(ending.pid)], { encoding: 'utf8' })
     ending.kill()
     for (const pid of children.split('\n').filter(Boolean)) process.kill(Number(pid))

@@ -37,7 +37,7 @@ export function renewSession(ask: FetchLike): FetchLike {
       return begin(url, init)
     const session = current
     const response = await ask(url, { ...init, headers: within(session, init) })
-    // Only handle `POST`: many servers support no other method, and refuse others with the same status.
+    // Many servers support only `POST`, and refuse other methods with the status of a forgotten session.
     if (init?.method !== 'POST' || !(await isForgotten(response))) return response
     if (session === current) await (renewal ??= beginAgain(beginning).finally(() => (renewal = undefined)))
     if (session === current) return response

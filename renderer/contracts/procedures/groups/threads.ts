@@ -76,9 +76,9 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     result: VOID_RESULT,
     remote: operates('thread', { size: '64 MB' }),
   },
-  /** With `turnId`, only this turn is stopped, and not one that has started since. */
+  /** Stops the running turn. With `turnId`, a turn that has started since goes on. */
   interruptThread: { payload: () => onThread.extend({ turnId: nonEmpty.optional() }), adapter: 'thread' },
-  /** With `goalItemId`, only this goal is changed, and not one that has replaced it since. */
+  /** Changes the thread's goal. With `goalItemId`, a goal that has replaced this one since stays as it is. */
   controlThreadGoal: {
     payload: () => {
       const onGoal = onThread.extend({ goalItemId: nonEmpty.optional() })
