@@ -38,8 +38,8 @@ const withOwnModules = ['host/**/*.mocked.test.ts', 'renderer/**/*.host.test.ts'
 const settingZones = ['renderer/**/*.zone.test.ts']
 
 /**
- * Starts with the tour, a single file that takes the longest by far. At the end,
- * it would leave the other cores idle.
+ * Runs the tour of all screens first. This single file takes the longest by far, so if it ran last, the other
+ * cores would be idle meanwhile.
  */
 class TourFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {

@@ -130,8 +130,8 @@ async function all() {
 }
 
 /**
- * Checks that messages are readable, with the documents of all installed packages as their texts. The logic
- * tests only take a few of these texts.
+ * Checks that the client shows every word of a message. The messages are the documents of all installed
+ * packages, of which the logic tests only take a few.
  */
 function texts() {
   process.env.QUORVANE_ALL_TEXTS = '1'

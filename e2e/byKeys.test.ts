@@ -8,7 +8,8 @@ journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world 
     page.locator('[data-live-announcer]').getByText(text).waitFor({ state: 'attached' })
   const { finished, inWorktree } = world.threads
 
-  // Moves through the list of threads, which announces each thread with its state.
+  // Move through the list of threads by keys. The list must announce each thread and its state to screen
+  // readers.
   await page.locator('.sidebar-row__label', { hasText: inWorktree.title }).first().focus()
   await keyboard.press('Tab')
   await keyboard.press('Shift+Tab')

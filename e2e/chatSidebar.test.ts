@@ -19,7 +19,8 @@ journey(
     panel.on('request', (request) => requests.push(new URL(request.url()).origin))
     const { origin } = new URL(page.url())
     const record = { endpoint: `${origin}/`, pairingUrl: await pairingLink() }
-    // Take the place of the browser extension that opens the side panel, which isn't part of the product.
+    // Answer the side panel as the browser extension that opens it would. That extension isn't part of the
+    // product.
     await panel.addInitScript((bootstrap) => {
       const connection = { version: 1, session: 'c'.repeat(64), endpoint: bootstrap.endpoint }
       let isTaken = true

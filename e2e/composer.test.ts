@@ -6,8 +6,8 @@ journey(
   'sends what the controls are set to, with a mentioned file',
   { on: ['desktop', 'browser', 'phone'] },
   async ({ page, world, press, openThread, enterComposer }) => {
-    // Open a thread whose agent is running, because that one has reported its commands, such as `/settings`.
-    // On a busy machine, the host's initial check of the agents may miss them.
+    // Open a thread with a running agent, which has reported its commands, such as `/settings`. On a busy
+    // machine, the host's initial check of all agents may miss these commands.
     await openThread(await world.addThread({ title: 'Ours', prompt: 'Hello', trusted: true }))
     const composer = page.locator('[data-quorvane-composer]')
     const editor = await enterComposer()
@@ -48,7 +48,8 @@ journey('goes on behind a quote', { on: ['desktop', 'browser'] }, async ({ page,
     }),
   )
   const answer = page.locator('[data-assistant-message] p')
-  // Wait until the host has found the file. A button then replaces its path, which would clear a selection.
+  // Wait until the host has found the file. The page then replaces the file's path with a button, which would
+  // clear an earlier selection.
   await answer.getByRole('button', { name: 'src/cart.ts · L12' }).waitFor()
   await answer.selectText()
   await answer.click({ button: 'right' })

@@ -16,7 +16,7 @@ journey(
     const roster = page.getByRole('group', { name: 'Lead' })
     async function closeRoster() {
       await page.keyboard.press('Escape')
-      // On a busy machine, the menu of the last choice may still be closing, and catch the key.
+      // On a busy machine, an earlier menu may still be closing and handle this key, so press it again.
       const isGone = roster.waitFor({ state: 'detached', timeout: 5000 })
       await isGone.catch(() => page.keyboard.press('Escape'))
       await roster.waitFor({ state: 'detached' })
@@ -41,7 +41,7 @@ journey(
       .toMatchObject([{ name: 'Bakers', lead: { model: 'quick' }, roles: [{ label: 'Night baker' }] }])
     await closeRoster()
 
-    // The crew's member reports its settings, and the lead repeats them.
+    // The other agent of the crew reports its settings, and the lead agent repeats them.
     await app.send('delegate settings')
     await expect.poll(timeline).toMatch(/Night baker reports[^]*steady[^]*high/i)
 

@@ -8,7 +8,10 @@ import { addStandInDevices } from './world/addStandInDevices.ts'
 import { installStandInAdb } from './world/installStandInAdb.ts'
 import { scripted } from './world/world.ts'
 
-/** What the devices have received, except for requests for a new picture, which only a busy viewer sends. */
+/**
+ * Returns what the devices have received, without requests for a new picture: whether a viewer sends those
+ * depends on how busy it is.
+ */
 const logOf = ({ world }: App): unknown[] =>
   readFileSync(join(world.folder, 'devices', 'devices.log'), 'utf8')
     .trim()

@@ -466,7 +466,8 @@ journey('says that a message with a picture is still on its way', { on: ['browse
   await status.waitFor()
   send()
   await page.getByText(/Attachments: (?!none)/).waitFor()
-  // The status may still be visible, because the agent may answer before the host has confirmed the message.
+  // "Sending your message" may still be visible, because the agent may answer before the host has confirmed
+  // the message.
   await status.waitFor({ state: 'detached' })
 })
 

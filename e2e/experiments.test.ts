@@ -44,7 +44,7 @@ journey(
     await page.getByText('Noted.', { exact: true }).waitFor()
 
     await expect.poll(() => button(app, 'Note the tides').count()).toBe(1)
-    // If the row is rendered again, it hides its buttons until the pointer moves.
+    // Retry until the click works: a row that is rendered again hides its buttons until the pointer moves.
     await vi.waitFor(async () => {
       await button(app, 'Note the tides').hover()
       await button(app, 'Delete Note the tides').click({ timeout: 1000 })
@@ -85,7 +85,7 @@ journey(
       const { projects } = await world.client.get<{ projects: Project[] }>('/api/snapshot')
       return projects.map(({ lastDraftConfig }) => lastDraftConfig?.crew?.name)
     }
-    // The host has to store the crew, so that it is still chosen after a reload.
+    // The host has to store the crew (a lead agent with helpers), so that it is still chosen after a reload.
     await expect.poll(crews).toContain('Bakers')
     await app.reload()
     await app.openDraft('tides')

@@ -83,7 +83,8 @@ journey(
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }))
     expect(bakery.read('bake.sh')).toBe('theirs\n')
 
-    // A thread of another project switches the panel's folder, but not while that would lose unsaved text.
+    // Opening a thread of another project switches the panel's folder, but not while that would lose unsaved
+    // text.
     await press(page.getByRole('button', { name: 'Close editor' }))
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Close editor' }))
     await app.openThread(world.threads.failed)

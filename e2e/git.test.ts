@@ -126,7 +126,7 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   await page.getByRole('textbox', { name: 'Comment on line 2' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Escape')
 
-  // In the full window, the composer isn't visible.
+  // The full window hides the composer, so a toast must confirm that a comment was added to the message.
   await press(button(app, 'Open in full window'))
   await button(app, 'Close review').waitFor()
   await press(fileRow(app, 'Changes', 'src/discounts.ts').filter({ visible: true }))

@@ -22,7 +22,8 @@ async function askToMove(app: App, title: string) {
 
 journey(
   'moves a thread to another host with its work, and loses none when that host is gone',
-  // A host refuses the moved thread's first message, because its agent isn't running, and one host ends.
+  // One host ends, and the other refuses the moved thread's first message, because its agent isn't running
+  // yet.
   { on: ['browser', 'desktop'], expectedErrors: [/409|ERR_|WebSocket|Failed to (load|fetch)/] },
   async (app) => {
     const { page, press, world } = app

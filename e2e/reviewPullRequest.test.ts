@@ -216,7 +216,8 @@ describe.skipIf(!hasGh)('reviews', () => {
     await chat.getByRole('textbox').press('Escape')
     await chat.waitFor({ state: 'detached' })
 
-    // The button for questions floats above the page, which must scroll far enough to show what it covers.
+    // The floating button for questions covers a part of the page. The page must scroll far enough to show
+    // that part.
     await (await openCommentForm(app, 'src/pickUp.ts', 10)).fill('Until when on Saturdays?')
     await page.getByRole('region', { name: 'Changes of all files' }).press('End')
     const add = page.getByRole('button', { name: 'Add to review' })

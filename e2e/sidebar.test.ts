@@ -107,12 +107,13 @@ journey(
     await paneOf(page, inWorktree).waitFor()
     await chooseInMenu(app, finished, 'Group open threads')
     await expect.poll(async () => (await app.world.readThread(inWorktree)).groupName).toBe(finished.title)
-    // Wait for the group in the list: the rows move when it appears, together with an open menu.
+    // Wait until the list shows the new group. The rows move when it appears, and an open menu would move
+    // with them.
     await sections.getByRole('button', { name: finished.title, expanded: true }).waitFor()
     await chooseInMenu(app, inWorktree, 'Ungroup')
     await expect.poll(async () => (await app.world.readThread(finished)).groupId).toBeUndefined()
 
-    // Closing the pane of a grouped thread removes the thread from its group for good.
+    // Closing the pane of a grouped thread must also remove the thread from its group.
     await dropOn(page, threadRow(app, inWorktree), paneOf(page, finished), { x: 0.95, y: 0.5 })
     await paneOf(page, inWorktree).waitFor()
     await chooseInMenu(app, finished, 'Group open threads')

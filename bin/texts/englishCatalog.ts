@@ -10,9 +10,9 @@ export type Catalog = Record<string, string>
 export const readCatalog = (path: string) => JSON.parse(readFileSync(join(LOCALES, path), 'utf8')) as Catalog
 
 export interface EnglishCatalog {
-  /** English texts by their given ids, which stay the same when the text is reworded. */
+  /** English texts with a fixed id, which stays the same when the text is reworded. Keyed by that id. */
   given: Catalog
-  /** English texts by message keys, such as `thread.alreadyExists` (see `messageCatalogIds.ts`). */
+  /** English texts keyed by message keys, such as `thread.alreadyExists` (see `messageCatalogIds.ts`). */
   keys: Catalog
   /** Returns the id under which the page looks up a text. */
   idOf: (english: string, context?: string) => string

@@ -59,8 +59,8 @@ export function appWindow(page: Page, windowKind: WindowKind) {
     press,
 
     async reload() {
-      // The desktop's client may prevent its window from closing, which would block this reload, too. With
-      // `letsGo`, `obeyReload` allows it.
+      // The desktop's client may prevent its window from closing, which would block this reload, too. Setting
+      // `letsGo` overrides that (see `obeyReload`).
       if (windowKind === 'desktop') await page.evaluate('letsGo = true')
       await page.reload()
       await ready()

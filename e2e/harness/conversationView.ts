@@ -1,6 +1,9 @@
 import type { Page } from 'playwright-core'
 
-/** The visible conversation. Earlier ones stay in the page, inside `[data-resting]`. */
+/**
+ * Matches the visible conversation. Conversations that were open before stay in the page, inside
+ * `[data-resting]`.
+ */
 export const SCROLLER = '[data-quorvane-chat-scroller]:not([data-resting] *)'
 
 /** What one frame showed of a conversation. `top` is the watched row's distance from the top of the view. */
@@ -8,7 +11,6 @@ export type Frame = { fromEnd: number; height: number; top: number | null }
 
 declare const window: Window & { conversationFrames: Frame[]; stopWatching?: () => void }
 
-/** Resolves once the conversation is visible. */
 export function conversationShown(page: Page): Promise<void> {
   return page
     .locator(`[aria-busy=false] ${SCROLLER} [data-chat-virtual-row]`)

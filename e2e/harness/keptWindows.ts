@@ -6,10 +6,10 @@ import { type App, type AppOptions, WIDE, withApp } from './withApp.ts'
 
 /** An open window with its own host and test data. */
 export type OpenWindow = {
-  /** The window's options as text, from `worldOf`. Windows with the same text are interchangeable. */
+  /** The window's options as text, from `windowKey`. Windows with the same text are interchangeable. */
   world: string
   app: App
-  /** Ids of the threads that existed before the first tour stop added its own. */
+  /** Ids of the threads in the prepared test data. Screens of the tour may have added more threads. */
   threads: string[]
   /**
    * Closes the window and its host. Rejects with the given error, if any, extended by a picture and the logs.
@@ -26,7 +26,10 @@ const MOST_ESCAPES = 6
 
 type Opening = AppOptions & { failurePicture: string }
 
-/** Numbers functions by identity. Tour stops only share a window if their options use the same functions. */
+/**
+ * Numbers functions by identity. Screens of the tour only share a window if their options use the same
+ * functions.
+ */
 const functionNames = new Map<unknown, string>()
 function nameOf(_key: string, value: unknown): unknown {
   if (value instanceof RegExp) return value.source
@@ -36,8 +39,8 @@ function nameOf(_key: string, value: unknown): unknown {
 }
 
 /**
- * Describes a window's options as text. Tour stops with the same text can share a window. The text leaves out
- * options that can still be applied when the window is open.
+ * Describes a window's options as text. Screens of the tour with the same text can share a window. The text
+ * leaves out options that can still be applied when the window is open.
  */
 export function windowKey(
   windowKind: WindowKind,
@@ -74,9 +77,9 @@ export async function openWindow(
 }
 
 /**
- * Keeps windows open, so that later tour stops with the same options can reuse them. Starting a host and
- * opening a window takes many times as long as visiting a screen. Of the unused windows, only the `most` that
- * were used last stay open.
+ * Keeps windows open, so that later screens of the tour with the same options can reuse them. Starting a host
+ * and opening a window takes many times as long as visiting a screen. Of the unused windows, only the `most`
+ * that were used last stay open.
  */
 export function keepWindows(most: number) {
   const kept: OpenWindow[] = []
@@ -98,7 +101,7 @@ export function keepWindows(most: number) {
   }
 }
 
-/** Closes a window and ignores its errors, which were already checked after each tour stop. */
+/** Closes a window and ignores its errors, because they were already checked after each screen. */
 export async function endUsed(window: OpenWindow): Promise<void> {
   window.app.takeProblems()
   await window.end().catch(() => undefined)

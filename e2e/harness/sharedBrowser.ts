@@ -3,10 +3,10 @@ import { ensureBrowser } from '../../bin/browser.mjs'
 import { findHeadlessBrowser } from '../../bin/programs.mjs'
 
 const UNWANTED_FEATURES = [
-  // Chromium's own pages, such as the address bar's popup. It loads them for each window, even a headless
-  // one, which costs as much as loading our client.
+  // Disable Chromium's own pages, such as the address bar's popup. Chromium loads them for each window, even
+  // a headless one, which costs as much as loading our client.
   'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,InitialWebUI,PreloadTopChromeWebUI',
-  // A spare process for the next page, which most tests never open.
+  // Disable the spare process for the next page, because most tests open only one page.
   'SpareRendererForSitePerProcess',
   // `--disable-features` replaces Playwright's own list, so repeat its entries that matter here.
   'AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,PaintHolding',

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
 export type FolderRecipe = {
-  /** The parent of all folders of this kind. */
+  /** The folder that contains all versions of the shared folder. */
   shelf: string
   /** Returns a hash of everything that the folder is made from. Must not contain a hyphen. */
   version: () => string
@@ -25,8 +25,8 @@ export async function sharedFolder({ shelf, version, make }: FolderRecipe): Prom
     try {
       const [newest] = finished(shelf)
       const [begunAt, madeFrom] = newest?.split('-') ?? []
-      // Accept a folder whose making began after this call, whatever its version: it was made from sources at
-      // least as new as the caller's.
+      // Accept a folder that was begun after this call, even if its version differs: it was made from sources
+      // at least as new as the caller's.
       if (newest && (madeFrom === wanted || Number(begunAt) > askedAt)) return markAsUsed(shelf, newest)
       if (unlock) {
         prune(shelf)
@@ -42,7 +42,7 @@ export async function sharedFolder({ shelf, version, make }: FolderRecipe): Prom
   }
 }
 
-/** Returns the newest folder on this shelf (see `sharedFolder`), whatever its version. */
+/** Returns the newest version of a shared folder, even if its sources have changed since. */
 export function newestSharedFolder(shelf: string): string | undefined {
   const [newest] = finished(shelf)
   return newest && markAsUsed(shelf, newest)

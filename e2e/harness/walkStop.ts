@@ -64,8 +64,8 @@ export type Visit = {
 }
 
 /**
- * Errors that fail a tour stop without a retry in a new window, because no earlier stop in the same window
- * can excuse them.
+ * Errors that fail a screen of the tour without a retry in a new window. They are faults even if an earlier
+ * screen in the same window has caused them.
  */
 const NEVER_IN_ORDER = /^(Page error|Console error: Crash screen)/m
 

@@ -44,7 +44,7 @@ export type AppOptions = {
   seed?: (world: World) => unknown
   /**
    * Lets the browser store the client for use without a connection. `page.route` then sees no requests. The
-   * host serves the client from `client` in the world's folder, where a test may put another build.
+   * host serves the client from the folder `client` in the test data, where a test may put another build.
    */
   offline?: boolean
   /** Uses the complete browser, because a headless one can't show notifications. */

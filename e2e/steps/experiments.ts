@@ -16,7 +16,10 @@ const VERDICT = {
   ],
 }
 
-/** Adds a judge that always chooses the second candidate, and a forge that accepts pull requests. */
+/**
+ * Adds a judge, which is an agent that compares the solutions of an experiment, and a forge that accepts pull
+ * requests. The judge always chooses the second solution.
+ */
 export const withJudge = {
   settings: { titleGenProvider: 'disabled' },
   async prepare(place) {
@@ -27,8 +30,8 @@ export const withJudge = {
 } satisfies AppOptions
 
 /**
- * Each candidate writes as many lines as its number, which it takes from the end of its worktree's name. Like
- * real agents, it also names its conversation.
+ * In an experiment, several agents solve the same task. Here, each agent writes as many lines as its number,
+ * which it takes from the end of its worktree's name. Like real agents, it also names its conversation.
  */
 export const TASK = scripted(
   'Note the tides',
@@ -86,11 +89,17 @@ export async function judge(app: App): Promise<void> {
   await app.page.getByRole('dialog', { name: 'We have a winner' }).waitFor()
 }
 
-/** Adds an experiment that a crew has won. The other candidate's worktree could not be removed. */
+/**
+ * Adds a finished experiment, which a crew of agents has won. The other agent's worktree could not be
+ * removed.
+ */
 export const addDecidedExperiment = (world: World) =>
   addExperiment(world, { status: 'decided', winnerThreadId: 'candidate-0' })
 
-/** Adds an experiment with two candidates: a crew whose worktree is gone, and a single agent. */
+/**
+ * Adds an experiment in which two candidates solve the same task: a crew whose worktree is gone, and a single
+ * agent.
+ */
 export async function addExperiment({ client, projects, addProject }: World, fields: object) {
   const { id: projectId } = await addProject(projects.tides.path)
   const now = new Date().toISOString()

@@ -7,7 +7,7 @@ import { goToSetting } from './settings.ts'
 export const skillFile = (name: string, description: string) =>
   `---\nname: ${name}\ndescription: ${description}\n---\n\n# How to ${name}\n\n1. Look at the last changes.\n2. Say what they mean.\n`
 
-/** Writes skills into the user's home, where other agents keep theirs. */
+/** Writes skills into the home folder, under the paths that real agents use. */
 export function writeSkills({ home }: Place, files: Record<string, string>): void {
   for (const [path, text] of Object.entries(files)) {
     const file = join(home, path)

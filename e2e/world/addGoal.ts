@@ -4,7 +4,7 @@ import { DatabaseSync } from '@photostructure/sqlite'
 import type { Place } from './place.ts'
 import { installStandInAgent } from './standInAgent.ts'
 
-/** Installs a stand-in for Codex whose session has an unfinished goal. */
+/** Installs a fake Codex agent whose session has an unfinished goal. */
 export function installCodexWithGoal(place: Place, objective: string): void {
   installStandInAgent(place, 'codex-acp', { models: { one: 'One' }, says: 'I have begun with the window.' })
   mkdirSync(join(place.home, '.codex'))

@@ -56,7 +56,8 @@ export async function startSshMachine(): Promise<SshMachine> {
   writeFileSync(join(bin, 'npm'), `#!/bin/sh\nln -s '${ROOT}/node_modules' node_modules\n`, { mode: 0o755 })
   // The machine's PATH starts with `bin`, so it uses the same Node.js as the tests.
   symlinkSync(process.execPath, join(bin, 'node'))
-  // Machines with this agent would prefer it to the practice agent, so be like them everywhere.
+  // New threads prefer Claude to the practice agent if it is installed. Some developers have it, so always
+  // install it, to make the tests the same everywhere.
   installClaudeAlone({ bin })
   mkdirSync('/run/sshd', { recursive: true })
 

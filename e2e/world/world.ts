@@ -11,7 +11,7 @@ import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/th
 import { type Checkout, checkoutAt, type Place } from './place.ts'
 import { PROJECT_NAMES, type ProjectName, projectPath, worktreePath } from './repositories.ts'
 
-/** `id` is the thread's id on its host. Paired clients put their own name for the host before it. */
+/** `id` is the thread's id on its host. Paired clients prefix it with their own name for that host. */
 export type ThreadName = { id: string; title: string }
 
 export type NewThread = Partial<Omit<ThreadCommandOf<'start'>, 'kind' | 'prompt'>> & {
