@@ -24,7 +24,10 @@ export type AgentRegistryClient = {
   ) => Promise<ProcedureResult<Name>>
   /** Makes the host search for agents again. Resolves once the stores have the result. */
   rediscoverAgents: (wslDistros: readonly string[], scope?: AgentStatusScope) => Promise<AgentStatusLists>
-  /** Like `rediscoverAgents`, but after an action of the host, which already has the new status. */
+  /**
+   * Refreshes the stores after the host has already updated a status itself, for example after an
+   * installation.
+   */
   refreshAgentStatuses: AgentRegistryClient['rediscoverAgents']
   recordRegistryInstalls: (installed: readonly InstalledAcpAgent[], changedIds?: readonly string[]) => void
   /** Call after a sign-in, which leaves the browser in front of the app. */
@@ -43,7 +46,10 @@ export function agentRegistryClientForHost(hostId: string | undefined): AgentReg
 export const agentRegistryClientForMachine = (machine: { desktopId?: string }) =>
   agentRegistryClientForHost(machine.desktopId)
 
-/** Returns the WSL distributions to search. Those of this machine don't exist on a paired host. */
+/**
+ * Returns the WSL distributions in which to search for agents. Those of this machine don't exist on a paired
+ * host.
+ */
 export function rediscoveryDistros(
   { isRemote }: Pick<AgentRegistryClient, 'isRemote'>,
   environment: AgentEnvironment,
@@ -90,7 +96,7 @@ function createRemoteClient(hostId: string): AgentRegistryClient {
     callProcedure: (name, payload) => callHostByKey(hostId, name, payload),
     rediscoverAgents: (wslDistros, scope) => detectAgents(hostId, wslDistros, scope).then(readStatuses),
     refreshAgentStatuses: readStatuses,
-    // A paired host keeps its own records, and its browser is on its own screen.
+    // A paired host records its installations itself, and opens the browser for a sign-in on its own screen.
     recordRegistryInstalls: () => undefined,
     focusAfterAuth: () => undefined,
   }

@@ -2,7 +2,7 @@ import type { AgentStatus, AuthMethod } from '../contracts/records/agents/agentS
 
 /* Helpers for the sign-in methods in an agent's status. */
 
-/** Returns the method that the agent handles itself, without any input in a terminal. */
+/** Returns the sign-in method that the agent handles itself, without any input in a terminal. */
 export function agentAcpSignInMethod({ authMethods }: AgentStatus): AuthMethod | undefined {
   return authMethods?.find(({ type }) => type === undefined || type === 'agent')
 }
@@ -16,8 +16,8 @@ export function agentPrefersTerminalLogin({ preferTerminalLogin }: AgentStatus):
 }
 
 /**
- * Returns the fields that say on which system a request about the agent applies, the host itself or a WSL
- * distribution.
+ * Returns the fields that identify an installation of an agent in a request: on the host itself, or in one of
+ * its WSL distributions.
  */
 export function agentStatusEnvFields({ envKind, envDistro }: AgentStatus) {
   return { ...(envKind && { envKind }), ...(envDistro && { wslDistro: envDistro }) }

@@ -3,7 +3,7 @@ import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 
 /**
  * Returns the agents that can work in a folder. Older hosts don't report the WSL distribution of an agent, so
- * those agents are the fallback.
+ * agents without one are used if none matches.
  */
 export function agentStatusesForLocation(
   location: ProjectLocation,

@@ -3,7 +3,7 @@ import type { SessionConfigOption } from '../contracts/records/threads/thread.ts
 import { getProviderManifest } from './providerManifest.ts'
 import { foldSessionConfigOptions } from './sessionCapabilities.ts'
 
-/** Returns the capabilities for the agent's composer, including what its running session offers. */
+/** Returns what the composer can offer for an agent, including the options of its running session. */
 export function buildComposerCapabilities(
   kind: string,
   capabilities: ProviderCapabilities,

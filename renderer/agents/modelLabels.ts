@@ -21,12 +21,12 @@ export function effortLabel(effort: string): string {
   return label ? t(label) : effort.charAt(0).toUpperCase() + effort.slice(1)
 }
 
-/** For model names, so not translated. */
+/** Returns the effort as part of a model's name, which is never translated. */
 export function effortDisplayName(effort: string): string {
   return effort === 'xhigh' || effort === 'xHigh' ? 'Extra High' : capitalizeFirst(effort)
 }
 
-/** Doesn't change a single letter. */
+/** Leaves a text of only one letter unchanged. */
 export function capitalizeFirst(text: string): string {
   return text.length > 1 ? text.charAt(0).toUpperCase() + text.slice(1) : text
 }

@@ -5,8 +5,8 @@ import { findFamilyMember, listModelFamilies, type ModelFamilyMember } from './m
 import { getModelControlOptions } from './modelOptions.ts'
 
 /*
- * Applies a change in a model picker to the configuration. In some families, effort or fast mode depends on
- * the member. The member's own value is used then, and another value selects another member.
+ * Applies a change in a model picker to the configuration. The members of a model family may each have a
+ * fixed effort or fast mode. Changing that setting then selects another member.
  */
 
 /** The part of a thread's configuration that determines the model and its settings. */
@@ -69,15 +69,15 @@ export function applyModelPickerChange(
 }
 
 /**
- * Whether the family supports the current settings. Families that bind effort or fast mode support neither
- * thinking nor another context size.
+ * Whether the family's members support the current settings. Members with a fixed effort or fast mode support
+ * neither thinking nor another context size.
  */
 export function canEditFamilySelection({ bindings }: ModelFamily, config: ModelConfig): boolean {
   if (bindings.effort !== 'model' && bindings.fast !== 'model') return true
   return config.thinking !== true && isDefault(config.contextSize)
 }
 
-/** Selects a member. Clears the settings that the member determines itself. */
+/** Selects a member of a family. Clears the settings that are fixed for the member. */
 export function familyMemberPatch({ bindings }: ModelFamily, member: ModelFamilyMember): ModelConfig {
   return {
     model: member.model,
@@ -87,8 +87,8 @@ export function familyMemberPatch({ bindings }: ModelFamily, member: ModelFamily
 }
 
 /**
- * Returns the effective model, effort and fast mode of a family member. Undefined for any other model, and
- * for an inconsistent configuration.
+ * Returns the effective model, effort and fast mode of a family's member. Returns undefined for any other
+ * model, and if the configuration contradicts the member's fixed settings.
  */
 export function resolveFamilyBoundConfig(
   capabilities: ProviderCapabilities,
@@ -102,7 +102,10 @@ export function resolveFamilyBoundConfig(
   return { model: member.model, ...(effort !== undefined && { effort }), ...(fast !== undefined && { fast }) }
 }
 
-/** Returns the options for which there is a member with the same other settings. */
+/**
+ * Returns the options that can be selected without changing any other setting, because the family has a
+ * member for them.
+ */
 export function listSelectorOptions(
   capabilities: ProviderCapabilities,
   config: ModelConfig,
@@ -140,7 +143,9 @@ export function canToggleFast(capabilities: ProviderCapabilities, config: ModelC
   return findMember(family, { ...member, fast: !member.fast }) !== undefined
 }
 
-/** Finds the member with these settings. Ignores effort and fast mode if the family doesn't bind them. */
+/**
+ * Finds the member with these settings. Ignores effort and fast mode if they aren't fixed for each member.
+ */
 export function findMember(
   { members, bindings }: ModelFamily,
   wanted: Omit<ModelFamilyMember, 'model'>,
@@ -153,7 +158,7 @@ export function findMember(
   )
 }
 
-/** Whether the configuration leaves the settings empty that the family's members determine. */
+/** Whether the configuration has no values for the settings that are fixed for each member. */
 export function leavesBoundValuesAlone({ bindings }: ModelFamily, config: ModelConfig): boolean {
   return (
     (bindings.effort !== 'model' || isDefault(config.effort)) && (bindings.fast !== 'model' || !config.fast)

@@ -46,7 +46,7 @@ export function stripBracketOptions(modelId: string): string {
   return modelId.replace(/\[[^\]]*\]/g, '')
 }
 
-/** Maps the old id of a renamed model, which may still be stored. */
+/** Returns the current id of a renamed model, whose old id may still be stored. */
 export function canonicalModelId(modelId: string): string {
   return modelId === 'gpt-5.1-codex' ? 'gpt-5.1-codex-max' : modelId
 }

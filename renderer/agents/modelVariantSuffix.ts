@@ -35,7 +35,7 @@ export function createModelVariantSuffix(suffix: string) {
       )
       if (variants.size === 0) return capabilities
       const toStandard = (id: string) => variants.get(id) ?? id
-      /** Moves the variant's entries to the standard model, unless that has its own. */
+      /** Moves the values of the fast version to the standard model, unless that already has a value. */
       const fold = <T>(map: Record<string, T>) => {
         const own = Object.entries(map).filter(([id]) => !variants.has(id))
         const moved = Object.entries(map).flatMap(([id, value]) =>

@@ -64,8 +64,8 @@ export function selectRuntimeVariant(
 }
 
 /**
- * Returns the capabilities in one mode. If that mode declares any, they replace everything about models, and
- * what is missing there is empty.
+ * Returns the capabilities in one mode. If the agent declares any for that mode, its general ones about
+ * models don't apply, not even for missing fields.
  */
 export function resolvePresentationCapabilities(
   capabilities: ProviderCapabilities,

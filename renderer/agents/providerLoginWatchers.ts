@@ -8,8 +8,8 @@ type SignIn = { status: SigningIn; project?: Pick<Project, 'remoteServerId'>; on
 export type SigningIn = Pick<AgentStatus, 'kind' | 'envKind' | 'envDistro' | 'authState'>
 
 /**
- * Detects the sign-in to agents whose command doesn't exit by itself. Returns the function that stops
- * watching.
+ * Detects when the user has signed in to an agent whose sign-in command doesn't exit by itself. Returns the
+ * function that stops watching.
  */
 export type ProviderLoginWatcher = (signIn: SignIn) => () => void
 

@@ -107,7 +107,7 @@ export function isFastDefaultEnabled(kind: string): boolean {
   return getProviderManifest(kind)?.defaultFastEnabled ?? true
 }
 
-/** Converts an agent's own names to the ones that the app uses. */
+/** Converts an agent's own names of models and settings to the ones that the app uses. */
 export function normalizeProviderModelConfig<Config extends ModelConfig>(
   kind: string,
   config: Config,
@@ -135,7 +135,7 @@ function geminiUsageLabel({ id, displayName, config }: AgentProfile): string | u
   return readGeminiProfileSettings(config).homeDir && t('Gemini · {profile}', { profile: displayName || id })
 }
 
-/** "ultracode" stands for the highest effort with workflows. */
+/** The effort "ultracode" stands for the highest effort with workflows. */
 function foldUltracode<Config extends ModelConfig>(config: Config): Config {
   if (config.effort !== 'ultracode') return config
   return { ...config, effort: 'xHigh', workflows: config.workflows ?? true }

@@ -6,7 +6,7 @@ export const titleTask = createUtilityTaskRegistry()
 export const commitGenTask = createUtilityTaskRegistry()
 export const conflictResolverTask = createUtilityTaskRegistry()
 
-/** For agents that use the same model for all three tasks. */
+/** Registers the same model for titles, commit messages and merge conflicts. */
 export function registerUtilityTaskDefaults(kind: string, defaults: UtilityTaskDefaults): void {
   for (const task of [titleTask, commitGenTask, conflictResolverTask]) task.register(kind, defaults)
 }

@@ -9,7 +9,10 @@ import {
 import type { ModelConfig } from './modelPickerChange.ts'
 import type { UtilityTaskChoice } from './utilityTask.ts'
 
-/* The stored model for a utility task, with its binding to a model family. */
+/*
+ * Reads and changes the model for a utility task, a small job such as writing a title. If the model belongs
+ * to a family, the binding lists the settings that have no effect for it.
+ */
 
 export const UTILITY_TASK_PRESENTATION_MODE = 'terminal'
 
@@ -18,7 +21,9 @@ export type UtilityTaskSelectionEdit =
   | { kind: 'carrier'; axes: readonly SelectionBindingAxis[]; patch?: ModelConfig }
   | { kind: 'family-noop' | 'presentation' | 'reset' }
 
-/** Older versions only stored the three separate values. */
+/**
+ * Returns the stored selection. Older versions stored only model, effort and fast mode as separate values.
+ */
 export function readUtilityTaskSelection(
   stored: unknown,
   { model, effort, fast }: UtilityTaskChoice,
@@ -31,7 +36,10 @@ type Change = {
   next: GeneratorSelection
   owner: SelectionBinding['owner']
   isSameProvider: boolean
-  /** Whether selecting a family member may create a binding. */
+  /**
+   * Whether selecting a member of a model family may create a binding, which lists the settings without
+   * effect.
+   */
   mayMint: boolean
   edit: UtilityTaskSelectionEdit
 }

@@ -28,11 +28,11 @@ type Props = {
   className?: string
   collapse?: CollapsibleLabelProps
   isDisabled?: boolean
-  /** Only called for sheets, because a popover opens by itself. */
+  /** Only called on small screens, where the picker is a sheet. On others, its popover opens by itself. */
   onOpen: () => void
 }
 
-/** The button of a picker, for `ResponsiveMenuSurface`. */
+/** The button that opens a picker. Must be inside a `ResponsiveMenuSurface`. */
 export function PickerTrigger({ ref, ...props }: Props) {
   const { appearance, text, detail, iconOnly, className = '', collapse = {} } = props
   const { mobile } = useResponsiveMenuMode()

@@ -11,8 +11,8 @@ export function badgeLetter(text: string): string {
 }
 
 /**
- * Returns the text for the letter. Ignores a label that only repeats the kind, because all agents from the
- * registry would get the same letter.
+ * Returns the text from which to take an agent's letter. Ignores a label that only repeats the agent's kind:
+ * all kinds from the registry start with the same word, so they would all get the same letter.
  */
 export function genericAgentBadgeText(kind: string, fallbackLabel = ''): string {
   const base = normalizeProviderKind(kind)

@@ -17,8 +17,8 @@ import {
 } from './resolveLaunchConfig.ts'
 
 /*
- * Functions that apply a choice of the user to the target of a new thread. They return undefined if the
- * choice isn't possible.
+ * Functions that change the agent, mode and settings for a new thread after the user has selected something.
+ * They return undefined if that selection isn't possible.
  */
 
 export type LaunchTarget = { agentKind: string; presentationMode: PresentationMode; config: ThreadConfig }
@@ -33,7 +33,8 @@ export type LaunchChoices = LaunchPreferences & {
 const quietly = { showFailureToast: false }
 
 /**
- * Switches to another agent. Starts from the last settings for that agent, and only keeps the selected tools.
+ * Switches to another agent with the user's last settings for it. Of the current settings, only the selected
+ * tools are kept.
  */
 export function withAgent(
   target: LaunchTarget,
@@ -97,8 +98,8 @@ export function withModelPick(
 }
 
 /**
- * Switches the mode. Keeps the agent and its configuration if it supports the mode, otherwise selects the
- * first agent that does.
+ * Switches between terminal and chat mode. Keeps the agent and its configuration if it supports the mode,
+ * otherwise selects the first agent that does.
  */
 export function withPresentationMode(
   target: LaunchTarget,

@@ -122,7 +122,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
     }
     const step = steps[event.key]
     if (step !== undefined) {
-      // The focus may be on a button of the row that is no longer active.
+      // Move the focus back to the list, because it may be on a button of the row that is no longer active.
       list.current?.focus({ preventScroll: true })
       moveActive(step)
     } else if ((event.key === 'Enter' || event.key === ' ') && event.target === list.current) selectActive()
@@ -275,7 +275,7 @@ function RowTooltip({ rowId, text }: { rowId: string; text: string }) {
     return () => clearTimeout(timer)
   }, [rowId])
   if (!trigger?.current) return null
-  // The UI library requires a surrounding trigger, although the row isn't inside it.
+  // The UI library only shows a tooltip inside a trigger, although this one belongs to a row elsewhere.
   return (
     <TooltipTrigger isOpen>
       <Tooltip

@@ -105,7 +105,7 @@ const Results = memo(function Results({ ref, field, ...props }: ResultsProps) {
     moveActive: (step) => listbox.current?.moveActive(step),
     chooseFor(typed) {
       if (typed === search) return listbox.current?.selectActive()
-      // The list still has the results for an earlier text.
+      // The list still shows the results for an earlier text, so search again for what the user has typed.
       const first = buildItems(typed).find(isSelectableItem)
       if (first) onChoose(first)
     },

@@ -60,7 +60,7 @@ type Source = {
   cache: ModelPickCache
   headerLabel: string
   fastModels: ReadonlySet<string>
-  /** The provider's own search text, which also finds its models. */
+  /** Contains the provider's name. A search that matches it finds all models of the provider. */
   searchText: string
 }
 
@@ -251,7 +251,8 @@ function groupBySubProvider(menu: Menu, source: Source, rows: readonly ModelPick
 }
 
 /**
- * Builds the row of a model. Outside of its provider's section, `standsAlone` adds the name of the provider.
+ * Builds the row of a model. Set `standsAlone` for a row outside of its provider's section, which therefore
+ * has to name the provider.
  */
 function modelItem(menu: Menu, source: Source, row: ModelPickRow, standsAlone: boolean): ModelItem {
   const { entry, fields } = source

@@ -5,11 +5,11 @@ import { findProviderEntry, modelPickerKeyOfEntry, type ModelPickerProvider } fr
 
 export type ModelSelection = {
   entry?: ModelPickerProvider
-  /** The model's id in the spelling of the agent's list. */
+  /** The model's id as the agent lists it. The stored id may be spelled differently. */
   model: string
   mainLine: string
   secondLine?: string
-  /** The ids of all rows that represent the selection. */
+  /** The ids of all rows for the selected model or crew, which may also be a favourite and a recent one. */
   keys: string[]
 }
 

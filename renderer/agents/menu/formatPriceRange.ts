@@ -2,8 +2,8 @@ import { msg, t } from '../../frame/text/t.ts'
 import type { PriceRange, PriceTerms } from './priceRange.ts'
 
 /**
- * Formats the prices of input and output as "$1–3 / $15". The parts of a combined price are joined with a
- * plus.
+ * Formats the prices of input and output as "$1–3 / $15". If several models work together, joins their prices
+ * with a plus.
  */
 export function formatPriceRange(price: PriceRange): string {
   return [price, ...(price.components ?? []).map(({ terms }) => terms)].map(formatTerms).join(' + ')

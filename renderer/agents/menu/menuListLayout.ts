@@ -6,7 +6,7 @@ export type MenuRow = {
   item: ModelMenuItem
   top: number
   height: number
-  /** The headers above the row. A header refers to itself. */
+  /** The header of the row's section. For a header, this is the header itself. */
   header?: MenuHeaderItem
   subHeader?: MenuHeaderItem
   /** The position among the selectable rows, or -1 for a header. */
@@ -33,7 +33,6 @@ export function buildMenuListLayout(items: readonly ModelMenuItem[], rowHeight: 
   return layout
 }
 
-/** Returns the index of the row at this offset. */
 export function rowIndexAt({ rows }: ModelMenuListLayout, offset: number): number {
   let [low, high] = [0, rows.length - 1]
   while (low < high) {

@@ -4,7 +4,10 @@ import type { CrewItem, CrewMenuSection, ModelItem, ModelMenuItem } from './mode
 
 export type SavedCrew = { id: string; favorite?: boolean; lastUsedAt?: number }
 
-/** Adds crews to the favourites and the recent models, and as a section of their own before the providers. */
+/**
+ * Adds crews (groups of agents) to the favourites and the recent models, and lists all of them above the
+ * providers.
+ */
 export function mergeCrewMenuRows(
   modelItems: readonly ModelMenuItem[],
   crewItems: readonly ModelMenuItem[],

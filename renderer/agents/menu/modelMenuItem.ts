@@ -38,7 +38,7 @@ export type ModelItem = ProviderFields & {
   optionHint?: string
   showProviderIcon?: boolean
   supportsFast?: boolean
-  /** Only set for a row that represents a model family. Another control selects the member. */
+  /** The models of a family, if the row represents one. Another control selects one of them. */
   familyModelIds?: string[]
   favoriteRef?: ModelPick
   recentRef?: ModelPick
@@ -52,7 +52,7 @@ export type CrewMenuEntry = {
   leadLabel: string
   leadKind: string
   helperKinds: readonly string[]
-  /** One line each for the lead and the roles. */
+  /** Describes the crew: one line for its lead, and one for each role. */
   details: string
 }
 
@@ -68,7 +68,7 @@ export type CrewMenuChoice = { crewId: string } | { newCrew: true }
 
 export type CrewMenuSection = {
   entries: readonly CrewMenuEntry[]
-  /** The crew of the current selection, even if it isn't saved. */
+  /** The currently selected crew, even if it isn't saved. */
   current?: { name: string }
   currentCrewId?: string
   canCreate?: boolean

@@ -20,8 +20,8 @@ export function modelPickerKeyFor(kind: string, mode?: PresentationMode, runtime
 }
 
 /**
- * Returns the key under which hidden models are stored. A model is hidden in all modes of an agent. Only
- * runtimes of the chat mode have separate lists.
+ * Returns the key under which an agent's hidden models are stored. All its modes share one list, except that
+ * each runtime of the chat mode has a separate one.
  */
 export function hiddenModelsKeyFor(kind: string, mode?: PresentationMode, runtimeVariant?: string): string {
   return mode === 'gui' && runtimeVariant ? `${kind}-${runtimeVariant}` : kind
@@ -56,7 +56,7 @@ export function defaultProviderEntry(agent: AgentStatus): ModelPickerProvider {
   }
 }
 
-/** Finds an agent's entry for a mode. An entry without a mode matches all of them. */
+/** Finds an agent's entry for a mode. An entry without a mode matches every mode. */
 export function findProviderEntry(
   providers: readonly ModelPickerProvider[],
   kind: string | undefined,

@@ -34,7 +34,8 @@ export function useModelMenuItems(props: ModelMenuProps, currentModel: string, m
   const { crews, setCrewFavorite, setCrewLastUsedAt } = useCrewsForScope(machineKey)
   const [favorites, setFavorites] = useState(favoriteModels)
   const [recents, setRecents] = useState(() => useSharedSettingsStore.getState().recentModels)
-  // The crews of another machine may load after the menu was opened.
+  // The list of crews when the menu was opened. Not available for another machine, whose crews may load
+  // later.
   const [localCrews, setLocalCrews] = useState<readonly SavedCrew[] | undefined>(
     machineKey === 'local' ? crews : undefined,
   )

@@ -20,7 +20,7 @@ const ROLE_TEXTS = {
   conflictResolver: AI_ROWS.conflictResolver,
 }
 
-/** Selects the agents for small tasks outside of threads. */
+/** Selects the agents for small tasks outside of threads, such as writing titles. */
 export function AiRolesSettings({ connectionKey }: { connectionKey?: string | undefined }) {
   const hostKey = useSettingsHostKey(connectionKey)
   const paired = usePairedHostSettingsView(hostKey)

@@ -19,7 +19,7 @@ type Props = Pick<ModelRoleCardProps, 'values' | 'presentationMode' | 'resolve' 
   isDisabled: boolean
 }
 
-/** The composer's controls for model and effort, used for the settings of a role. */
+/** Selects the model and effort for a small task, such as writing titles. Uses the composer's controls. */
 export function ModelRolePicker({
   agent,
   eligible,

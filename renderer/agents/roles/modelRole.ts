@@ -21,8 +21,8 @@ const WSL_TWINS = {
 } as const
 
 /**
- * Returns the names of a role's settings. `canonical` contains the whole selection, and takes precedence over
- * `model`, `effort` and `fast`.
+ * Returns the names of the settings for a role, which is a small task such as writing titles. `canonical`
+ * contains the whole selection, and takes precedence over `model`, `effort` and `fast`.
  */
 export function modelRoleKeys(role: ModelRole, wsl: boolean) {
   const name = wsl ? WSL_TWINS[role] : role

@@ -11,7 +11,10 @@ export type AgentLoginRequest = {
   command: string
   env?: Record<string, string>
   project?: Project
-  /** Pass this to detect the sign-in to agents whose command doesn't exit by itself. */
+  /**
+   * Pass this if the sign-in command doesn't exit by itself, so that the end of the sign-in can still be
+   * detected.
+   */
   status?: AgentStatus
   onCommandComplete?: (exitCode: number) => void
 }

@@ -20,8 +20,8 @@ export type SignInWay =
   | { kind: 'settings' | 'elsewhere' }
 
 /**
- * Chooses how to sign in. An agent's own method opens a browser on the agent's machine, so in other windows
- * it is only available in the settings.
+ * Chooses how to sign in. An agent's own sign-in opens a browser on the agent's machine. If the app runs in a
+ * browser, the user may be elsewhere, so that sign-in is only available in the settings.
  */
 export function chooseSignInWay(
   status: AgentStatus,

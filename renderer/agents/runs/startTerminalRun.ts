@@ -37,8 +37,8 @@ const TIME_LIMIT_MS = 600_000
 const CLOSE_AFTER_MS = 1200
 
 /**
- * Runs a command in a new shell. Shows it in the overlay unless it is an update. The overlay only closes by
- * itself if the command succeeds.
+ * Runs a command in a new shell, and shows that in an overlay unless it is an update. The overlay only closes
+ * by itself if the command succeeds.
  */
 export function startTerminalRun(asked: TerminalRun) {
   const { label, purpose, project, agent, command, startFailure, onSettled } = asked
@@ -149,8 +149,8 @@ function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
 }
 
 /**
- * Returns the project for a command that isn't for a certain one. Prefers the machine that the user is
- * looking at.
+ * Returns a project in which to run a command that doesn't belong to any project. Prefers the one that the
+ * user is looking at.
  */
 export function resolveLoginProject(): Project | undefined {
   const { projects } = useAppStore.getState()

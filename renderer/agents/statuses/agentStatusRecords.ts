@@ -17,7 +17,7 @@ export type AgentStatusLists = { windows: AgentStatus[]; wsl: AgentStatus[] }
 const OLDEST_FORMAT = 67
 const NEWEST_FORMAT = 84
 
-/** The oldest format from which the status of each agent is still valid. */
+/** For each agent, the oldest version of the status format that is still valid. */
 const AGENT_STATUS_MINIMUM_VERSIONS = new Map([
   ['claude', 83],
   ['codex', 82],
@@ -53,7 +53,10 @@ type ParsedSnapshot = {
   statuses: AgentStatuses
 }
 
-/** Parses stored lists of any format. `fromCache` is only true if they are still complete. */
+/**
+ * Parses stored lists of any format. `fromCache` is only true if no agent was left out because of an old
+ * format.
+ */
 export function parseAgentStatusSnapshot(snapshot: unknown): ParsedSnapshot {
   const { version, windows = [], wsl = [] } = isRecord(snapshot) ? snapshot : {}
   const none = { windows: [], wsl: [], fromCache: false }
@@ -120,7 +123,7 @@ function parseSettingDefs(definitions: unknown): unknown[] {
   return repaired.every((definition) => AgentSettingDefSchema.safeParse(definition).success) ? repaired : []
 }
 
-/** Older definitions of toggles have no type. */
+/** Adds the type to older definitions of toggles, which had none. */
 function normalizeSettingDef(definition: unknown): unknown {
   if (!isRecord(definition) || typeof definition.default !== 'boolean') return definition
   const { type, envVar, env } = definition

@@ -34,8 +34,8 @@ export function applyAgentStatusEvent(event: AgentStatusEvent, { deferFirstLaunc
 }
 
 /**
- * Applies the agents that the host of a browser client reports. The lists are incomplete while the host is
- * searching, so they are only merged then.
+ * Applies the agents that the host of a browser client reports. While the host is searching, its lists are
+ * incomplete, so they are merged into the known ones instead of replacing them.
  */
 export function noteAgentStatuses({
   windows,

@@ -14,8 +14,8 @@ import { getHostAgentStatusLists } from './hostAgentStatuses.ts'
 import { useAgentDiscoveryStore } from './useAgentDiscoveryStore.ts'
 
 /**
- * Makes a host search for its agents. In a browser, the bridge's own method would only return what the host
- * already knows.
+ * Makes a host search for its agents. In a browser, `callHost` would only return the agents that the host has
+ * already found.
  */
 export function detectAgents(
   hostId: string | undefined,

@@ -20,7 +20,7 @@ const SETTLE_MS = 1000
 let currentRun = 0
 let listsBeforeRun: AgentStatusLists | undefined
 
-/** Searches all agents again, on the machine itself and in these WSL distributions. */
+/** Searches for all agents again, on the machine itself and in these WSL distributions. */
 export async function rediscoverAgents(
   wslDistros: readonly string[],
   { background = false } = {},
@@ -43,7 +43,7 @@ export async function rediscoverAgents(
       ...elsewhere,
       ...wsl.filter((status) => !elsewhere.some((kept) => sameAgentEnvironment(kept, status))),
     ])
-    // Some hosts don't report agents during the search.
+    // Some hosts only report agents after the search, so add them to the discovery screen here.
     for (const status of [...windows, ...wsl]) if (status.installed) pushDiscoveredAgent(status)
   } catch (error) {
     if (run === currentRun) throw error
@@ -57,8 +57,8 @@ export async function rediscoverAgents(
 }
 
 /**
- * Searches again for the agents of these statuses, each where it was found. Searches an additional `kind` in
- * all of these places.
+ * Searches for these agents again, each in the environment where it was found. If `kind` is set, also
+ * searches for that agent in all of these environments.
  */
 export async function refreshAgentKinds(statuses: readonly AgentStatus[], kind?: string): Promise<void> {
   if (statuses.length === 0) return
@@ -97,7 +97,7 @@ export function stopAgentDiscovery(): void {
   listsBeforeRun = undefined
   store.getState().resetDiscoveredAgents()
   store.getState().hydrateFromCache(lists)
-  // If the host can't stop its search, it ends by itself.
+  // Ignore a failure to stop the host's search, because it ends by itself.
   ignoreFailure(
     callHost('cancelAgentDiscovery').then(({ windows, wsl }) => {
       if (run === currentRun)
@@ -106,7 +106,7 @@ export function stopAgentDiscovery(): void {
   )
 }
 
-/** The running searches on paired hosts: the host's name by connection key. */
+/** The running searches on paired hosts. Maps a host's connection key to its name. */
 export const useRemoteDiscoveryStore = create<{ running: ReadonlyMap<string, string> }>(() => ({
   running: new Map(),
 }))
@@ -127,7 +127,7 @@ export async function runRemoteDiscovery(
   }
 }
 
-/** Combines the kinds that are searched in the same places into one request. */
+/** Creates a single request for all agents that must be searched for in the same environments. */
 function groupByEnvironments(statuses: readonly AgentStatus[], furtherKind: string | undefined) {
   const requests = new Map<string, { agentKinds: string[]; envs: AgentEnvironment[] }>()
   for (const kind of new Set([

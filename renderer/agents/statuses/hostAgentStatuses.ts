@@ -68,7 +68,10 @@ export function selectAgentStatusesForLocation(
   )
 }
 
-/** Returns the installed agents without duplicates. If both lists have a kind, the first one wins. */
+/**
+ * Returns the installed agents without duplicates. If both lists contain an agent, the first list's status is
+ * used.
+ */
 export function mergeInstalledAgentStatuses(
   first: readonly AgentStatus[],
   second: readonly AgentStatus[],

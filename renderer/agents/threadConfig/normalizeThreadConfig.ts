@@ -67,7 +67,7 @@ export function normalizeThreadConfig(agent: AgentStatus, requested?: Partial<Th
   }
 }
 
-/** Converts a request to the agent's own names. */
+/** Replaces the names of the requested model and settings by the ones that the agent uses. */
 function adaptRequest(agent: AgentStatus, requested: Partial<ThreadConfig>): Partial<ThreadConfig> {
   const { kind, capabilities } = agent
   const request = normalizeProviderModelConfig(
@@ -83,7 +83,7 @@ function adaptRequest(agent: AgentStatus, requested: Partial<ThreadConfig>): Par
   return patch?.approvalPolicy ? { ...request, approvalPolicy: patch.approvalPolicy } : request
 }
 
-/** Converts a stored model id of Cursor. It used to list each combination of options as a separate model. */
+/** Converts an old model id of Cursor, which used to list each combination of options as a separate model. */
 function migrateCursorVariantModel(
   { kind, capabilities }: AgentStatus,
   request: Partial<ThreadConfig>,

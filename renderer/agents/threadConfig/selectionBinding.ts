@@ -18,7 +18,7 @@ import {
  * values stay the same.
  */
 
-/** The settings that can be inert. */
+/** The settings that may have no effect for a member of a model family. */
 export const SELECTION_BINDING_AXES = ['effort', 'fast', 'thinking', 'contextSize'] as const
 export type SelectionBindingAxis = (typeof SELECTION_BINDING_AXES)[number]
 
@@ -52,7 +52,10 @@ export class SelectionBindingRefusalError extends Error {
 type Owner = SelectionBinding['owner']
 type Selection = Partial<ThreadConfig>
 
-/** Returns the next configuration, with the binding that is valid after the edit, if there is one. */
+/**
+ * Returns the configuration after an edit. Includes a binding if some of the selected values still have no
+ * effect.
+ */
 export function applySelectionBindingEdit<Config extends Selection>(edit: {
   previous: Selection
   next: Config
@@ -114,7 +117,7 @@ function projectFamilyRelation(relation: ModelFamilyRelation): ModelFamily {
   )
 }
 
-/** Returns undefined if the member determines none of the selected values. */
+/** Returns the binding for a member of the family, or undefined if all selected values have an effect. */
 function buildFamilyMemberBinding(
   { redundantValues }: ModelFamily,
   selection: Selection,
@@ -137,7 +140,10 @@ function buildFamilyMemberBinding(
   }
 }
 
-/** Validates the owner. Inherited fields aren't accepted, because they don't say who made the selection. */
+/**
+ * Validates the agent and mode to which a selection belongs. Inherited properties aren't accepted, because
+ * they weren't set for this selection.
+ */
 function checkOwner(owner: Owner): Owner {
   if (!hasOwnFields(owner)) {
     throw new SelectionBindingRefusalError('invalid-owner', 'Family event owner requires own fields')

@@ -5,7 +5,9 @@ const KEPT_MS = 300_000
 
 const listings = new Map<string | undefined, { askedAt: number; listing: Promise<AcpRegistryIndex> }>()
 
-/** Reads the registry through a host. The answer is cached for a few minutes, but failures aren't. */
+/**
+ * Reads the registry of agents through a host. The answer is cached for a few minutes, but failures aren't.
+ */
 export function listAcpRegistryCached(hostId: string | undefined): Promise<AcpRegistryIndex> {
   const kept = listings.get(hostId)
   if (kept && Date.now() - kept.askedAt < KEPT_MS) return kept.listing

@@ -9,7 +9,7 @@ import { VisibleModelsList, type VisibleModelsListProps } from './VisibleModelsL
 type Props = Omit<VisibleModelsListProps, 'sections' | 'isSearching'> & {
   group: VisibleModelsGroup
   query: string
-  /** Undefined to show the models of all surfaces. */
+  /** The mode or runtime of the agent whose models are shown. Undefined to show all of them. */
   surfaceId: string | undefined
   onSurfaceChange: (id: string | undefined) => void
 }

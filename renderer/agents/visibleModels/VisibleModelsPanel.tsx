@@ -21,7 +21,7 @@ type Props = {
   onClose: () => void
 }
 
-/** The content of the open picker. The search and the selected surfaces are reset when it closes. */
+/** The content of the open picker. The search and the other filters are reset when it closes. */
 export function VisibleModelsPanel({
   groups,
   label,

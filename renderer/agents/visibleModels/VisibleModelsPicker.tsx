@@ -10,7 +10,10 @@ import { VisibleModelsPanel } from './VisibleModelsPanel.tsx'
 export type VisibleModelsPickerProps = {
   groups: readonly VisibleModelsGroup[]
   hiddenIdsByKey: HiddenModelsByKey
-  /** Gets the complete new list for each changed key. Merge it, because other keys aren't included. */
+  /**
+   * Gets the complete list of hidden models for each changed key. Merge it, because other keys aren't
+   * included.
+   */
   onHiddenIdsChange: (hiddenIdsByKey: Record<string, string[]>) => void
   listAriaLabel: string
   isDisabled?: boolean | undefined

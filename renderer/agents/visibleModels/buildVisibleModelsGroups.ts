@@ -28,8 +28,8 @@ import type {
 type RuntimeSlot = { id: string; badge?: string | undefined }
 
 /**
- * Returns a group for each agent that has models, and the entries with the keys under which the groups are
- * stored.
+ * Returns a group of models for each agent. Also returns the agents' modes and runtimes, which say under
+ * which keys the hidden models are stored.
  */
 export function buildVisibleModelsGroups(input: {
   agents: readonly AgentStatus[]
@@ -59,7 +59,7 @@ function buildGroup(
   const { kind, label, icon } = agent
   const sources = entries.map((entry): SurfaceSource => {
     const raw = surfaceRawLabel(entry, agent, slots)
-    // If there are several surfaces below the agent's name, their labels needn't repeat it.
+    // If several modes or runtimes are listed below the agent's name, their labels needn't repeat it.
     const short = entries.length > 1 && raw.startsWith(`${label} `) ? raw.slice(label.length + 1) : raw
     return { entry, label: short, models: extractSurfaceModels(entry) }
   })

@@ -11,17 +11,20 @@ export type SurfaceModel = Pick<
 
 export type SurfaceSource = { entry: ModelPickerProvider; label: string; models: readonly SurfaceModel[] }
 
-/** A model on one of the agent's surfaces. */
+/** A model in one of the agent's modes or runtimes (its surfaces). */
 type Sighting = { source: SurfaceSource; model: SurfaceModel }
 
-/** Finds the models that are the same on several surfaces. Returns them by the id of their common row. */
+/**
+ * Finds the models that an agent offers in several of its modes or runtimes (its surfaces). Returns them by
+ * the id of the row that they share.
+ */
 export function matchAcrossSurfaces(
   kind: string,
   sources: readonly SurfaceSource[],
 ): Map<string, Sighting[]> {
   const rows = new Map<string, Sighting[]>()
   for (const source of sources) {
-    // Each row contains at most one model per surface.
+    // The rows that don't have a model of this surface yet. Each can have only one.
     const open = new Set(rows.values())
     for (const model of source.models) {
       const alike = [...open].filter(([first]) => !first!.model.familyModelIds === !model.familyModelIds)
@@ -40,7 +43,7 @@ export function matchAcrossSurfaces(
   return rows
 }
 
-/** Creates a single row for a model that is on one or more surfaces. */
+/** Creates the row for a model that the agent may offer in several modes or runtimes. */
 export function joinedRow(
   id: string,
   agent: Pick<AgentStatus, 'kind' | 'label'>,
@@ -92,7 +95,10 @@ function readsTheSame(row: readonly Sighting[], model: SurfaceModel): boolean {
 const labelKey = ({ label, contextDescription = '' }: SurfaceModel) =>
   `${label}\n${contextDescription}`.toLowerCase().replace(/[ _-]+/g, ' ')
 
-/** Returns nothing for a model that is a primary one on any surface, because it is shown without a header. */
+/**
+ * Returns the model whose sub-provider is the row's header. Primary models are listed without a header, so
+ * there is none if the model is a primary one in any mode.
+ */
 function subProviderOf(row: readonly Sighting[]): SurfaceModel | undefined {
   if (row.some(({ model }) => model.isPrimary)) return undefined
   return row.find(({ model }) => model.subId && model.subLabel)?.model
