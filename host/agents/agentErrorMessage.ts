@@ -4,7 +4,10 @@ import { HostError } from '../http/hostError.ts'
 import { explainDiskFailure } from '../store/diskFailure.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
-/** Removed from errors: the next message starts a new session by itself, with the earlier conversation. */
+/**
+ * This advice is removed from errors, because the host starts a new session by itself, with the earlier
+ * conversation.
+ */
 const NEEDLESS_ADVICE = / Please start a new session\.$/
 
 /**
@@ -13,7 +16,7 @@ const NEEDLESS_ADVICE = / Please start a new session\.$/
  */
 export function agentErrorMessage(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined
-  // The host itself has failed to store something while the agent started.
+  // The error may be the host's own, if it couldn't store something while the agent started.
   const ofDisk = explainDiskFailure(error)
   if (ofDisk) return ofDisk.message
   const words = error.message.replace(/^Internal error(: |$)/, '').replace(NEEDLESS_ADVICE, '')

@@ -52,7 +52,8 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
     ...createOwnProcedures(host, agents),
     procedure('getAgentStatuses', () => {
       const { windows, wsl, detecting } = agents.report()
-      // While the host is still probing agents, the window waits for the events that follow.
+      // While the host is still probing agents, `fromCache: false` makes the window wait for the events that
+      // follow.
       return { windows, wsl, fromCache: !detecting }
     }),
     procedure('refreshAgentStatuses', async ({ scope }) => {
@@ -60,7 +61,7 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
       const { windows, wsl } = agents.report()
       return { windows, wsl, fromCache: false }
     }),
-    // There is no such plugin here. Agents report their state to the host's terminals by themselves.
+    // This host needs no hook plugins, because agents report their state to its terminals by themselves.
     procedure('getAgentHookPluginStatuses', ({ agentKind, envs }) =>
       envs.map((env) => ({
         agentKind,

@@ -24,7 +24,7 @@ import { prepareHome } from './setup/homeFolder.ts'
 import { endLostCommands } from './lostCommands.ts'
 import { PORT_ACCESS } from './openCodePort.ts'
 
-/** A running agent. Each conversation has one of its own, so that a crash doesn't affect others. */
+/** A running agent. Each conversation gets its own process, so that a crash doesn't affect others. */
 export type AgentProcess = {
   agent: ClientContext
   about: InitializeResponse
@@ -51,7 +51,7 @@ type Options = {
 const START_LIMIT_MS = 60_000
 const SAVING_MS = 1000
 const POLITE_EXIT_MS = 3000
-/** How long it may take until the exit of a program is known after its last output. */
+/** How long to wait for the rest, since a program's exit and its last output may arrive in any order. */
 const LAST_WORDS_MS = 300
 const KEPT_LOG_LENGTH = 4000
 
@@ -59,7 +59,10 @@ class AgentGoneError extends Error {
   override name = 'AgentGoneError'
 }
 
-/** Thrown after the host itself has ended the program. The program's output doesn't explain this. */
+/**
+ * Thrown when the agent has lost the conversation, and the host has ended its program for that reason. The
+ * program's output doesn't explain this.
+ */
 export class ConversationLostError extends Error {
   override name = 'ConversationLostError'
 }
@@ -108,8 +111,8 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   const exited = Promise.race([ended, silenced])
   let stopped: Promise<void> | undefined
   const stop = () => (stopped ??= stopProcess(child, connection))
-  // An agent that dies may leave servers and the like behind, so stop its whole group. Its last
-  // output may still arrive before that.
+  // An agent that dies may leave servers and the like behind, so stop its whole process group, but only after
+  // its last output has arrived.
   ended
     .then(() => Promise.race([connection.closed, wait(LAST_WORDS_MS)]))
     .then(stop, stop)
@@ -126,7 +129,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
       return new AgentGoneError(`The folder ${cwd} no longer exists.`)
     if (spawnError)
       return new AgentGoneError(`${definition.label} could not be started: ${spawnError.message}`)
-    // A killed agent can't explain itself, and its earlier output has nothing to do with it.
+    // A killed agent can't explain itself, and its earlier output has nothing to do with the kill.
     if (endedBy === 'SIGKILL')
       return new AgentGoneError(
         `${definition.label} was killed by the system. It may have run out of memory.`,

@@ -40,7 +40,7 @@ export type AgentRegistry = {
   lacksAdapter(kind: string): boolean
   /** Returns why `find` has found nothing, as a message for the user. */
   whyMissing(kind: string): string
-  /** Like `find`, but throws with that message. */
+  /** Like `find`, but throws the message of `whyMissing` instead of returning undefined. */
   require(kind: string, config?: Partial<ThreadConfig>): AgentDefinition
   /** Whether a program was added, removed or changed since the last refresh. */
   isOutdated(): boolean
@@ -51,7 +51,7 @@ export type AgentRegistry = {
    */
   refresh(kinds?: readonly string[] | 'all'): Promise<void>
   /**
-   * Learns from a session, which reports more than a probe. Some of it only
+   * Updates the agent's status with what a session reports, which is more than a probe does. Some of it only
    * applies to the project in this folder.
    */
   noteSession(kind: string, session: SessionFacts, folder: string): void
@@ -128,7 +128,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     if (located.state === 'needs-adapter')
       return save(definition.kind, mark, agentWithoutAdapter(definition, located.program))
     const before = known.get(definition.kind)
-    // Without its keys, the agent would report another account, or none.
+    // Keep the earlier status if the agent's keys can't be read. Without them, it would report another
+    // account, or none.
     if (before && hasAnswered(before.status) && lacksSecrets(definition))
       return save(definition.kind, mark, before.status)
     const isSame = before?.program === mark
@@ -147,7 +148,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       const reason = agentErrorMessage(error)
       // The first line is the host's own. The agent's output below it may contain anything, also secrets.
       log('agents', `${definition.label} could not be asked: ${reason?.split('\n')[0]}`)
-      // The agent may just have been too slow. It can still do what it could before.
+      // Keep the earlier status. The agent may just have been too slow, and can still do what it could
+      // before.
       if (isSame && hasAnswered(before.status)) return
       const status = {
         ...absentAgent(definition),
@@ -163,11 +165,11 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   async function lookForAll(kinds: readonly string[] | 'all' | undefined): Promise<void> {
     // Probe agents last that didn't answer before. They may take another minute.
     const all = definitions().toSorted((a, b) => Number(isSilent(a.kind)) - Number(isSilent(b.kind)))
-    // If an agent with the same name is added later, it may use another account.
+    // Forget removed agents. If one with the same name is added later, it may use another account.
     for (const kind of known.keys()) if (!all.some((each) => each.kind === kind)) known.delete(kind)
     for (const definition of all) {
       const isNamed = (kind = '') => kinds === 'all' || kinds?.includes(kind) === true
-      // Profiles share the program of their agent.
+      // A profile uses the program of its agent, so it's also probed if that agent is named.
       const isMeant = !kinds || isNamed(definition.kind) || isNamed(definition.profile?.driver)
       if (!isMeant || signal.aborted) continue
       // One probe at a time, because agents take a while and much memory to start. A probe of a single agent,
@@ -272,7 +274,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       const { runnable: definition, mark } = located
       const status = describeAgent(definition, session)
       const { program = mark, status: before } = known.get(definition.kind) ?? {}
-      // A session that began before an update reports the old version.
+      // Ignore a session that began before an update, because it reports the old version.
       if (program !== mark && before?.acpSessionEstablished) return
       if (before) {
         lookWhereModelsLack(status, before)
@@ -289,7 +291,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     },
     async whileInstalling(kind, install) {
       const installation = { isInstalling: true }
-      // If another installation waits for this one, it reports the result of both.
+      // If another installation of this agent is waiting for this one, only that one reports its result.
       const end = (outcome: Installation) =>
         installations.get(kind) === installation && noteInstallation(kind, outcome)
       noteInstallation(kind, installation)

@@ -8,8 +8,8 @@ import { startAgentSession } from './agentSession.ts'
 import { AGENTS, type AgentDefinition } from './agentTable.ts'
 
 /**
- * An agent whose turn has just ended when it gets a steering message. It
- * says a little later whether it takes it.
+ * An agent whose turn has just ended when it gets another message for that turn. It reports a little later
+ * whether it accepts the message.
  */
 const ENDS_FIRST = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
@@ -133,7 +133,7 @@ it('tells what Pi says of itself from what its model says, and why a turn of it 
   await expect(ask('400: {"message":"No such model"}')).rejects.toThrow(/^No such model$/)
   expect(onRetry).toHaveBeenCalledWith(expect.stringContaining('Attempt 1 of 3'))
   expect(said).toEqual([])
-  // The last recorded failure is from an earlier turn.
+  // Wait, so that the last recorded failure counts as that of an earlier turn.
   await wait(5)
   expect(await ask('/session')).toBe('end_turn')
   expect(said).toEqual(['Thinking of Retrying'])
@@ -293,8 +293,8 @@ it('tells it that also when it has ended in between', async () => {
 const IN_USE = { code: -32600, message: 'In use elsewhere', data: { reason: 'thread_active_writer' } }
 
 /**
- * An agent whose conversation is in use elsewhere for some attempts. Later its own program ends, and it only
- * reopens the session after that was closed.
+ * An agent that refuses to resume a conversation for some attempts, as if it were in use elsewhere. After
+ * that, its own program has ended, and it only answers again once the session was closed.
  */
 const isHeld = (attempts: number, error: object = IN_USE) => `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

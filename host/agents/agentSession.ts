@@ -80,7 +80,10 @@ export type SessionListener = {
   onOwnFailure?(message: string): void
   /** Called when a sub-agent has used tokens after the end of the turn that started it. */
   onSpentLate?(): void
-  /** Called with the background texts that the agent hasn't received yet, as its messages were commands. */
+  /**
+   * Called with the background texts, such as memories, that were held back because the user's messages were
+   * commands.
+   */
   onWithheld?(texts: string[]): void
 }
 
@@ -92,7 +95,9 @@ export type SessionStart = {
   userMcpServers?: OfferedMcpServers
   /** Added to the agent's own instructions. */
   instructions?: string
-  /** The earlier session to resume, and the background texts that it hasn't received yet. */
+  /**
+   * The earlier session to resume, and the background texts, such as memories, that it hasn't received yet.
+   */
   resume?: string
   withheld?: readonly string[]
   /** The host refuses to run commands for this agent. */
@@ -116,7 +121,7 @@ export type AgentSession = {
   readonly isResumed: boolean
   /** Whether the agent has got the instructions. Otherwise they have to go along with a message. */
   readonly hasInstructions: boolean
-  /** Whether the choices are still the agent's defaults for new sessions. */
+  /** Whether the model, the mode and the like are still the agent's defaults for new sessions. */
   readonly isAsOffered: boolean
   /** Whether the user is signed in. Undefined if the agent doesn't report that. */
   readonly signIn: 'authenticated' | 'missing' | undefined
@@ -168,8 +173,8 @@ const COMMANDS_LIMIT_MS = 2000
 const COMMANDS_LOOK_MS = 20
 
 /**
- * Sessions of Codex that must not be resumed. Codex accepts a conversation whose file was deleted, and then
- * knows nothing of it at the next message.
+ * Sessions of Codex that must not be resumed. Codex reopens a conversation even if its file was deleted, and
+ * then fails at the next message because it can't find it.
  */
 const emptySessions = new Set<string>()
 
@@ -230,15 +235,16 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       state.heldRemark = undefined
       if (words) listener.onUpdate(words)
     },
-    // Agents report this only once per process.
+    // Agents report this only once per process, so copy it from the session that already uses the process.
     signIn: within?.session.signIn,
   }
   let isReplaying = false
   let models: SessionAnswer['models']
 
   /**
-   * Handles remarks of the agent's program. Returns whether the update was one. If it may explain a failure,
-   * it's kept until the end of the turn shows whether the turn has failed.
+   * Some agents send remarks of their own program as messages of the model. Handles such an update, and
+   * returns whether it was one. If it may explain a failure, it's kept until the end of the turn shows
+   * whether the turn has failed.
    */
   function handleRemark(update: SessionUpdate, speaker: keyof typeof REMARKS): boolean {
     const remark = REMARKS[speaker](update)
@@ -298,7 +304,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     else if (update.sessionUpdate === 'current_mode_update') {
       state.choices = withCurrent(state.choices, 'mode', update.currentModeId)
     } else return listener.onUpdate(update)
-    // Not while `configure` is running: half of its changes would look like the agent's own choice.
+    // Don't report changes while `configure` is running: half of them would look like the agent's own choice.
     if (!state.isChanging) listener.onOptionsChanged()
   }
 
@@ -396,7 +402,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     }
     return describeSession(process, opened, definition, state, background, async () => {
       if ((await open(opened.id)).isResumed) return
-      // The agent has forgotten the conversation. It gets the transcript when it is started again.
+      // The agent has forgotten the conversation, so stop it. When it's started again, it gets the
+      // transcript.
       await process.stop()
       throw new ConversationLostError(
         `${definition.label} has lost this conversation. Send your message again.`,
@@ -435,8 +442,8 @@ type SessionState = {
   subAgentsCounted?: Promise<void>
   steered: SteeredMessages
   /**
-   * Background texts that were left out beside a command. The next message brings them, unless
-   * `tellApart` can deliver them before.
+   * Background texts, such as memories, that were held back because the user's message was a command. The
+   * next message includes them, unless `tellApart` can deliver them before.
    */
   withheld: ContentBlock[]
   /** Sends texts to the agent without starting a turn. */
@@ -447,7 +454,10 @@ type SessionState = {
   /** Whether the agent has reported that the running turn failed, and its explanation. */
   hasFailed: boolean
   failure: string
-  /** A remark that explains why the turn has failed. If it hasn't, the remark is an ordinary message. */
+  /**
+   * A remark of the agent's program that explains why the turn has failed. If the turn hasn't failed, the
+   * remark is an ordinary message of the model.
+   */
   heldRemark?: SessionUpdate | undefined
   passOnHeldRemark(): void
   /** Defined once the session is open. */
@@ -533,12 +543,12 @@ async function prepared(
 }
 
 /**
- * By process: the port on which sub-agents ask for permission. A session that takes over the
- * process also takes over these questions.
+ * Keyed by process: the port on which sub-agents ask for permission. A session that takes over the process
+ * also takes over these questions.
  */
 const questionPorts = new WeakMap<AgentProgram, { port: number; taken: AbortController }>()
 
-/** By process: other names for MCP servers whose own names are taken there. */
+/** Keyed by process: other names for MCP servers whose own names are already taken in that process. */
 const serverAliases = new WeakMap<AgentProgram, ReplacedServers['aliases']>()
 
 /** Returns the MCP servers that the agent supports. With any other, it wouldn't open a session at all. */
@@ -648,7 +658,8 @@ function describeSession(
       }
       const withheldBefore = state.withheld.length
       const message = dropsUnknownCommands ? arrangeForCommands(prompt, state) : prompt
-      // Don't wait for the next message. There may be none, for instance in a schedule.
+      // Deliver the texts that were held back now, because there may be no next message, for instance in a
+      // scheduled run.
       if (state.withheld.length > 0 && state.tellApart) {
         const told = await state.tellApart(textsOf(state.withheld)).then(
           () => true,
@@ -680,7 +691,7 @@ function describeSession(
         if (state.hasFailed) throw new Error(state.failure.trim())
         const failure = recordsFailures && (await readFailureOfPi(id, since))
         if (failure) throw new Error(failure)
-        // Only successful turns report their usage, so the kept remark is an ordinary message.
+        // Only successful turns report their usage, so the remark that was kept doesn't explain a failure.
         if (usage) state.passOnHeldRemark()
         const heldRemark = valueAtPath(state.heldRemark, ['content', 'text'])
         if (typeof heldRemark === 'string') throw new Error(heldRemark.replace(/^Error: /, ''))
@@ -774,7 +785,7 @@ function commandIn(prompt: readonly ContentBlock[]): string | undefined {
 const STOP_ALL = 'The agent is at work. Stop it, and the workflow ends as well.'
 
 /**
- * Changes a choice. Returns all choices afterwards, if the agent reports
+ * Changes an option of the session, such as its model. Returns all options afterwards, if the agent reports
  * them, because one may change another.
  */
 async function changeChoice(

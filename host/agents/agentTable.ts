@@ -20,7 +20,7 @@ export type AgentDefinition = {
   profile?: AgentProfile
   /** The agent's own settings folder, and the values that the host writes into its `config.toml`. */
   home?: { path: string; config?: Readonly<Record<string, unknown>> }
-  /** The installed version, whatever the program reports itself. */
+  /** The installed version. It takes precedence over the version that the program reports. */
   version?: string
   /** Sent to the agent as `_meta` whenever it opens a session. */
   sessionMeta?: Record<string, unknown>
@@ -206,7 +206,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     registryId: 'github-copilot-cli',
     sumsTokens: true,
     speaksAsModel: 'copilot',
-    // An empty list would mean all of them.
+    // An empty list of tools would mean all of them.
     withoutTools: { args: ['--disable-builtin-mcps', '--available-tools', 'none'] },
   },
   { kind: 'cursor', label: 'Cursor', command: 'cursor-agent', interactive: 'cursor-agent', args: ['acp'] },

@@ -8,7 +8,7 @@ import type { AgentDefinition, WithoutTools } from './agentTable.ts'
 import { findLentProgram, type LentProgram, makeErrandFolder } from './lentPrograms.ts'
 
 const LIMIT_MS = 90_000
-/** How long to wait for the thread's first turn, which may take an hour. */
+/** How long an answer that isn't urgent waits for the thread's first turn, which may take an hour. */
 const YIELD_LIMIT_MS = 10_000
 
 /** Copilot's remarks about its disabled tools, which arrive as messages of the model. */
@@ -26,7 +26,8 @@ type Errand = {
 
 /**
  * Asks an agent a single question, without giving it any tools. The question may quote untrusted text, and no
- * user is watching. A careful mode isn't enough, because in theirs, some agents run commands without asking.
+ * user is watching. A careful mode isn't enough, because some agents run commands without asking even in
+ * theirs.
  */
 export async function askOnce(options: Errand & { limitMs?: number }): Promise<string> {
   const { definition, limitMs = LIMIT_MS } = options
@@ -46,8 +47,8 @@ export async function askOnce(options: Errand & { limitMs?: number }): Promise<s
 }
 
 /**
- * Returns undefined if the question needs a process of its own, for instance
- * because the thread's process has ended.
+ * Asks the question in the process of a running thread. Returns undefined if it needs its own process, for
+ * instance because the thread's process has ended.
  */
 async function askBesideThread(
   errand: Errand,
@@ -134,7 +135,7 @@ async function openErrand(
       onUpdate(update) {
         if (update.sessionUpdate !== 'agent_message_chunk') return
         if (update.content.type !== 'text' || ABOUT_TOOLS.test(update.content.text)) return
-        // Some agents add a message about the account.
+        // Some agents send a second message about the account. Only the first one is the answer.
         if (messageId && update.messageId !== messageId) return
         messageId ??= update.messageId
         answer += update.content.text

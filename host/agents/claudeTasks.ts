@@ -2,9 +2,9 @@ import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
-/** Has all background tasks of Claude's program, and is sent with each change. */
+/** The message that lists all background tasks of Claude's program. It's sent with each change. */
 const TASKS = 'background_tasks_changed'
-/** Have what a sub-agent has used so far, and at its end. */
+/** The messages that report what a sub-agent has used, while it works and at its end. */
 const PROGRESS = ['task_progress', 'task_notification']
 
 export const CLAUDE_TASKS = [TASKS, ...PROGRESS].map((subtype) => ({ type: 'system', subtype }))

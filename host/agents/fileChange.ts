@@ -74,7 +74,7 @@ function patchedFiles({ rawInput, rawOutput }: ToolCallState): Change[] | undefi
   return changes.length === files.length ? changes : undefined
 }
 
-/** The agent's own diff. It has line numbers and lines around the change, which its content may lack. */
+/** The agent's own diff. It has line numbers and surrounding lines, which the call's `content` may lack. */
 function givenDiff({ rawInput, rawOutput }: ToolCallState): string | undefined {
   const diff = valueAtPath(rawOutput, ['metadata', 'diff']) ?? valueAtPath(rawInput, ['diff'])
   return typeof diff === 'string' && /^@@ -\d/m.test(diff) ? diff : undefined

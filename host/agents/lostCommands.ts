@@ -17,9 +17,9 @@ const LEAVING_MS = 5000
 const POLITE_MS = 2000
 
 /**
- * Ends the commands that an agent has left running because it was killed. Agents run commands in process
- * groups of their own, and usually end them on exit. Only ends those whose shell is still running while the
- * program that waited for it is gone. What a shell has left in the background is meant to continue.
+ * Ends the commands that an agent has left running because it was killed. Agents run commands in separate
+ * process groups, and usually end them on exit. Only ends those whose shell is still running although the
+ * program that waited for it has ended. What a shell has left in the background is meant to continue.
  */
 export function endLostCommands(agent: ChildProcess): void {
   if (process.platform === 'win32') return
@@ -48,7 +48,7 @@ export function endLostCommands(agent: ChildProcess): void {
 /** Whether an agent is running a command, also in the background. False if the system can't tell. */
 export async function runsCommand(agentPid: number): Promise<boolean> {
   const commands = commandsOf(agentPid, await listRunning())
-  // Codex starts its MCP servers in the same way, but also writes to their input.
+  // Codex starts its MCP servers in the same way as commands. Only the servers have a pipe as their input.
   return commands.some(({ shell }) => SHELL.test(shell.program) || !isPiped(shell, INPUT))
 }
 
@@ -64,8 +64,8 @@ function commandsOf(agentPid: number | undefined, running: ReadonlyMap<number, R
 const [INPUT, OUTPUT] = [0, 1]
 
 /**
- * Whether a stream of the process is a pipe. A shell may be replaced by its only command, whose name doesn't
- * distinguish it from an update. But nobody reads the output of an update.
+ * Whether a stream of the process is a pipe. This distinguishes commands from an agent's updates, whose
+ * output nobody reads. Names aren't enough, because a shell may be replaced by its only command.
  */
 function isPiped({ pid }: Running, stream: number): boolean {
   try {

@@ -11,7 +11,7 @@ const END_OF_PI = /\n*Command exited with code (\d+)$/
 
 /**
  * Turns `terminal_output` into `terminal_output_delta`. Most agents send only the new part of a command's
- * output in the former. Agents that know both fields use it for the whole output.
+ * output in `terminal_output`, but agents that know both fields send the whole output there.
  */
 export function trackPrinted(): (update: SessionUpdate) => SessionUpdate {
   const shown = new Map<string, string>()
@@ -41,7 +41,10 @@ function withPiece(update: SessionUpdate, meta: Record<string, unknown>, text: s
   }
 }
 
-/** Returns the new part of a long output. It comes after `shown`, and `told` begins somewhere within that. */
+/**
+ * Returns the part of a long output that comes after `shown`. `told` begins somewhere within `shown`, because
+ * Pi only sends the end.
+ */
 function newPart(shown: string, told: string): string {
   const isLong = Buffer.byteLength(told) > LONG.bytes || told.split('\n').length > LONG.lines
   if (!isLong) return told

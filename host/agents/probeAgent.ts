@@ -10,7 +10,7 @@ import type { AgentDefinition } from './agentTable.ts'
 import { describeCapabilities, learnCapabilities } from './capabilities.ts'
 import { describeSignIn } from './signInMethods.ts'
 
-/** What a session tells about its agent. */
+/** What a session reports about its agent. */
 export type SessionFacts = Pick<AgentSession, 'about' | 'choices' | 'commands' | 'isAsOffered' | 'signIn'>
 
 /** Identifies the sessions of probes, because some agents store even an empty one. */
@@ -98,7 +98,10 @@ export function agentWithoutAdapter(definition: AgentDefinition, program: string
   }
 }
 
-/** Has no `update`, because clients would offer that command, and this host updates its own copies. */
+/**
+ * The status of an agent that isn't installed. It has no `update` command, because clients would offer that,
+ * and this host updates its own copies.
+ */
 export function absentAgent({ kind, label }: AgentDefinition): AgentStatus {
   return {
     kind,
@@ -116,7 +119,10 @@ const noCapabilities = ProviderCapabilitiesSchema.parse({
   liveInputMode: 'server',
 })
 
-/** What an agent offers in its own terminal interface. No settings, since they wouldn't reach it there. */
+/**
+ * What an agent offers in its own terminal interface. Settings are left out, since they wouldn't reach it
+ * there.
+ */
 function inTerminalToo(): Partial<AgentStatus['capabilities']> {
   const { models } = describeCapabilities({}, [])
   return {

@@ -18,7 +18,7 @@ export type OptionRole = 'model' | 'effort' | 'fast' | 'thinking' | 'workflows' 
  */
 export const isPlanMode = (id: string) => id === 'plan' || id.endsWith('#plan')
 
-/** One choice that an agent's session offers, in whichever way of the protocol. */
+/** One setting that an agent's session offers, such as its model. */
 export type SessionChoice = {
   role: OptionRole
   /** How it is changed: as a general option, or through the older calls for modes and models. */
@@ -192,7 +192,7 @@ function wantedValue({ role, current, values }: SessionChoice, config: ThreadCon
       return config[role] === undefined ? undefined : ids.find((id) => isOn(id) === config[role])
     case 'mode':
       if (config.mode === 'plan') return ids.find(isPlanMode) ?? config.approvalPolicy
-      // Planning is over, and the config doesn't say which mode comes next.
+      // When planning is over, the config may not say which mode comes next. Then take the first other one.
       return config.approvalPolicy ?? (isPlanMode(current) ? notPlanning : undefined)
     case 'planning':
       if (config.mode === 'plan') return ids.find(isPlanMode)

@@ -10,7 +10,7 @@ import type { AgentDefinition } from '../agentTable.ts'
 export type RegistryAgent = Pick<AgentDefinition, 'label' | 'command' | 'args' | 'env'> & {
   version: string
   installedAt: string
-  /** The name of its folder, beside those of its other copies. */
+  /** The name of the folder with this copy. Each update is installed into another folder beside it. */
   folder: string
 }
 

@@ -119,7 +119,7 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   const versions = async () => (await readdir(copies)).map((name) => name.split('-')[0]).toSorted()
   expect(await versions()).toEqual(['1.0.0', '2.0.0'])
 
-  // The agents of the threads above are still running.
+  // The agents of the threads above are still running, so their copy must not be deleted.
   publishAdapter('4.0.0')
   expect(await update()).toEqual({ ok: true })
   expect(await versions()).toEqual(['1.0.0', '2.0.0', '4.0.0'])

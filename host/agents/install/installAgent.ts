@@ -59,8 +59,8 @@ export function createAdapters(
 }
 
 /**
- * Stores the list of installed agents in the settings, where windows on this machine read it,
- * also if another client has changed it.
+ * Stores the list of installed agents in the settings. Windows on this machine read it there, even if another
+ * client has changed it.
  */
 export async function noteInstalled(host: HostContext, agents: AgentRegistry, kind: string) {
   const installed = listInstalled(host)

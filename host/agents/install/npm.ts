@@ -19,8 +19,8 @@ const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-
 const VERSION = /^\d+\.\d+\.\d+(?:[-+][\w.+-]+)?$/
 
 /**
- * Settings of where packages come from, which are the user's choice. Always passed on, though
- * `userEnvironment` removes all settings that `npm start` may have added.
+ * The user's settings for where packages come from. They are always passed on, though `userEnvironment`
+ * removes all settings that `npm start` may have added.
  */
 const SOURCE_SETTING = /^npm_config_(registry|userconfig|cache)$/i
 

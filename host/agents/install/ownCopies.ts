@@ -6,7 +6,7 @@ import { readHostValue, writeHostValue } from '../../store/hostValues.ts'
 export type OwnCopy = {
   version: string
   installedAt: string
-  /** The name of its folder, beside those of other copies of the agent. */
+  /** The name of the folder with this copy. Each update is installed into another folder beside it. */
   folder: string
   /** Whether the copy is an adapter that was installed without the agent's program. */
   needsProgram: boolean

@@ -40,8 +40,8 @@ export async function followCodexSession(
 }
 
 /**
- * Finds the session that Codex's own interface has begun in this folder since then.
- * Sessions of other threads don't count.
+ * Finds the session that the user has begun since then in Codex's own interface, in this folder. Sessions of
+ * other threads don't count.
  */
 export async function findCodexSession(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
@@ -63,7 +63,7 @@ async function headOfRecord(
 ): Promise<string | undefined> {
   if ((await stat(path)).mtimeMs < writtenSince) return undefined
   const head = await readPart(path, 0, HEAD_BYTES)
-  // Codex resolves symbolic links.
+  // Codex records the folder with its symbolic links resolved.
   const folders = [cwd, await realpath(cwd).catch(() => cwd)]
   return folders.some((folder) => head.includes(`"cwd":${JSON.stringify(folder)}`)) ? head : undefined
 }

@@ -8,8 +8,8 @@ import { type InterfaceNote, SESSION_FILE_VARIABLE } from '../../../renderer/con
 import { ownProgram } from '../../ownProgram.ts'
 
 /**
- * Makes Claude write down its session. Not at each start, because its helpers have the same
- * settings, but sessions of their own.
+ * Makes Claude write down the session to which it switches. This can't happen at each start, because Claude's
+ * helper processes have the same settings, but other sessions.
  */
 const CLAUDE_SETTINGS = {
   hooks: {
@@ -73,7 +73,7 @@ export function createInterfaceFollower(dataDir: string) {
         args,
         env: { ...env, [SESSION_FILE_VARIABLE]: path },
         readId: async () => (await read())?.session_id,
-        /** Watches the state of agents that write it down as well. */
+        /** Watches the agent's state, if the agent writes that down as well. */
         watch(onState: (state: NonNullable<InterfaceNote['state']>) => void): () => void {
           let last = ''
           async function tell() {
@@ -89,7 +89,8 @@ export function createInterfaceFollower(dataDir: string) {
             watcher.on('error', () => watcher.close())
             return () => watcher.close()
           } catch {
-            // Linux limits how many files a user can watch, and large projects may reach that.
+            // Linux limits how many files a user can watch, and large projects may reach that. So read the
+            // file regularly instead.
             const looking = setInterval(tell, LOOK_MS).unref()
             return () => clearInterval(looking)
           }

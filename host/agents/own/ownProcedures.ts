@@ -15,7 +15,7 @@ const VERSION = /^\d+\.\d+\.\d+/
 export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegistry): Procedure[] {
   function requireOpencode(agentKind: string, target: string) {
     if (agentKind !== 'opencode') throw notFound('This host does not manage this of the agent.')
-    // The command would take it for an option.
+    // The agent's command would take such a name for an option.
     if (/^-|\s/.test(target)) throw new HostError(400, 'invalid_request', `"${target}" is no name for this.`)
     return agents.require(agentKind)
   }

@@ -4,8 +4,8 @@ import type { Turn } from './turn.ts'
 type Run = { run_id: string; role?: string; status: string; result?: string }
 
 /**
- * Delegates a task to the role that it begins with, or else to the first role.
- * Without roles, the host chooses an agent.
+ * Delegates a task to another agent: in the role that the task names at its beginning, or else in the first
+ * role. Without roles, the host chooses an agent.
  */
 export async function leadCrew(turn: Turn, rest: string): Promise<void> {
   if (!findCrossagents(turn))
@@ -21,7 +21,9 @@ export async function leadCrew(turn: Turn, rest: string): Promise<void> {
   )
 }
 
-/** Calls a tool of the host's crossagents server, like any agent does. */
+/**
+ * Calls a tool of `crossagents`, the host's MCP server with which agents delegate work, like any agent does.
+ */
 export function callCrossagents<Result>(
   turn: Turn,
   name: string,
@@ -31,7 +33,7 @@ export function callCrossagents<Result>(
   return turn.call(call, async (toolCallId) => {
     const server = findCrossagents(turn)
     if (!server) throw new Error('I was given no crossagents.')
-    // Claude asks for permission here, whatever the server says about its tool.
+    // Ask for permission like Claude, which does so whatever the server says about its tool.
     if (name === 'wait_for_agent') await turn.ask(toolCallId, name, call.kind, input)
     const { Client, StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client')
     const client = new Client({ name: 'practice', version: '1.0.0' })

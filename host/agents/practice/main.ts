@@ -115,7 +115,7 @@ const app = agent({ name: 'practice' })
     session.running = new AbortController()
     const told = params.prompt.map(textOf).join('\n\n')
     const said = params.prompt.filter(({ _meta }) => !_meta?.background)
-    // Attached files come before the words that say what to do.
+    // Attached files come before the words that say what to do, so skip them.
     const firstWords = said.findIndex(({ type }) => type === 'text')
     const prompt = said.slice(Math.max(firstWords, 0)).map(textOf).join(' ')
     const turn = new Turn({

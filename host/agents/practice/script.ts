@@ -39,7 +39,7 @@ export type ScriptStep =
   | { afterwards: string; steps?: ScriptStep[]; crash?: number; goesOn?: true }
   /** Lets a sub-agent take these steps. */
   | { delegate: string; steps: ScriptStep[] }
-  /** Calls a tool of the crossagents server, and says the result. */
+  /** Calls a tool of `crossagents`, the host's MCP server for delegating work, and says the result. */
   | { crossagents: string; input?: Record<string, unknown> }
   /** Says which tools one of the user's MCP servers has, or calls one of them. */
   | { mcp: string; tool?: string; input?: Record<string, unknown> }
@@ -125,7 +125,7 @@ async function playStep(
   if ('clock' in step) return tellTimes(turn, step.clock, step.everyMs)
   if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {
-    // By then, the host no longer connects the agent's end with the turn.
+    // After this pause, the host no longer connects the agent's exit with the turn.
     setTimeout(() => void speakUnasked(turn, step).catch(() => undefined), 800)
     return
   }

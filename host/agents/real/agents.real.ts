@@ -217,8 +217,8 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
           agentKind: agent.kind,
           model: (await machine.status()).capabilities.models[0]!.id,
         }
-        // The stand-in follows the last cue that it reads. The member gets its cue with its role, because in
-        // the prompt the lead would follow it.
+        // The fake model follows the last cue in its conversation. The sub-agent gets its cue through its
+        // role, because the lead agent would follow a cue in the prompt.
         const brief = model.cue('member', agent.run('touch by-member'))
         const input = { role: 'Builder', prompt: 'Do your job.' }
         const crew = {
@@ -265,7 +265,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     it.runIf(agent.kind === 'codex')('lets a goal rest in which it was stopped', async ({ expect }) => {
       const thread = await start('/goal Polish the stairs. cue-stairs')
       const answers = async () => (await thread.lines()).filter((line) => line.startsWith('agent: ')).length
-      // The first answer is to the message. The agent gives the others by itself.
+      // The first answer is to the message. The agent gives the others by itself, because it has a goal.
       await vi.waitUntil(async () => (await answers()) > 2, PATIENCE)
       await thread.post('interrupt')
       await vi.waitUntil(async () => (await thread.status()) === 'finished', PATIENCE)
@@ -379,7 +379,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
         const thread = await start(model.cue('page', ...moves), { browserMcp: true })
         await thread.finish()
         site.close().closeAllConnections()
-        // Claude also lets its model name the conversation, without any tools.
+        // Skip Claude's requests for a title of the conversation, which offer no tools.
         const seen = model.requests('page').findLast(({ tools }) => tools.length > 0)!.conversation
         expect(seen).toMatch(/Rye bread NaN.*Rye bread 4\.20/s)
         expect((await thread.lines()).at(-1)).toBe('agent: Done with page.')
@@ -448,7 +448,8 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
       const turns = await machine.turnsOf(thread.threadId)
       expect(turns).toMatchObject(Array.from({ length: 3 }, () => ({ tokens: TOKENS })))
-      // Claude lets its model name the conversation, and only some turns include the cost of that.
+      // Some of Claude's turns include the cost of a title for the conversation, so costs may differ by a
+      // factor of two.
       const costs = turns.flatMap(({ costUsd }) => costUsd ?? [])
       expect(Math.max(0, ...costs)).toBeLessThanOrEqual(2.01 * Math.min(1, ...costs))
     })

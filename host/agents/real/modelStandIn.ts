@@ -5,8 +5,8 @@ import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { DIALECTS, type Move } from './modelDialects.ts'
 
 /**
- * A fake model service on localhost. It makes the moves of the latest cue in the
- * conversation, and then says that it's done.
+ * A fake model service on localhost. Prompts contain cues: words that each stand for prepared moves. The
+ * service makes the moves of the latest cue in the conversation, and then says that it's done.
  */
 export type ModelStandIn = {
   address: string

@@ -1,7 +1,7 @@
 import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
 import type { Move } from './modelDialects.ts'
 
-/** How to make a real agent use the stand-in for its model, and what its tools are called. */
+/** How to make a real agent use the fake model service, and what its tools are called. */
 export type RealAgent = {
   kind: string
   /** The package that a user installs. If the agent needs an adapter, the host installs that. */
@@ -13,8 +13,8 @@ export type RealAgent = {
   run(command: string): Move
   write(path: string, content: string): Move
   /**
-   * Calls `spawn_agent` of the host's crossagents server. Gemini starts no MCP server in an untrusted folder,
-   * and Qwen's model must search for such a tool first. The stand-in supports neither.
+   * Calls `spawn_agent` of the host's crossagents server. Missing for Gemini, which starts no MCP server in
+   * an untrusted folder, and for Qwen, whose model must search for such a tool first.
    */
   spawn?(input: object): Move
   /** Calls a tool of the host's browser server. */

@@ -21,7 +21,7 @@ export type Chosen = {
   ownFolder: string
 }
 
-/** How these choices reach the agent's process. Creating this throws if the profile is invalid. */
+/** How the user's choices reach the agent's process. Creating this throws if the profile is invalid. */
 export type AgentSetup = Pick<
   AgentDefinition,
   'env' | 'secretEnv' | 'sessionMeta' | 'interactiveArgs' | 'withoutTools' | 'home'

@@ -39,8 +39,8 @@ export async function replaceCodexServers(
     if (!(isRecord(entry) || hasTwin) || alias === name || own[alias]) continue
     aliases.set(name, alias)
     if (!isRecord(entry) || index >= wanted.length) continue
-    // Has a command or URL, because the user may remove the entry from the file in the meantime,
-    // and Codex rejects servers without one.
+    // Include a command or URL, because Codex rejects servers without one, and the user may remove the entry
+    // from the file in the meantime.
     off[name] = {
       ...(entry.url === undefined ? { command: 'none' } : { url: 'http://localhost' }),
       enabled: false,

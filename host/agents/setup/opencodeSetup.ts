@@ -15,7 +15,7 @@ export function opencodeSetup({ profile }: Chosen, { withoutTools }: AgentDefini
     options: { baseURL: endpoint },
     models: { [model]: { ...limit } },
   }
-  // Titles and summaries stay on this machine too.
+  // `small_model` writes titles and summaries, which must stay on this machine too.
   const config = { model: id, small_model: id, enabled_providers: ['local'], provider: { local } }
   const forErrands = JSON.parse(withoutTools?.env?.OPENCODE_CONFIG_CONTENT ?? '{}') as object
   return {

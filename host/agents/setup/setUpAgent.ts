@@ -49,8 +49,8 @@ export function withProfiles({ settings }: Host, agents: readonly AgentDefinitio
 }
 
 /**
- * Like `locateAgent`, but with the user's settings. The mark also changes with the
- * profile, and has its account at the end.
+ * Like `locateAgent`, but with the user's settings. `mark` also changes with the profile, and ends with the
+ * profile's account.
  */
 export function locateSetUp(
   host: HostContext,
