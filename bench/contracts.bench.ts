@@ -3,9 +3,9 @@ import { build, type Rolldown } from 'vite'
 import { ProcedureCatalogue } from '../renderer/contracts/procedures/catalogue.ts'
 
 /*
- * Measures the procedure catalogue: at the start, when a window loads all of it, and for each message that is
- * sent. As in a window, the code is compiled and the settings are loaded before that. Only the fastest run
- * counts, since other programs can only slow a run down.
+ * Measures the catalogue with the schemas of all calls to the host: how long a window takes to load it at the
+ * start, and to check a message. As in a window, the code is compiled and the settings are loaded before
+ * that. Only the fastest run counts, since other programs can only slow a run down.
  */
 
 const LOAD_LIMIT_MS = 5

@@ -1,6 +1,6 @@
 /*
- * Measures what a window spends on reading a host's messages, with the engine's worker and without it. This
- * needs a real browser: only there, copying a worker's result to the page takes as long as it does for users.
+ * Measures how long a window takes to read a host's messages, in a worker and on the page itself. This needs
+ * a real browser: only there, copying a worker's result to the page takes as long as it does for users.
  */
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'

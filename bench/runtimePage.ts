@@ -38,8 +38,8 @@ globalThis.measureRuntime = async () => {
       measurements.push({ name: `parse ${megabytes} MB`, place, ...parsing })
     }
     for (const { place, engine } of engines) {
-      // Call `JSON.stringify` directly. The engine would first calculate the size of the JSON, which only a
-      // worker needs.
+      // Call `JSON.stringify` directly. `stringifyJson` would first calculate the size of the JSON, which is
+      // only useful for a worker.
       const write =
         place === 'on the page' ? async () => JSON.stringify(value) : () => engine.stringifyJson(value)
       measurements.push({ name: `write ${megabytes} MB`, place, ...(await measure(write)) })

@@ -254,7 +254,8 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     async 'tokens renewed'() {
       const renewed = page.waitForResponse('**/oauth/token')
       await expireAccessToken(app)
-      // Open panels, because they always send requests. A thread that was open before may send none.
+      // The token is only renewed by a request. Opening panels always sends some, but a thread that was
+      // open before may send none.
       await Promise.all([renewed, openPanels()]).finally(() => page.unroute('**/api/**'))
     },
   }

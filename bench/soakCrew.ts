@@ -66,7 +66,7 @@ export async function hireRealAgents(kinds: readonly string[]): Promise<Crew> {
       return { agentKind: kind, config: { model: models.get(kind)!, approvalPolicy } }
     },
     task(number, word) {
-      // Replace digits, because a cue for the fake model may only contain letters.
+      // Replace digits: the fake model finds its answer by a cue, which may only contain letters.
       const name = word.replaceAll('-', '').replace(/\d/g, (digit) => 'ghijklmnop'[Number(digit)]!)
       const moves = [agentOf(number).run('git status --short'), { text: `${answer}\n\n${word}` }]
       return `${word} ${model.cue(name, ...moves)}`

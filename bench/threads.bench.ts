@@ -12,7 +12,7 @@ import { workEvent } from './workEvent.ts'
 const DELTAS_PER_SECOND = 200_000
 const DELTA_LIMIT_US = 50
 const STRUCTURAL_LIMIT_US = 1000
-/** The number of events that one pass may apply. */
+/** The number of events that a window applies at once, before it lets the page do other work. */
 const EVENTS_PER_PASS = 512
 const PASS_LIMIT_MS = 8
 
@@ -21,8 +21,8 @@ await measureLongThread(10_000)
 await measureLongStream()
 
 /**
- * Measures agents that write answers, with a tool call every 100 words. After
- * each pass, the window reads its threads.
+ * Measures agents that write answers, with a tool call every 100 words. After each 512 events, the
+ * window reads its threads.
  */
 async function measureStreaming(threadCount: number): Promise<void> {
   const ids = Array.from({ length: threadCount }, (_, index) => `t${index}`)

@@ -9,12 +9,12 @@ import type { SavedBounds } from './windows/savedBounds.ts'
 import type { SideChats } from './windows/sideChats.ts'
 import type { ThreadWindows } from './windows/threadWindows.ts'
 
-/** What the shell's functions and procedures work with. */
+/** The parts of the desktop shell, which its functions and procedures use. */
 export type Shell = {
   host: RunningHost
   links: LinkServer
   dataDir: string
-  /** Set only if the windows belong to another host. */
+  /** Set only if the windows belong to a host in another process. */
   attachInfo?: () => Promise<StandaloneAttachInfo>
   relaunch(): void
   system: System

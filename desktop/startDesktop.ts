@@ -52,10 +52,13 @@ export type Desktop = {
   close(): Promise<void>
 }
 
-/** If the browser crashes again within this time, it would probably continue to do so. */
+/**
+ * If the browser crashes again within this time, its windows aren't reopened: it would
+ * probably continue to crash.
+ */
 const CRASH_PAUSE_MS = 60_000
 
-/** Starts the shell for a running host. It has no windows until one is requested. */
+/** Starts the desktop shell for a running host. It has no windows until one is requested. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { host, dataDir, origin, attachInfo } = options
   const links = await listenForLinks(origin)
@@ -64,7 +67,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let isClosed = false
   let crashedAt = -Infinity
 
-  // Windows exist whenever this is called, because only they call it.
+  // Only functions that windows call use this, so there are always windows.
   const windows = () => current!
   const shell: Shell = {
     ...options,

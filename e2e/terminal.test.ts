@@ -38,7 +38,8 @@ journey(
     await run('echo dropped $KEPT')
     await shows('dropped 42')
 
-    // Desktop windows send their requests through the desktop program, which holds the token.
+    // Only a page in a browser has an access token that can expire. In a desktop window,
+    // the desktop program has it.
     if (app.windowKind === 'browser') {
       await expireAccessToken(app)
       await Promise.all([page.waitForResponse('**/oauth/token'), run('echo renewed $KEPT')])

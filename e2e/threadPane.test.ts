@@ -40,7 +40,10 @@ journey(
     await app.openThread(OURS)
     await editor.click()
 
-    /** Sends a prompt and answers the request by keys. Expects that the composer then gets the focus back. */
+    /**
+     * Sends a prompt, and answers the agent's request by keys. Expects that the composer
+     * then gets the focus back.
+     */
     async function answer(prompt: string, keys: string, outcome: string | RegExp) {
       await turnEnded()
       await keyboard.type(`${prompt}\n`)
@@ -138,7 +141,8 @@ journey(
     for (const text of ['Less salt', 'Flour\nWater\nSalt\nYeast\nSeeds\nHoney']) {
       await page.keyboard.insertText(text)
       await press(button('Send'))
-      // The first message waits above the editor, which leaves less room.
+      // The first message is still waiting, and is shown above the editor. This leaves
+      // less room for the second one.
       await button('Cancel steering').first().waitFor()
     }
   },

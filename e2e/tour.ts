@@ -73,7 +73,7 @@ async function walk() {
   if (failed.length > 0) fail(`Failed: ${failed.join(', ')}`)
 }
 
-/** Returns the chosen stops. Loads only the files that are needed, and skips those that fail to load. */
+/** Returns the chosen screens. Loads only the files that are needed, and skips those that fail to load. */
 async function chosenStops(): Promise<[string, TourStop][]> {
   const all = tourFolders()
   const named = names.map((name) => name.split('/')[0] ?? '')

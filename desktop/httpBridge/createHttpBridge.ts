@@ -11,7 +11,7 @@ import {
 import { bridgeRequest, type Answer } from './bridgeRequest.ts'
 import { KEEP_ALIVE, PinnedAgent } from './pinnedAgent.ts'
 
-/** The requests of one page. They are aborted when the page's connection to the shell closes. */
+/** The requests of one page. They are aborted when the page's connection to the desktop shell closes. */
 export type HttpBridge = {
   open(request: HttpBridgeOpenRequest): { generation: number }
   take(frame: HttpBridgeWindowFrame & { requestId: string }): void

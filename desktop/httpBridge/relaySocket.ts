@@ -11,8 +11,8 @@ const PATIENCE_MS = 10_000
 export const RelayRequestSchema = z.object({ url: z.url({ protocol: /^wss$/ }), certFingerprint: nonEmpty })
 
 /**
- * Opens a socket to a host that signs its own certificate, which a page can't do. The page connects to it
- * through the shell's own server, with a secret for this one socket.
+ * Connects a page to a host that signs its own certificate, which browsers don't accept. The page connects to
+ * the desktop shell's own server, with a secret for this one socket, and the shell to the host.
  */
 export async function relaySocket(
   links: LinkServer,

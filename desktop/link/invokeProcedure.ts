@@ -11,7 +11,7 @@ const namesByChannel = new Map(
   Object.entries(ProcedureCatalogue).map(([name, { channel }]) => [channel, name as ProcedureName]),
 )
 
-/** Calls the shell's own procedure, or else the host's. */
+/** Calls a procedure of the desktop shell, or of the host if the shell has none with this name. */
 export function invokeProcedure(
   { channel, payload }: ProcedureInvocation,
   { shell }: { shell: Shell },

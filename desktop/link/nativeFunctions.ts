@@ -17,7 +17,7 @@ import { invokeProcedure } from './invokeProcedure.ts'
 import { pageFunctions } from './pageFunctions.ts'
 
 type Call = Caller & { shell: Shell }
-/** The shell has no updater of its own: the user updates its folder and restarts it. */
+/** The desktop shell has no updater: the user updates its folder and restarts it. */
 type UpdaterMembers = 'checkForUpdate' | 'installUpdate'
 type Members = Omit<ShellHost, keyof HostValues | keyof WindowMembers | UpdaterMembers>
 type EventName = Extract<keyof Members, `on${string}`>
@@ -29,7 +29,9 @@ type Rows = {
     : never
 }
 
-/** The functions of the shell that a page can call. Each becomes a method of the page's host object. */
+/**
+ * The functions of the desktop shell that a page can call. Each becomes a method of the page's host object.
+ */
 export const nativeFunctions: Rows = {
   getStandaloneAttachInfo: (_, { shell }) => shell.attachInfo?.() ?? null,
   openExternalNative: (address, { shell }) => shell.system.openExternal(address),
@@ -51,7 +53,8 @@ export const nativeFunctions: Rows = {
   openSideChatWindow: (request, { shell }) => shell.sideChats.open(request, 'window'),
   async attachSideChatWindow(draft, { shell, window }) {
     const source = shell.sideChats.entryOf(window)?.source
-    // Open the side chat's thread, too, because the panel shows a side chat only next to its thread.
+    // Show the thread from which the side chat was opened, because the panel shows a side chat
+    // only next to that thread.
     if (source) shell.windows().main.deliver('onThreadOpenRequested', { threadId: source.id })
     await shell.sideChats.attach(window, draft)
   },
@@ -76,7 +79,7 @@ async function showInMainWindow(request: ThreadOpenRequest, shell: Shell): Promi
   await main.focus()
 }
 
-/** The events of the shell for which a page can listen through its host object. */
+/** The events of the desktop shell for which a page can listen through its host object. */
 export const NATIVE_EVENTS = [
   ...WINDOW_NOTICES,
   'onUpdateStatus',
@@ -87,7 +90,8 @@ export const NATIVE_EVENTS = [
   'onQuickComposerSubmit',
   'onQuickComposerDismissRequested',
   'onPageView',
-  // The shell never sends these: events arrive through the host's socket, and the host never restarts alone.
+  // The desktop shell never sends these: events arrive through the host's socket, and the
+  // host never restarts alone.
   'onSupervisorEvent',
   'onBackendSupervisorReset',
 ] as const satisfies readonly EventName[]

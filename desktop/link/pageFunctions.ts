@@ -25,7 +25,7 @@ export const pageFunctions = {
     const { browser } = shell.host.context
     if (!viewsOfLink.has(link)) {
       viewsOfLink.set(link, new Set())
-      // A page that reloads can't report that its views are gone.
+      // Hide the page's views when its connection closes, because a page that reloads can't request that.
       void link.closed.then(() => {
         for (const viewId of viewsOfLink.get(link) ?? []) browser.views.hide(viewId)
       })

@@ -11,7 +11,9 @@ import {
 import { windowProcedures } from '../preload/windowProcedures.ts'
 import { shellProcedures } from './shellProcedures.ts'
 
-/** Procedures that don't need a row, because the client calls them through HTTP routes of their own. */
+/**
+ * Procedures that need no implementation here, because the client calls them through their own HTTP routes.
+ */
 const SPECIAL_ROUTES = ['closeThread', 'startShell', 'saveClipboardImage', 'saveHandoffContext']
 
 /** Procedures that are left out on purpose, because the host runs nothing in WSL. */

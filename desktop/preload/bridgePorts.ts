@@ -3,7 +3,7 @@ import type { WindowLink } from './openLink.ts'
 
 type PortListener = Parameters<HttpBridgeFacade['onRemoteHttpBridgePort']>[0]
 
-/** Creates a port for each request, and sends its frames through the link. */
+/** Gives the client a port for each HTTP request, and passes the port's messages on to the desktop shell. */
 export function bridgePorts(link: WindowLink): Omit<HttpBridgeFacade, 'remoteHttpBridgeVersion'> {
   const ports = new Map<string, (event: Event) => void>()
   const listeners = new Set<PortListener>()

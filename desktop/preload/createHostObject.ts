@@ -9,8 +9,8 @@ import type { PreloadValues } from './preloadValues.ts'
 import { windowProcedures } from './windowProcedures.ts'
 
 /**
- * Members of the host object that the window implements itself. All others are functions of the shell, called
- * by name.
+ * Members of the host object that the window implements itself. All others are functions of the
+ * desktop shell, called by name.
  */
 export type WindowMembers = Pick<
   ShellHost,
@@ -47,12 +47,12 @@ function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Pro
     : link.call('invokeProcedure', invocation)
 }
 
-/** Handles the shell's requests to a page, independently of the client. */
+/** Handles the desktop shell's requests to a page, independently of the client. */
 function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['values']): void {
   const tell = (name: string, argument?: unknown) => ignoreFailure(link.call(name, argument))
 
-  // Let the shell close the window. The browser lets a page do that only while its history has one entry, but
-  // the client adds one for each screen if the window is narrow.
+  // Let the desktop shell close the window. The browser lets a page do that only while its history has one
+  // entry, but the client adds one for each screen if the window is narrow.
   window.close = () => tell('closeWindow')
 
   const notifications = new Map<string, Notification>()
@@ -60,8 +60,8 @@ function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['v
   link.listen(
     'showNotification',
     ({ title, body, threadId, silent }: ProcedurePayload<'showNotification'>) => {
-      // Show no notification while the user is in this thread's own window. The main window only knows what
-      // the user sees in the main window.
+      // Show no notification while the user is in this thread's own window. The main window, which requested
+      // the notification, doesn't know about other windows.
       if (windowKind === 'thread' && document.hasFocus()) return
       const notification = new Notification(title, { body, silent })
       if (threadId) {

@@ -21,8 +21,8 @@ export async function pickFiles(
 }
 
 /**
- * The client asks for the paths of dropped files during the drop event, but only the shell knows them. So
- * this stops the real event, asks the shell, and then dispatches a copy.
+ * The client asks for the paths of dropped files during the drop event, but only the desktop shell can read
+ * them. So this stops the real event, asks the shell, and then dispatches a copy.
  */
 export function followFileDrops(link: WindowLink): (files: readonly File[]) => string[] {
   const paths = new WeakMap<File, string>()

@@ -8,8 +8,8 @@ import {
 
 export type WindowLink = {
   /**
-   * Calls a function of the shell. Waits while the link isn't open, and rejects if the link is lost before
-   * the answer.
+   * Calls a function of the desktop shell. Waits while the link isn't open, and rejects if the link
+   * is lost before the answer.
    */
   call<Result = unknown>(name: string, argument?: unknown): Promise<Result>
   listen<Value>(name: string, listener: (value: Value) => void): () => void

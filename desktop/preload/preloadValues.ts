@@ -9,21 +9,21 @@ export type HostValues = {
   ]: ShellHost[Name]
 }
 
-/** What the preload script of a window gets from the shell. */
+/** What the preload script of a window gets from the desktop shell. */
 export type PreloadValues = {
   origin: string
   linkAddress: string
   secret: string
   values: HostValues
   /**
-   * The names of the shell's functions and events. The preload script adds a member to the host object for
-   * each.
+   * The names of the desktop shell's functions and events. The preload script adds a member to
+   * the host object for each.
    */
   functions: readonly string[]
   events: readonly string[]
 }
 
-/** The key under which the window stores files, so that the shell can find their paths. */
+/** The key under which the window stores files, so that the desktop shell can find their paths. */
 export const HELD_FILES = 'quorvane.heldFiles'
 
 /**

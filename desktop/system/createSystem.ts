@@ -13,7 +13,7 @@ const SAFE_SCHEMES = new Set(['http:', 'https:', 'mailto:'])
 
 const RETURN_MS = 5000
 
-/** What the shell needs from the operating system. */
+/** What the desktop shell needs from the operating system. */
 export function createSystem(runner: CommandRunner, platform = process.platform) {
   const commands = systemCommands(platform)
   const start = (command: Command) =>

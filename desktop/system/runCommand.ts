@@ -9,7 +9,9 @@ import type { Command } from './systemCommands.ts'
 
 /** Runs programs of the system. `start` and `ask` throw if a program is missing. */
 export type CommandRunner = {
-  /** Starts an independent program: a browser or a file manager continues after the shell has quit. */
+  /**
+   * Starts an independent program: a browser or a file manager continues after the desktop shell has quit.
+   */
   start(command: Command): Promise<void>
   /** Returns the program's output. */
   ask(command: Command): Promise<string>

@@ -27,7 +27,7 @@ export type SystemCommands = {
    */
   pickFolder(start: string): Command[]
   microphoneSettings?: Command
-  /** Runs until its input closes, so that it always ends with the shell. */
+  /** Returns a command that runs until its input closes, so that it always ends with Quorvane. */
   keepAwake(what: 'system' | 'display'): Command
 }
 

@@ -4,14 +4,14 @@ import { chromium, type BrowserContext, type Page } from 'playwright-core'
 
 /**
  * Connects a test to the windows of the headless desktop with this data folder. Uses the browser's debugging
- * port, because the shell itself uses the browser's pipe.
+ * port, because the desktop shell itself uses the browser's pipe.
  */
 export async function connectToDesktop(dataDir: string): Promise<{ page: Page; context: BrowserContext }> {
   const [port] = (await readFile(join(dataDir, 'window', 'DevToolsActivePort'), 'utf8')).split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const context = browser.contexts()[0]!
-  // By default, Playwright accepts that a page with unsaved changes closes. The shell must answer this
-  // instead.
+  // By default, Playwright accepts that a page with unsaved changes closes. The desktop shell
+  // must answer this instead.
   context.on('dialog', (dialog) => {
     if (dialog.type() !== 'beforeunload') dialog.dismiss().catch(() => undefined)
   })

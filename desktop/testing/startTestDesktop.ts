@@ -91,13 +91,13 @@ export async function startTestDesktop({
 
 type EventName = (typeof NATIVE_EVENTS)[number]
 
-/** Makes the page record these events. `heard` returns them. */
+/** Makes the page record these events, which `heard` then returns. */
 export async function listen(page: Page, event: EventName): Promise<void> {
   await page.evaluate(async (name) => {
     const values: unknown[] = []
     Reflect.set(window, name, values)
     shell[name]((value?: unknown) => values.push(value))
-    // Wait for any answer of the shell, which knows the new listener by then.
+    // Wait for any answer from the desktop shell, which has received the new listener by then.
     await shell.getThreadWindowIds()
   }, event)
 }

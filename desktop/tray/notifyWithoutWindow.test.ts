@@ -61,7 +61,7 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
   settings.notificationsEnabled = true
   tell('Bake')
   await expect.poll(() => told.mock.calls).toEqual([[0, 'Bake', 'Needs your approval · Cakes &amp; co']])
-  // The shell has to get the notification's id before it can react to the click.
+  // The desktop shell has to get the notification's id before it can react to the click.
   await expect
     .poll(() => {
       desktop.sendSignal(PATH, SERVICE, 'ActionInvoked', 'us', [7, 'default'])
@@ -72,7 +72,7 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
   await expect.poll(() => closed.mock.calls).toEqual([[7]])
 
   tell('Bread', 'error')
-  // The shell has to get the notification's id before it can withdraw the notification.
+  // The desktop shell has to get the notification's id before it can withdraw the notification.
   await expect
     .poll(() => {
       signals.threadSeen('t')

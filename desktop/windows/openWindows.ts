@@ -38,7 +38,7 @@ export type Windows = {
   main: ShellWindow
   all(kind?: WindowKind): ShellWindow[]
   find(kind: WindowKind, key?: string): ShellWindow | undefined
-  /** Opens the window, or brings it to the front. `find` returns it at once. */
+  /** Opens the window, or brings it to the front. `find` already returns the window while it is opening. */
   show(kind: WindowKind, key?: string): Promise<void>
   /** Resolves when the window has closed and was removed from the list. */
   gone(window: ShellWindow): Promise<void>

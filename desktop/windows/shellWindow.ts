@@ -6,8 +6,8 @@ import type { Target } from './guardWindow.ts'
 import type { Bounds, LiveBounds } from './savedBounds.ts'
 
 /**
- * A window of the shell. The object exists as soon as the window is requested, and its methods wait until
- * there is a real one.
+ * A window of the desktop shell. The object exists as soon as the window is requested, and its methods wait
+ * until there is a real one.
  */
 export class ShellWindow {
   readonly kind: WindowKind

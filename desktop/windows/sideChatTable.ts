@@ -33,7 +33,8 @@ export function placeSideChat(
   const { id } = entry
   const old = table.entries.find(({ source }) => source.id === entry.source.id)
   const rest = old && old.id !== id ? closeSideChat(table, old.id) : table
-  // The caller's copy may be older than the first message, which must not be sent twice.
+  // Keep the thread that is already known. The caller's copy may be from before the first message, which
+  // would then be sent again, to a new thread.
   const existingThreadId = entry.existingThreadId ?? (old?.id === id ? old.existingThreadId : undefined)
   const kept = existingThreadId ? { ...entry, existingThreadId, autoStart: false } : entry
   const others = rest.detachedIds.filter((each) => each !== id)

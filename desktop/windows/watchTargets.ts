@@ -18,7 +18,7 @@ export type Targets = {
 const UNDECIDED_LIMIT_MS = 5000
 const OPEN_LIMIT_MS = 30_000
 
-/** Creates a unique address, by which the shell recognizes its own window. */
+/** Creates a unique address, by which the desktop shell recognizes its own window. */
 export const newBlankAddress = (origin: string): string => `${origin}/desktop/blank.html?${randomUUID()}`
 
 /** Finds our own windows, and closes all others. Starts with the first call of `expect`. */

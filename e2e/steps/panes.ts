@@ -13,8 +13,8 @@ export const sidebarRow = (page: Page, { title }: { title: string }) =>
   page.locator('.quorvane-shell-sidebar').getByText(title, { exact: true })
 
 /**
- * Starts to drag an element with its keyboard shortcut. Waits for the shortcut, which only exists after the
- * drag-and-drop library has loaded, shortly after the window has opened.
+ * Starts to drag an element with its keyboard shortcut. Waits until that shortcut exists: the drag-and-drop
+ * library only loads shortly after the window has opened.
  */
 export async function pickUpByKeys(page: Page, source: Locator) {
   // Press another key first, as keyboard users do to reach the element. Otherwise, the last input may have

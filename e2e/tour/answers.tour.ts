@@ -1,6 +1,9 @@
 import type { TourStops } from '../harness/walkStop.ts'
 
-/** A stop that shows the practice agent's answer to a prompt, as soon as it contains `shown`. */
+/**
+ * Defines a screen with the practice agent's answer to a prompt. It is reached as soon as
+ * the answer contains `shown`.
+ */
 function answerTo(prompt: string, shown: string): TourStops[string] {
   return {
     seed: (world) => world.addThread({ title: 'An answer', prompt, trusted: true }),

@@ -5,7 +5,7 @@ import { scripted } from '../world/world.ts'
 
 type Stop = TourStops[string]
 
-/** A stop that shows a thread whose agent waits for the user. */
+/** Defines a screen with a thread whose agent waits for the user. */
 const asking = (prompt: string, until: 'needs_approval' | 'needs_reply', shown: string | RegExp): Stop => ({
   seed: (world) => world.addThread({ title: 'Asking', prompt, until }),
   async reach({ page, openThread }) {
