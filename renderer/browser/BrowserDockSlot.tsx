@@ -14,7 +14,7 @@ export function BrowserDockSlot({ extracted }: { extracted: boolean }) {
   const register = useCallback((element: HTMLDivElement | null) => {
     useBrowserDockStore.getState().setSlotEl(element)
     return () => {
-      // Another slot may have registered meanwhile.
+      // Another panel may have started to show the browser meanwhile, so don't reset its element.
       const { slotEl, setSlotEl } = useBrowserDockStore.getState()
       if (slotEl === element) setSlotEl(null)
     }

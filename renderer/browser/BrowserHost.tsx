@@ -56,7 +56,7 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
 
   useLayoutEffect(() => (mode === 'docked' ? followDockSlot(wrapper.current!) : undefined), [mode])
   useEffect(() => (isFloating ? subscribeDismissAll(closeOverlay) : undefined), [isFloating])
-  // Otherwise settings that the user opens with a shortcut would appear below the browser, invisible.
+  // Close the floating browser when another view opens, such as the settings. It would cover that view.
   useEffect(() => (isFloating ? subscribeSurfaceOpened(closeOverlay) : undefined), [isFloating])
   useClosedByBack(isFloating, closeOverlay)
 
@@ -68,7 +68,8 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
       <div
         ref={wrapper}
         role="presentation"
-        // The page, the address bar and menus handle Escape themselves.
+        // Only closes the browser if nothing else uses Escape: the page, the address bar and menus handle it
+        // themselves.
         onKeyDown={(event) => {
           if (!isFloating || event.key !== 'Escape' || event.defaultPrevented) return
           if (event.currentTarget.contains(event.target as Node)) closeOverlay()

@@ -12,8 +12,8 @@ export const isSearchAddress = (address: string): boolean => address.startsWith(
 const LOCAL_ADDRESS_PATTERN = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:]+\])(?::\d+)?(?:$|[/?#])/i
 
 /**
- * Converts typed text to an address: a complete address, a host's page or a search. Returns an empty string
- * for empty text.
+ * Converts typed text to an address. Adds the scheme to a host name, and turns any other text into a search.
+ * Returns an empty string for empty text.
  */
 export function normalizeBrowserAddress(typed: string): string {
   const text = typed.trim()

@@ -13,8 +13,8 @@ import {
 import { requestAddressFocus } from './toolbar/useAddressFocusStore.ts'
 
 /*
- * Commands that the browser's controls send to its host. Failures aren't reported, because the host's next
- * report shows the actual state.
+ * Commands for the browser, which runs on a host. Failures aren't shown to the user, because the host's next
+ * report corrects the displayed tabs anyway.
  */
 
 const store = useBrowserTabsStore.getState

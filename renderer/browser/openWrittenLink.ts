@@ -10,8 +10,8 @@ import { showBrowser } from './placement/showBrowser.ts'
 const TAB_LISTED_MS = 400
 
 /**
- * Opens a link from an agent, a file or a program on the host. There "localhost" means the host, which isn't
- * the device in a remote session, so such links open in the host's browser.
+ * Opens a link from an agent, a file or a program on the host. In such a link, "localhost" means the host. In
+ * a remote session, that isn't the user's device, so the link opens in the host's browser.
  */
 export function openWrittenLink(href: string, openHere = openExternalWithToast): void {
   const url = parseUrl(href)

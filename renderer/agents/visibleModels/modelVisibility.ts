@@ -6,7 +6,10 @@ type Rows = readonly VisibleModelRow[]
 
 export type ModelVisibility = ReturnType<typeof modelVisibility>
 
-/** Returns the state of rows for the given lists of hidden models, and the new lists after a change. */
+/**
+ * Returns functions that say which rows are visible, and that compute the new lists of hidden models after a
+ * change.
+ */
 export function modelVisibility(hiddenIdsByKey: HiddenModelsByKey) {
   const hidden = new Map(Object.entries(hiddenIdsByKey).map(([key, ids]) => [key, new Set(ids)]))
   const targetsOf = (rows: Rows) => rows.flatMap(({ targets }) => targets)
@@ -31,7 +34,7 @@ export function modelVisibility(hiddenIdsByKey: HiddenModelsByKey) {
 
   return {
     stateOf,
-    /** Counts a row if it is visible on any surface. */
+    /** Counts the rows whose model is visible in at least one of the agent's modes. */
     countVisible: (rows: Rows) => rows.filter((row) => stateOf([row]) !== 'none').length,
     toggled: (rows: Rows) => change(rows, stateOf(rows) === 'all'),
     /** Also removes models that are no longer offered from the lists. */

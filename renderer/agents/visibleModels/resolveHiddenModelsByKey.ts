@@ -4,8 +4,9 @@ import { removeHiddenModels } from '../modelOptions.ts'
 export type HiddenModelsByKey = Readonly<Record<string, readonly string[] | undefined>>
 
 /**
- * Returns the hidden models by key: the stored list, otherwise the models that are hidden by default in all
- * entries of the key.
+ * Returns the hidden models for each storage key. If the user has never changed them, these are the models
+ * that are hidden by default. Several modes of an agent may share a key: then all of them must hide the
+ * model.
  */
 export function resolveHiddenModelsByKey(
   providers: readonly ModelPickerProvider[],

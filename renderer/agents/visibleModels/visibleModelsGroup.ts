@@ -9,7 +9,7 @@ export type VisibleModelRow = {
   supportsFast?: true | undefined
   subId?: string | undefined
   subLabel?: string | undefined
-  /** The surfaces that have the model. Empty if all of them do. */
+  /** The names of the agent's modes or runtimes that offer the model. Empty if all of them do. */
   surfaceBadges: readonly string[]
   /** Lowercase. */
   searchText: string
@@ -35,7 +35,7 @@ export type VisibleModelsSurface = {
   models: readonly VisibleModelRow[]
 }
 
-/** An agent. Its unified rows combine the rows of all surfaces. */
+/** An agent with its models. The unified lists combine the models of all its modes and runtimes. */
 export type VisibleModelsGroup = {
   kind: string
   label: string

@@ -3,8 +3,8 @@ import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 
 /**
- * Runs an operation on the machine of a thread, which has its devices. `hostThreadId` is the thread's id
- * there.
+ * Runs an operation on the host of a thread, to which the thread's devices are connected. `hostThreadId` is
+ * the thread's id on that host.
  */
 export async function withThreadDeviceClient<Result>(
   threadId: string,

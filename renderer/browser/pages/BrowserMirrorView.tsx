@@ -37,7 +37,7 @@ const EDITS: Readonly<Record<string, Extract<BrowserInput, { kind: 'edit' }>['ac
 type Gesture = {
   pointerId: number
   start: { x: number; y: number }
-  /** In the window's coordinates. */
+  /** Where the pointer was pressed, in the window's coordinates. `start` is the same point on the page. */
   touched: { x: number; y: number }
   last: { x: number; y: number }
   startedAt: number
@@ -100,8 +100,8 @@ export function BrowserMirrorView({
     const { start, touched, last } = current
     const isStill =
       Math.hypot(point.x - start.x, point.y - start.y) < MIRROR_TAP_SLOP ||
-      // If a whole page is scaled down to a phone, a finger can't stay within these few pixels of the page.
-      // So compare the distance in the window, too.
+      // On a phone, the page may be scaled down so much that a finger always moves by more than these few
+      // pixels of the page. So it is also a tap if the finger hardly moved on the screen.
       (event.pointerType === 'touch' &&
         Math.hypot(event.clientX - touched.x, event.clientY - touched.y) < MIRROR_TAP_SLOP)
     if (!current.hasScrolled && isStill) return
@@ -154,7 +154,7 @@ export function BrowserMirrorView({
     if (event.ctrlKey || event.metaKey || event.altKey) return
     const key = MIRROR_KEY_NAMES[event.key]
     const isInField = event.target === field.current
-    // The field's own listener handles these keys, which also come from on-screen keyboards.
+    // The hidden text field sends its keys itself, because it must also handle on-screen keyboards.
     if (isInField) return
     if (key) sendBrowserMirrorInput({ kind: 'key', key })
     else if (isCharacter(event.key)) sendBrowserMirrorInput({ kind: 'insert-text', text: event.key })

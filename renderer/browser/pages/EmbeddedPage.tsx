@@ -63,7 +63,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     ignoreFailure(callHost('browserAttachWebContents', { tabId, webContentsId: viewId }))
     return () => {
       watcher.disconnect()
-      // Only a visible page accepts an answer. It repeats the question when it is shown again.
+      // Remove the page's question, because a hidden page accepts no answer. It asks again when it is shown.
       setQuestion(null)
       ignoreFailure(callHost('hidePage', viewId))
     }

@@ -132,7 +132,7 @@ function handleShortcut(event: KeyboardEvent): void {
   const tab = tabs.find((each) => each.tabId === tabId)
   const shortcut = browserShortcut(event)
   if (!shortcut || !tab || !tabId || tab.internalPage) return
-  // A mirrored browser supports only a normal reload.
+  // If the browser runs on another machine, only a normal reload is supported.
   if (shortcut !== 'reload' && !hasClientCapability('nativeBrowserWebContents')) return
   event.preventDefault()
   event.stopPropagation()

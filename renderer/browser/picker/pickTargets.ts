@@ -6,7 +6,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { getDraftPaneProjectId, isDraftPaneId } from '../../state/drafts/draftPaneId.ts'
 
-/** Where to send the element. "ask" means that the user must choose. */
+/** Where to send an element that the user picked on a page. "ask" means that the user must choose. */
 export type BrowserPickRoute = 'composer' | 'terminal' | 'ask'
 
 /** A visible thread or draft to which an element of a page can be added. */

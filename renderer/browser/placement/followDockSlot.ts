@@ -4,8 +4,8 @@ import { useBrowserDockStore } from '../stores/useBrowserDockStore.ts'
 const ABOVE_FLOATING_PANEL = '34'
 
 /**
- * Keeps the browser positioned over its slot. During a transition of the panel, it is updated on each frame.
- * Returns a function that stops this.
+ * Keeps the browser positioned over the element that reserves its space in a panel. During a transition of
+ * the panel, it is updated on each frame. Returns a function that stops this.
  */
 export function followDockSlot(wrapper: HTMLElement): () => void {
   let frame = 0
@@ -57,7 +57,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
       listening.abort()
     }
     measure()
-    // The panel may already be moving.
+    // Start the updates now, because a transition of the panel may already be running.
     request()
   }
 
@@ -74,7 +74,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
   }
 }
 
-/** Whether a transition is currently moving the slot. */
+/** Whether a transition of the panel is currently moving the element. */
 function isMoving(slot: HTMLElement | null): boolean {
   for (let element: Element | null = slot; element; element = element.parentElement) {
     if (element.getAnimations().some(({ playState }) => playState === 'running')) return true

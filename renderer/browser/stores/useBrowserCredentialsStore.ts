@@ -3,7 +3,7 @@ import type { BrowserCredential } from '../../contracts/records/hosts/browser.ts
 
 interface BrowserCredentials {
   credentials: readonly BrowserCredential[]
-  /** Incremented when the host's list has changed and must be reloaded. */
+  /** Incremented when the credentials on the host have changed and must be reloaded. */
   revision: number
   deletingId: string | null
   setCredentials: (credentials: readonly BrowserCredential[]) => void

@@ -35,7 +35,7 @@ it('closes a tab at once, and not again for a host that is behind', () => {
   expect(shown()).toBe('a [c]')
   edit.settle(true)
   browser().setState(report('a c', 'c'))
-  // A tab with the same id would be a different one now.
+  // The host has confirmed that the tab was closed, so this must be a new tab with the same id.
   browser().setState(report('a b c', 'b'))
   expect(shown()).toBe('a [b] c')
 })

@@ -69,7 +69,7 @@ export const useBrowserMirrorStore = create<BrowserMirror>()(
 
 type Sender = (message: HostSocketClientMessage) => boolean
 
-/** The connection to the host whose browser is shown. Frames from other hosts are ignored. */
+/** The connection to the host whose browser is shown. Pictures from other hosts are ignored. */
 let mirror: { connectionKey: string; send: Sender } | undefined
 /**
  * The available space for the page. The host uses it as the page's size, unless one of its own windows shows
@@ -79,7 +79,7 @@ let size: PageSize | undefined
 
 const watchMessage = (): HostSocketClientMessage => ({ type: 'browser-watch', size, answers: true })
 
-/** Sets the connection to the host whose browser is shown. Without a sender, there is none. */
+/** Sets the connection to the host whose browser is shown. Omit `send` when the connection has ended. */
 export function setBrowserMirrorSender(connectionKey: string | undefined, send: Sender | undefined): void {
   mirror = connectionKey !== undefined && send ? { connectionKey, send } : undefined
   if (isWatching()) send?.(watchMessage())
@@ -125,8 +125,8 @@ export function sendBrowserMirrorInput(input: BrowserInput): boolean {
 }
 
 /**
- * Handles a frame from a host. Returns false if it doesn't concern the mirrored browser, or comes from
- * another host.
+ * Handles a message from a host. Returns false if it isn't about the browser, or comes from another host than
+ * the one whose browser is shown.
  */
 export function handleMirrorFrame(connectionKey: string, frame: HostSocketFrame): boolean {
   if (mirror?.connectionKey !== connectionKey) return false

@@ -29,7 +29,7 @@ export interface BrowserPickCapture {
   mimeType: string
   selector: string
   sourceUrl: string
-  /** Just below the element, in the window's coordinates. */
+  /** Where to open the menu of threads: just below the element, in the window's coordinates. */
   anchorX?: number
   anchorY?: number
 }
@@ -160,7 +160,7 @@ export const useBrowserTabsStore = create<BrowserTabsState & BrowserTabsActions>
         const { activeTabId } = applyPendingBrowserTabEdits(state, false)
         set({ activationIntent: null, activeTabId })
       } else if (hostActiveTabId === intent.tabId) set({ activationIntent: null })
-      // Otherwise, the host's next report clears the intent.
+      // If the host hasn't reported the tab as active yet, its next report ends the activation.
     },
 
     setPickerActive: (pickerActive) => set({ pickerActive }),
@@ -191,8 +191,8 @@ export function beginBrowserTabEdit(edit: BrowserTabEdit): PendingTabEdit {
 }
 
 /**
- * Returns an action's key for one owner of the browser, so that it isn't merged with the same action on
- * another host.
+ * Adds the browser's current host and connection to an action's key, so that the action isn't merged with the
+ * same one on another host.
  */
 export function browserActionOwnerKey(actionKey: string, ownerRevision: number): string {
   return `${actionKey}:owner:${ownerRevision}`

@@ -65,7 +65,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
 
   const suggest = (query: string, mayComplete: boolean) => {
     clearRows()
-    // Suggestions come from the user's own machine only. The host of a mirrored browser doesn't support them.
+    // There are no suggestions for a browser on another machine.
     if (!query.trim() || !hasClientCapability('nativeBrowserWebContents')) return
     const { number } = request.current
     request.current.timer = window.setTimeout(async () => {

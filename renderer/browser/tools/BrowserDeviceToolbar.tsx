@@ -100,7 +100,7 @@ function useEmulationChange(tabId: string, shown: BrowserDeviceEmulation) {
 
 function SideField(props: { label: string; value: number; onCommit: (side: number) => void }) {
   const { label, value, onCommit } = props
-  // Ignored as soon as the host reports another value.
+  // The typed text, and the value that it replaces. Ignored as soon as the host reports another value.
   const [typed, setTyped] = useState<{ text: string; over: number }>()
   const text = typed?.over === value ? typed.text : String(value)
   return (

@@ -73,8 +73,8 @@ export function CiProjectMenu({ selectedProject, projectSwitch }: Props) {
 }
 
 /**
- * Only names the machine if there is just one. With two, a click switches to the other. More of them open a
- * menu.
+ * Shows on which machine the selected project is. If it is on two machines, a click switches to the other
+ * one. If it is on more, a click opens a menu.
  */
 function CiMachineMenu({ selectedProject, projectSwitch: { machines, selectMachine } }: Props) {
   const current = machines.find(({ project }) => project.id === selectedProject.id)

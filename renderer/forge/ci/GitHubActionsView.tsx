@@ -30,7 +30,7 @@ type Props = { projectId?: string; runId?: string; onClose: () => void }
 /** How long a closing panel keeps showing its run. */
 const CLOSING_MS = 200
 
-/** The workflows of a project, the runs of a workflow, and one run. On a phone, each is a page of its own. */
+/** The workflows of a project, the runs of a workflow, and one run. On a phone, each has a separate page. */
 export function GitHubActionsView({ projectId, runId, onClose }: Props) {
   const data = useGitHubActionsData({ projectId, runId: Number(runId) || undefined })
   const { selectedProject } = data

@@ -27,7 +27,7 @@ type Props = {
   /** Why the workflow's inputs can't be read from the selected branch. Another branch may work. */
   failure: { ref: string; error: string } | undefined
   isPending: boolean
-  /** Null if the page opens the dialog itself. */
+  /** The button that opens the dialog. Null if the page opens it in another way. */
   trigger?: ReactElement | null
   onRefChange: (ref: string) => void
   /** Return false to keep the dialog open with everything that was typed. */
@@ -65,10 +65,10 @@ export function WorkflowDispatchDialog(props: Props) {
   const form = isSameData(kept.definition, definition) ? kept : start()
   const isEdited = definition && isOpen && !isSameData(form.values, defaultInputValues(definition))
   const stored = typedDispatch.read(props.projectId)
-  // Keep the stored inputs until their form is shown.
+  // Keep the stored inputs until the form that they belong to is shown.
   const isStillToCome = !isOpen || stored?.workflowId !== workflow.id || stored.ref !== definition?.ref
-  // Also don't keep inputs that were sent: after a reload, the page would offer to run the same workflow
-  // again.
+  // Inputs that were sent aren't kept. Otherwise, the page would offer to run the same workflow again after a
+  // reload.
   typedDispatch.useKept(
     props.projectId,
     isEdited && !isPending

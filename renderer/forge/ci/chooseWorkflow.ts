@@ -2,7 +2,10 @@ import type { ActionsWorkflow } from '../../contracts/records/git/actionsRun.ts'
 
 const byName = (a: ActionsWorkflow, b: ActionsWorkflow) => a.name.localeCompare(b.name)
 
-/** Returns the workflow to select at first: the first pinned one by name, otherwise the forge's first. */
+/**
+ * Returns the workflow to select at first: the first pinned one by name, otherwise the first one that the
+ * forge lists.
+ */
 export function chooseWorkflow(
   workflows: readonly ActionsWorkflow[],
   pinned: readonly number[],

@@ -66,7 +66,7 @@ export function DeviceScreenView({ input, interactive, ariaLabel, borderRadius }
     input.cancelInput()
   }
   const type = (event: KeyboardEvent) => {
-    // Key combinations with Ctrl or Cmd are shortcuts of this window.
+    // Don't send key combinations with Ctrl or Cmd to the device, because they are shortcuts of this window.
     if (event.ctrlKey || event.metaKey || isComposing(event)) return
     if (input.sendKey(event)) event.preventDefault()
   }

@@ -206,7 +206,7 @@ const failureOf = (signal: AbortSignal): Promise<never> =>
     else signal.addEventListener('abort', fail, { once: true })
   })
 
-/** Joins the parts of each record. */
+/** Collects the parts of each record in the stream, and passes on complete records. */
 function createRecordReader(take: (tag: number, payload: Uint8Array<ArrayBuffer>) => void) {
   let parts: Uint8Array[] = []
   return new DevicePreviewEnvelopeReader((tag, part, isLast) => {

@@ -7,7 +7,7 @@ const MAX_TURN = 52
 const SIDES: readonly FoldSide[] = ['left', 'right']
 
 type Props = {
-  /** Contains the live picture, which continues below this view. */
+  /** Contains the live picture, from which both halves are copied on each frame. */
   sourceContainerRef: RefObject<HTMLElement | null>
   /** The hinge's angle in degrees, from 0 (closed) to 180 (flat). */
   angle: number

@@ -6,7 +6,10 @@ import { withThreadDeviceClient } from '../deviceClient.ts'
 import { openDevicePreviewRelaySocket } from './openDevicePreviewRelaySocket.ts'
 import { openDevicePreviewStream } from './openDevicePreviewStream.ts'
 
-/** The viewer's only access to a host. It is limited to one preview, and ends when that is closed. */
+/**
+ * The only access to a host that the device viewer gets. It is limited to one preview, and ends when that is
+ * closed.
+ */
 export type DevicePreviewTransport = {
   fetch(input: string | URL | Request, init?: Pick<RequestInit, 'method' | 'signal'>): Promise<Response>
   createWebSocket(url: string | URL, signal?: AbortSignal): Promise<WebSocket>
@@ -91,7 +94,7 @@ export function withPreviewHost<Result>(
 }
 
 /**
- * Returns the path of an address relative to the preview's own. Throws if the address is outside it or
+ * Returns the path of an address relative to the preview's address. Throws if it is outside of that or
  * belongs to another device.
  */
 function pathBelow(base: URL, address: string, device: string, { isSocket = false } = {}): string {

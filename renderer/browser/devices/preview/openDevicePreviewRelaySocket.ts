@@ -17,12 +17,12 @@ import {
 } from './openPreviewSocket.ts'
 import { devicePreviewCreditMessage, messageByteLength } from './previewMessages.ts'
 
-/** Longer messages can't be about the screen's size. */
+/** Messages about the screen's size are shorter than this. Longer ones are video, and needn't be parsed. */
 const MAX_GEOMETRY_LENGTH = 512
 
 /**
- * Opens the socket for the viewer's input. The viewer uses it like any other WebSocket. In between, each
- * input is marked with the screen that the user saw, and any message over a limit closes the socket.
+ * Opens the socket between the device viewer and the host. The viewer uses it like any other WebSocket. Adds
+ * to each input which state of the screen the user saw, and closes the socket if a message exceeds a limit.
  */
 export async function openDevicePreviewRelaySocket(
   url: string,

@@ -41,7 +41,7 @@ export async function openSocketAbortable(
 /** Opens the socket over the connection to the thread's host, whichever type it has. */
 export const openDevicePreviewSocket: OpenSocket = async (url) => {
   const socket = await remoteServers.getState().socketFactory(url)
-  // Some connections use their own kind of socket, which supports only text.
+  // Some connections use their own kind of socket, which supports only text, so it can't transfer video.
   const { binaryType, addEventListener, send } = socket as Partial<WebSocket>
   if (binaryType && addEventListener && send) return socket
   socket.close()

@@ -1,6 +1,9 @@
 const STYLES = 'style, link[rel="stylesheet"]'
 
-/** The dialog library measures the main window, so override its height in this one. */
+/**
+ * The UI library sets the height of dialogs to that of the main window. In another window, use its own
+ * height.
+ */
 const OWN_HEIGHT =
   '.modal__backdrop, .alert-dialog__backdrop { --visual-viewport-height: 100dvh !important; }'
 
@@ -32,7 +35,7 @@ export function mirrorLook({ document: target }: Window, title: string): () => v
   }
   copyStyles(document.querySelectorAll(STYLES))
   copyAttributes()
-  // Code that loads later adds its own styles.
+  // Also copy the styles that are added when more of the app's code is loaded.
   const styles = new MutationObserver((changes) =>
     changes.forEach(({ addedNodes }) => copyStyles(addedNodes)),
   )

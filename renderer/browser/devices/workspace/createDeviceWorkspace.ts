@@ -101,7 +101,7 @@ export function createDeviceWorkspace(threadId: string) {
   const detach = (session: DeviceSession) =>
     withThreadDeviceClient(threadId, (client, id) => client.detachDevice(id, session.id)).catch(
       (error: unknown) => {
-        // If the device was turned off, its sessions have already ended.
+        // Ignore the error if the session no longer exists, such as after the device was turned off.
         if (!(error instanceof RemoteRequestError && [404, 410].includes(error.status))) throw error
       },
     )
@@ -110,7 +110,7 @@ export function createDeviceWorkspace(threadId: string) {
     if (isOver) return
     const isGone = error instanceof RemoteRequestError && SESSION_GONE.includes(error.status)
     setState({ error: translateErrorMessage(error), ...(isGone && NO_SESSION) })
-    // The device may be gone, too, so reload the list.
+    // The device may have been disconnected, too, so reload the list of devices.
     if (isGone) ignoreFailure(readInventory())
   }
 
@@ -188,7 +188,10 @@ export function createDeviceWorkspace(threadId: string) {
   const actControl = async (session: DeviceSession, control: DeviceControl) =>
     (await act(session, { kind: 'control', version: 1, control })).controls
 
-  /** Runs an operation on the current session. Tells it whether the session is still current. */
+  /**
+   * Runs an operation on the current session. Passes it a function that returns whether that session is still
+   * current.
+   */
   const withSession = (step: (session: DeviceSession, isStill: () => boolean) => Promise<unknown>) =>
     run(async (isCurrent) => {
       const { session } = getState()
@@ -255,7 +258,7 @@ export function createDeviceWorkspace(threadId: string) {
         if (isOver || getState().isBusy || getState().session) await detach(session)
         else setState({ session, usesSnapshots: false })
       } catch {
-        // The next call tries again.
+        // Ignore the failure, because the next call tries again.
       } finally {
         isAdopting = false
       }
@@ -318,7 +321,7 @@ export function createDeviceWorkspace(threadId: string) {
         const controls = await actControl(session, { type: 'read' })
         if (controls && !isOver && getState().session === session) setControls(controls, isLive)
       } catch {
-        // The next poll tries again.
+        // Ignore the failure, because the state is read again soon.
       }
     },
 
