@@ -6,7 +6,7 @@ import { changesBetween } from './restoreFiles.ts'
 import { withCopyKept } from './safetyCopies.ts'
 import { listConflicts, listOpenConflicts, type UnfinishedCommand } from './unfinished.ts'
 
-/** The ref that holds the commit which a command is applying. */
+/** For each unfinished command, the name of Git's ref for the commit that the command was applying. */
 const BROUGHT = {
   merge: 'MERGE_HEAD',
   rebase: 'REBASE_HEAD',
@@ -48,7 +48,7 @@ export async function abortUnfinished(
   const open = new Set(await listOpenConflicts(root))
   const settled = (await git(root, ['ls-files', '--resolve-undo', '-z'])).split('\0')
   const resolved = new Set(settled.map((line) => line.slice(line.indexOf('\t') + 1)))
-  // These commands reset the whole folder. Others keep unstaged changes.
+  // Aborting these commands resets the whole folder. Aborting others keeps unstaged changes.
   const isHard = command === 'rebase' || command === 'am'
   const edited = changes.filter((change) => {
     const { staged, unstaged, path } = change
@@ -60,7 +60,7 @@ export async function abortUnfinished(
   await withCopyKept(root, paths, () => git(root, args))
 }
 
-/** Returns the files that the other side has changed. */
+/** Returns the files that the other side of the merge or rebase has changed. */
 async function listChanged(root: string, commit: string): Promise<string[]> {
   const base = (await runGit(root, ['merge-base', 'HEAD', commit])).output.toString().trim()
   const parent = base || `${commit}^`

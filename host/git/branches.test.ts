@@ -127,8 +127,8 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
     const fetchedFor = await fetchForPull(mine.path, undefined)
     rmSync(remote.path, { recursive: true })
-    // The pull must not fetch from the repository itself either, which Git refuses
-    // if it belongs to another user.
+    // The pull must not fetch from its own repository either: Git refuses that if the
+    // repository belongs to another user.
     mine.git('config', 'protocol.file.allow', 'never')
     await pull(mine.path, { rebase, fetchedFor })
     expect(mine.read('b')).toBe('1')
@@ -508,7 +508,7 @@ describe('with a remote', () => {
     commit(mine, {})
     await push()
     await expect.poll(told).toEqual([['my lib']])
-    // The missing commit was already reported.
+    // The host has already reported the missing commit, so pushing again must not repeat the warning.
     commit(mine, { a: '2' })
     await push()
     lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=y')
@@ -1186,7 +1186,7 @@ describe('worktrees', () => {
     expect(await merge()).toEqual({ merged: true })
     expect(folder.read('a')).toBe('feature\n')
 
-    // This must also work if the source branch isn't checked out anywhere.
+    // Merging must also work if the branch that receives the changes isn't checked out anywhere.
     folder.git('switch', '--quiet', '--create', 'elsewhere')
     commit(worktree, { b: 'late\n' })
     expect(await merge()).toEqual({ merged: true })

@@ -35,7 +35,7 @@ export async function carryChanges(
 
 async function copyChanges(from: string, to: string, part: string): Promise<boolean> {
   const snapshot = await snapshotFolder(join(from, part))
-  // The snapshot also contains staged changes from outside the part.
+  // The snapshot also contains staged changes from outside this subfolder, so leave them out.
   const tree = part === '' ? snapshot.tree : await headTreeWithFolder(from, snapshot.tree, part)
   const commit = await git(
     from,
@@ -64,7 +64,7 @@ async function moveChanges(from: string, to: string, part: string): Promise<bool
   const { stashReapplied, leftInStash } = await unstashChanges(from, stash)
   await clear(to)
   if (stashReapplied) return false
-  // The source checkout has changed meanwhile.
+  // The source checkout has changed meanwhile, so the changes couldn't be put back. Say where they are now.
   const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
   throw new HostError(409, 'stash_preserved', sentence)
 }

@@ -65,7 +65,8 @@ export async function unstageFile(folder: string, path: string): Promise<void> {
 }
 
 export async function unstageAll(folder: string, except: readonly string[] = []): Promise<void> {
-  // Git would turn conflicts into ordinary changes, whose markers could then be committed.
+  // Leave out files with conflicts. Unstaging would turn them into ordinary changes, whose conflict
+  // markers could then be committed.
   const conflicts = await listConflicts(folder)
   const input = ['.', ...[...conflicts, ...except].map(allBut)].join('\0')
   await git(folder, ['reset', '--quiet', ...FROM_INPUT], { input })

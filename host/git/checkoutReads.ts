@@ -16,7 +16,10 @@ type StatusOptions = Parameters<typeof readStatus>[1] & Freshness
 /** Set `mayBeStale` for automatic refreshes by windows, which may get older answers. */
 type Freshness = { mayBeStale?: boolean }
 
-/** Covers the start of a window, which reads everything again after its first fetch. */
+/**
+ * How long answers are cached. This covers the start of a window, which reads everything
+ * again after its first fetch.
+ */
 const LIFETIME_MS = 6_000
 const lifetimeOf = ({ mayBeStale = false }: Freshness) => (mayBeStale ? 10 * LIFETIME_MS : LIFETIME_MS)
 
@@ -69,7 +72,10 @@ export class CheckoutReads {
     )
   }
 
-  /** Always uses the short lifetime, because no watch notices when worktrees are added or removed. */
+  /**
+   * The list of worktrees is always cached only briefly, because no watch notices when
+   * worktrees are added or removed.
+   */
   worktrees(folder: string): Promise<WorktreeInfo[]> {
     return this.#readShared(folder, 'worktrees', {}, async () => {
       const found = await listWorktrees(folder)
@@ -94,7 +100,8 @@ export class CheckoutReads {
     read: () => Promise<T>,
   ): Promise<T> {
     const question = { name, about: 'branches' as const, lastsMs: lifetimeOf(freshness) }
-    // Only the watch of the main checkout follows the branches.
+    // Only the watch of a project's main checkout notices changed branches, so use the answers
+    // that it keeps up to date.
     const answers = await this.#answersAt(
       folder,
       [question],
@@ -109,8 +116,8 @@ export class CheckoutReads {
     isWanted: (checkout: WatchedCheckout) => boolean = () => true,
   ): Promise<HeldAnswers | undefined> {
     const checkout = this.#checkoutsAt(folder).find(isWanted)
-    // Answers that were read while the watch was starting may still be valid, which is
-    // only known once it has started.
+    // Answers that were read while the watch was starting may still be valid. Wait for the watch, because
+    // only then is this certain.
     if (questions.some((question) => checkout?.answers?.isPending(question))) await checkout?.begun
     return checkout?.answers
   }

@@ -85,7 +85,8 @@ async function commitUnfinished(
   const before = stagesAll ? await listStaged(folder) : []
   if (stagesAll) await stageAll(folder, options.shown)
   try {
-    // A step may already be committed, or have become empty.
+    // The step may already be committed or have become empty, so it is no error if
+    // there is nothing to commit.
     const needsNone = isStep || (await isBetweenSteps(folder))
     if (!needsNone || (await hasStaged())) await runCommit(folder, options)
   } catch (error) {
@@ -108,8 +109,8 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
-  // Clients only send contents back that were frozen while nothing was staged. The index
-  // was then the same as `base`.
+  // Contents that a client has sent back don't include the user's index. They were frozen while nothing was
+  // staged, so the index was the same as `base`.
   const indexBefore = contents.index ?? options.contents?.base ?? contents.base
   for (let attempt = 1; ; attempt += 1) {
     const { base, tree } = contents

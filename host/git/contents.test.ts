@@ -8,7 +8,10 @@ import { hostForFolders, testFolder, testRepository, type TestFolder } from './t
 
 const { call } = hostForFolders()
 
-/** Freezes the contents, as before an agent writes the message, and returns a function that commits them. */
+/**
+ * Freezes the contents of a commit, as the host does before an agent writes the message. Returns a
+ * function that commits them.
+ */
 async function freeze({ path, location: projectLocation }: TestFolder, shown?: string[]) {
   const contents = formatContents(await freezeContents(path, { addAll: true, shown }))
   return () => call('gitCommit', { projectLocation, message: 'Mine', addAll: true, shown, contents })

@@ -22,7 +22,7 @@ export async function copyIgnoredFiles(
     .flatMap((pattern) => pathspecsOf(pattern, prefix))
   if (pathspecs.length === 0) return
   const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '-z', '--', ...pathspecs]
-  // Nested repositories and worktrees end with a slash.
+  // Skip nested repositories and worktrees, whose paths end with a slash.
   const files = (await git(from, args)).split('\0').filter((file) => file !== '' && !file.endsWith('/'))
   const folders = new Set(files.map((file) => dirname(join(to, file))))
   for (const folder of folders) await mkdir(folder, { recursive: true })

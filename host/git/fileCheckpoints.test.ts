@@ -51,7 +51,7 @@ it('gives files back as they were at a message, and touches nothing else', async
   expect(read).toEqual(['before\n', 'one\n', 'before\n', undefined, 'one\n', 'after\n'])
   expect(folder.git('rev-parse', 'HEAD')).toBe(head)
   expect(folder.git('log', '--all', '--format=%s').trim().split('\n')).toEqual(['by the agent', 'first'])
-  // Git's garbage collection must keep them while the thread exists.
+  // Git's garbage collection must keep the checkpoints while the thread exists.
   folder.git('gc', '--quiet', '--prune=now')
   await call('restoreFileCheckpoint', { ...at, checkpointItemId: 'answer 1' })
   expect(folder.read('other/new')).toBe('after\n')
@@ -295,7 +295,7 @@ it.each([
   const worktree = join(folder.path, '..', `${basename(folder.path)} moved`)
   folder.git('worktree', 'add', '--quiet', '-b', 'moved', worktree)
   const moved = checkpoints.moveTurn(worktree, 't6')
-  // The agent doesn't wait for the checkpoint.
+  // The agent doesn't wait for the checkpoint, and may already change files.
   writeFileSync(join(worktree, 'code'), 'by the agent\n')
   writeFileSync(join(worktree, 'new'), 'by the agent\n')
   await Promise.all([moved, checkpoints.endTurn(worktree, 't6')])
@@ -428,7 +428,7 @@ it('reads the lists of ignored files of no earlier messages when a turn ends or 
   read = []
   await checkpoints.endTurn(folder.path, 't10')
   expect(checkpoints.list('t10').checkpoints).toHaveLength(3)
-  // Only the list of the new checkpoint is read, not those of earlier messages.
+  // Only the new checkpoint's list of ignored files is read, not those of earlier messages.
   expect(JSON.stringify(read).split('one.log')).toHaveLength(2)
 })
 

@@ -22,8 +22,8 @@ import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 
 /**
  * The kind of a checkpoint:
- * - `before`: before a message was sent. Clients name the item.
- * - `after`: after the turn that the message started. Clients name the item, which may be the same.
+ * - `before`: before a message was sent. Clients pass the id of the item.
+ * - `after`: after the turn that the message started. Clients pass the id of the item, which may be the same.
  * - `end`: the end of a turn, recorded by the host under the turn's message.
  * - `later`: what has changed since the end of a turn that was cut off when the host was killed.
  * - `edits`: what the user changed in our own editor during a turn.
@@ -37,12 +37,14 @@ type Moment = 'before' | 'after' | 'end' | 'later' | 'edits' | 'copy' | 'reverte
  */
 export type FilesReverted = { files: string[]; copyItemId?: string; left: string[] }
 
-/** Pending work on the end of a thread's turn, by thread. Other calls wait for it. */
+/**
+ * The ends of turns that are still being recorded, by thread. Other calls for the same thread wait for this.
+ */
 const ending = new Map<string, Promise<unknown>>()
 
 /**
- * Checkpoints that are being created, by thread and message. Both the client that sends a
- * message and its thread request one.
+ * Checkpoints that are being created, by thread and message. Both the client that sends a message and the
+ * message's thread request one, and share the result.
  */
 const beginning = new Map<string, Beginning>()
 
@@ -222,7 +224,8 @@ export class FileCheckpoints {
       Math.floor(changedAt) > endedAt &&
       (await git(folder, ['ls-tree', '--name-only', tree, '--', path])) === ''
     const end = snapshotFolder(folder, undefined, isOfLater).then((snapshot) => {
-      // A message that was sent during a turn already has an end, which that of its own turn replaces.
+      // A message that was sent during a turn already has an end checkpoint. Replace it with the end
+      // of the message's own turn.
       this.#drop(threadId, 'end', itemId)
       return this.#keep(threadId, 'end', { itemId, repository, snapshot })
     })
@@ -233,7 +236,7 @@ export class FileCheckpoints {
   async endCutTurn(folder: string, threadId: string, endedAt: string): Promise<void> {
     const message = this.#lastMessage(threadId)
     const end = message && this.#find(threadId, 'end', message.item_id)
-    // An older end belongs to the turn during which the message was sent.
+    // An end that was recorded earlier belongs to the turn during which the message was sent.
     if (!message || (end && end.created_at >= endedAt)) return
     await this.endTurn(folder, threadId)
     const { item_id: itemId, repository, tree: before } = message
@@ -485,7 +488,7 @@ export class FileCheckpoints {
       )
       for (const { path } of changes) {
         if (edited.has(path)) {
-          // The agent's changes before, between and after the user's edits, if there are any.
+          // These are the agent's own changes to the file: before, between and after the user's edits.
           if (edited.get(path)!.length > 0) byAgent.add(path)
           byOthers.push(path)
           continue

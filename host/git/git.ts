@@ -45,7 +45,10 @@ export const OUTPUT_TOO_LARGE = 'git_output_too_large'
  */
 const MAX_SILENCE_MS = 15 * 60_000
 const DOUBT_AFTER_MS = 20_000
-/** Git's background processes may keep its output open. */
+/**
+ * How long to wait for output after Git has exited, because its background processes
+ * may keep the output open.
+ */
 const LAST_OUTPUT_MS = 500
 const LOCK_ATTEMPTS = 15
 const LOCK_PAUSE_MS = 150

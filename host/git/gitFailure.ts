@@ -72,7 +72,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'Git could not sign in to GitHub. Install its command line from cli.github.com, run gh auth login in a terminal on this machine, then try again.',
   ],
   [
-    // Trying again in a terminal would fail as well.
+    // Signing in from a terminal would fail as well, because the remote refuses the keys themselves.
     /Permission denied \(publickey/,
     "The remote accepts none of this machine's SSH keys. Add one to your account there, or unlock yours with ssh-add in a terminal, then try again.",
   ],
@@ -114,7 +114,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
   ],
   [
-    // Git suggests leaving the merge unfinished.
+    // Git itself suggests `--quit`, which would leave the merge unfinished.
     /cannot switch branch (while|in the middle of) /,
     'A merge is not finished here. Finish or abort it first.',
   ],

@@ -37,7 +37,7 @@ import type { WaitingStashes } from './waitingStashes.ts'
 import { addWorktree, forgetDeletedWorktrees, removeWorktree } from './worktrees.ts'
 
 const MAX_KEPT_COMMITS = 100
-/** Applies to every pull, since the user's settings may ask to stash changes, and a rebase requires it. */
+/** Every pull may stash the user's changes: Git's settings may ask for that, and a rebase requires it. */
 const MAY_SET_ASIDE = { preserveLocalChanges: true }
 
 /** The Git procedures for clients: reading, changes, remotes, worktrees and checkpoints. */
@@ -205,7 +205,8 @@ export function createGitProcedures(
     ),
     procedure('gitSwitchBranch', ({ projectLocation, ...options }) =>
       change(projectLocation, async (folder) => {
-        // A new branch starts with the current files. It is often created for an agent's ongoing work.
+        // Agents may continue while a new branch is created. It starts with the current files, and is often
+        // meant for an agent's ongoing work.
         if (!options.createNew) await refuseToSwitchUnderAgents(host, folder)
         return switchBranch(folder, options)
       }),
@@ -252,7 +253,7 @@ export function createGitProcedures(
           const project = host.catalog.project(projectId)
           return project !== undefined && isSamePath(locationHostPath(project.location), folder)
         }
-        // Clients ask the user about the worktree's own threads themselves.
+        // The worktree's own threads don't prevent its removal, because clients ask the user about these.
         await requireUnshared(host, { folder, path: options.path, goesAlong: isOwn })
         const left = await removeWorktree(folder, {
           ...options,
@@ -333,9 +334,9 @@ const at = (location: ProjectLocation, signal: AbortSignal) => ({
 })
 
 /**
- * Links a thread that is waiting for its new worktree. The client normally does this, but may be
- * closed before it gets the answer. The changes that were moved to the worktree could then only
- * be found through the thread.
+ * Links a thread to the new worktree for which it is waiting. The client normally does this, but may
+ * be closed before it gets the answer. The user finds the changes that were moved to the worktree
+ * only through this thread.
  */
 function bindWaitingThread(
   { catalog }: HostContext,

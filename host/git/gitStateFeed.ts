@@ -82,7 +82,7 @@ export class GitStateFeed {
   async #stop(key: string): Promise<void> {
     const checkout = this.#checkouts.get(key)
     this.#checkouts.delete(key)
-    // Only a project's own folder has the project's id as its key.
+    // This does nothing for worktrees, because only a project's own folder has the project's id as its key.
     this.#projects.delete(key)
     await checkout?.close()
   }
@@ -112,7 +112,7 @@ export class GitStateFeed {
       }
       events.publish({ type: 'remote-git-state', patch })
     }
-    // Windows of the desktop app read the rest themselves after this event.
+    // After this event, windows of the desktop app read the details themselves.
     if (changes.has('git') || changes.has('branches'))
       events.publish({ type: 'git-changed', ...refOf(target) })
     if (changes.has('files')) {

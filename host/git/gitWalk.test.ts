@@ -169,7 +169,7 @@ type Request = [name: string, payload: object, isAbout: (path: string) => boolea
 const all = () => true
 const none = () => false
 
-/** Aborting removes what the command has brought. */
+/** Aborting a merge or rebase removes the changes that it has brought, so any file may change. */
 const ABORT = ({ location }: TestFolder): Request => ['gitAbortMerge', { worktreeLocation: location }, all]
 
 function chooseRequest(folder: TestFolder, { below, chance, pick }: Random, id: string): Request {
@@ -256,7 +256,8 @@ function look(folder: TestFolder): State {
   const index: Files = new Map()
   for (const entry of folder.git('ls-files', '--stage', '-z').split('\0')) {
     const [, mode, id, side, path] = /^(\d+) (\w+) (\d)\t(.+)$/s.exec(entry) ?? []
-    // Announced files have an empty entry. Its type says nothing, and nobody misses it once the file is gone.
+    // Files that were only announced with `git add -N` have an empty entry in the index. Ignore its mode, and
+    // ignore the whole entry if the file is gone.
     const isVoid = id === EMPTY && !files.has(path ?? '')
     if (path !== undefined && side === '0' && !isVoid) index.set(path, `${id === EMPTY ? '' : mode} ${id}`)
   }
@@ -292,7 +293,7 @@ function compare(
     if (!present.has(idIn(entry)) && !isAbout(path)) faults.push(`What was staged of ${path} is gone.`)
   for (const id of before.stored) if (!after.stored.has(id)) faults.push(`The committed ${id} is gone.`)
 
-  // With conflicts, the folder has to differ.
+  // Open conflicts change files in the folder, so the comparison below would fail.
   if (attempt(folder, 'ls-files', '--unmerged') !== '') return faults
   const moves = folder.git('diff', '--name-only', '--no-renames', '-z', before.head, after.head)
   const paths = new Set(moves.split('\0'))
@@ -301,7 +302,8 @@ function compare(
     paths.has(path) || (path.includes('/') && isBrought(dirname(path)))
   const tellChanges = (what: string, from: Files, to: Files) => {
     for (const path of new Set([...from.keys(), ...to.keys()])) {
-      // A rebase may pass commits that track ignored files. Safety copies contain their texts then.
+      // A rebase may pass commits that contain an ignored `.env`, and then replaces the user's file. Its
+      // text is in a safety copy.
       if (path.endsWith('.env') || isBrought(path) || isAbout(path)) continue
       if (from.get(path) === to.get(path)) continue
       faults.push(`${what} ${path} was ${from.get(path) ?? 'not there'}, and is ${to.get(path) ?? 'gone'}.`)
