@@ -43,7 +43,10 @@ const actions = new Map<string, SlashCommandAction>([
   ['/agent', { kind: 'set-mode', mode: 'agent' }],
 ])
 
-/** For a command without any other text. `resolveLeadingChange` handles commands in front of a task. */
+/**
+ * Returns the action of a command that was sent without any other text. `resolveLeadingChange` handles
+ * commands in front of a task.
+ */
 export function resolveBuiltInSlashAction(text: string): SlashCommandAction | undefined {
   return actions.get(text.trim().toLowerCase())
 }

@@ -40,7 +40,10 @@ const scopeOf =
       ? 'none'
       : 'launch'
 
-/** For tools that control the user's desktop, which an agent inside WSL can't reach. */
+/**
+ * The rule for tools that control the user's desktop. An agent inside WSL doesn't get them, because it can't
+ * reach the desktop.
+ */
 const desktopScopeOf =
   (serverId: BuiltInMcpServerId): ScopeRule =>
   (capabilities, mode, location) =>

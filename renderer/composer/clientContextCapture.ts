@@ -1,7 +1,7 @@
 import { createContext, use } from 'react'
 import type { ClientContext } from '../contracts/records/threads/threadInput.ts'
 
-/** Called for each message. If it rejects, the message isn't sent. */
+/** Returns hidden context for a message that is about to be sent. If it rejects, the message isn't sent. */
 export type ClientContextCapture = () => Promise<ClientContext | undefined>
 
 /** Adds hidden context to the messages of all composers inside this provider. */

@@ -185,7 +185,7 @@ export type EditParticipant = {
 export type ComposerInputHandle = {
   serializeSegments: () => PromptSegment[]
   serialize: () => string
-  /** Undo can't go back beyond this, unless `undoable` is set. */
+  /** Replaces the content. Undo can't go back to the previous content, unless `undoable` is set. */
   restoreFromSegments: (
     segments: readonly PromptSegment[],
     options?: { undoable?: boolean | EditParticipant },

@@ -132,7 +132,7 @@ function ImageSlot({ attachment, bar, className, size }: ItemProps & { className
   const fallback = readiness ? '' : (keptUrl ?? getAttachmentPreviewUrl(attachment, host.imageUrlForPath))
   const url = useResolvedImagePath(path, readiness, fallback, priority, 'card', readRank)
   const { displaySrc, onLoad } = useImageThumbnailUrl(url, size)
-  // Browsers can't render every image format, for example TIFF.
+  // Browsers can't render every image format (TIFF, for example), so remember which URL failed.
   const [brokenUrl, setBrokenUrl] = useState<string>()
 
   return (

@@ -2,7 +2,9 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { stageFilesAsDraftAssets } from '../../remote/browserClient/files.ts'
 import type { ComposerDraft } from '../useComposerDraft.ts'
 
-/** Attaches files from the clipboard. They have no path, so they are always copied, even on this machine. */
+/**
+ * Attaches files from the clipboard. They have no path that the agent could read, so they are always copied.
+ */
 export function attachPastedFiles(
   addClipboardImage: ComposerDraft['attachments']['addClipboardImage'],
   /** Called once the files are copied. The composer may be unmounted by then. */
@@ -11,7 +13,7 @@ export function attachPastedFiles(
 ): void {
   const isImage = ({ type }: File) => type.startsWith('image/')
   for (const image of files.filter(isImage)) {
-    // Browsers use this name for images that weren't copied as a file, but out of a page or a program.
+    // Browsers use this name for an image that wasn't copied as a file, but from a page or a program.
     const isNameless = /^(image\.\w+)?$/i.test(image.name)
     void addClipboardImage(image, isNameless ? undefined : image.name).catch(showFailure)
   }

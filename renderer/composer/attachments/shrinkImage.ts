@@ -6,7 +6,7 @@ type Size = { width: number; height: number }
 export type ShrinkPlan = { area: Size & { x: number; y: number }; steps: Size[] }
 
 const NEVER_RASTERISED = /^data:image\/(?:svg|gif)|\.(?:svg|gif)(?:[?#]|$)/i
-/** Limits how many run at once, because each holds a whole image in memory. */
+/** Limits how many images are scaled at the same time, because each is held in memory as a whole. */
 const inTurn = takingTurns(2)
 
 /**

@@ -5,8 +5,8 @@ import { loadDraftAttachmentBlob } from '../../state/drafts/draftAttachments.ts'
 import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
 
 /**
- * Returns the image of a message that is still being sent, so that no host has it yet. Images in a composer
- * have a preview URL instead.
+ * Returns the URL of an image whose message is still being sent, because no host can provide the image yet.
+ * Images in a composer use `previewUrl` instead.
  */
 export function useKeptImageUrl({ path, name, previewUrl }: DraftAttachment): string | undefined {
   const [url, setUrl] = useState<string>()

@@ -28,7 +28,7 @@ export type BranchPickerProps = {
   worktreeMode?: boolean
   onWorktreeModeChange?: (isOn: boolean) => void
   onSelect?: (selection: BranchSelection) => void
-  /** Checks out a branch. Returns whether git did. Shows the error itself if not. */
+  /** Checks out a branch. Returns whether that succeeded, and shows the error itself if not. */
   onSwitchBranch?: (branch: string, createNew: boolean) => Promise<boolean>
   isDisabled?: boolean
   /** A `Button` or `IconButton` of the app. */
@@ -55,7 +55,7 @@ const DeferredPanel = createDeferredComponent<BranchPickerPanelProps>(
 export function BranchPicker(props: BranchPickerProps) {
   const { worktreeMode, collapseTier, forceHideLabel, trigger } = props
   const [isOpen, setOpen] = useState(false)
-  // Kept here because these two operations outlast the panel.
+  // Store this here, because the panel may close before a branch is deleted or its changes are moved.
   const [deletingBranch, setDeletingBranch] = useState<string>()
   const [isMoving, setMoving] = useState(false)
   const { mobile } = useResponsiveMenuMode()

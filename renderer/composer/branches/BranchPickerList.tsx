@@ -4,7 +4,7 @@ import { msg, t } from '../../frame/text/t.ts'
 import type { BranchPickerItem, PickerBranch } from './listPickerBranches.ts'
 
 const SECTIONS = { pinned: msg('Pinned'), local: msg('Local', 'branches'), remote: msg('Remote', 'branches') }
-/** More rows than fit into any popover or sheet. */
+/** The number of rows to render. That is more than fit into any popover or sheet. */
 const DRAWN_ROWS = 40
 const ROWS_ABOVE = 8
 

@@ -65,7 +65,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
   function handleSearchKey(event: KeyboardEvent): void {
     const { key, timeStamp } = event
     if (key !== 'Tab') event.stopPropagation()
-    // Some browsers repeat the Enter that ends a composition, with the same timestamp.
+    // Some browsers send the Enter that confirms IME input twice, with the same timestamp.
     if (isComposing(event) && key === 'Enter') composedEnterAt.current = timeStamp
     if (isComposing(event) || (key === 'Enter' && timeStamp === composedEnterAt.current)) return
     if (key === 'Escape') return onClose()
@@ -111,7 +111,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
           const { name } = branch
           const worktreePath = branch.isRemote ? undefined : worktreePaths.get(name)
           const own = threadsOnBranch(threads, name, worktreePaths)
-          // An experiment removes its candidates' worktrees itself.
+          // The user can't delete an experiment's worktree here, because the experiment removes it itself.
           const isOfExperiment = findExperimentByWorktree(projectId, worktreePath) !== undefined
           const canDelete = name !== currentBranch && !(mobile && worktreePath) && !isOfExperiment
           const isDefault = name === props.defaultWorktreeBranch
@@ -249,7 +249,7 @@ function BranchPickerFooter(
           readOnly={isCreating}
           aria-busy={isCreating}
           onChange={(event) => setNewName(event.target.value)}
-          // Keep a typed name: the user may only have looked something up.
+          // Keep a typed name when the field loses the focus: the user may only be looking something up.
           onBlur={() => newName.trim() || setNewName(undefined)}
           onKeyDown={handleNameKey}
         />

@@ -20,7 +20,7 @@ import type { PickerBranch } from './listPickerBranches.ts'
 
 /* The actions of the branch picker. Each shows its own errors. */
 
-/** Also reads worktrees and status, which say where the branches are checked out. */
+/** Also reloads the worktrees and the git status, because they say where the branches are checked out. */
 export async function refreshProjectBranches(projectId: string): Promise<void> {
   const projectLocation = getProject(projectId)?.location
   if (!projectLocation) return
@@ -48,8 +48,8 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
     })
     ignoreFailure(refreshProjectBranches(projectId))
     setUpNewWorktree(project, path)
-    // Moving takes a while. If the user is typing somewhere else by now, don't switch to the new thread: they
-    // would continue there, and send half of their text.
+    // Creating the worktree takes a while. If the user has begun to type in the current thread, don't open
+    // the new one: they would continue typing there, and send only half of their text.
     const isWritingToThread = stopWatching() && view.kind === 'thread'
     if (useAppStore.getState().view === view && !isWritingToThread)
       openNewThreadInWorktree(projectId, path, branch)
@@ -65,8 +65,8 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
 }
 
 /**
- * Returns a function that ends the watch, and says whether the user has typed anything meanwhile, also in a
- * terminal.
+ * Watches whether the user types anything, also in a terminal. The returned function ends the watch and
+ * returns the result.
  */
 function watchWriting(): () => boolean {
   let hasWritten = false
@@ -104,7 +104,7 @@ export async function deleteBranchOrWorktree(
   if (!isConfirmed) return
   onStart()
   if (!isRemote) {
-    // If commits would be lost, this asks again.
+    // Without `force`, this asks the user again if commits would be lost.
     await deleteLocalBranch(project, { branch: name, force: false })
     return
   }

@@ -103,7 +103,7 @@ function Toggle({ control, onPointed }: { control: ToggleControl; onPointed?: ()
   const label = shownLabel(control)
   return withTooltip(
     disabledReason ?? (mayHideLabel(control) && label),
-    // With a reason, don't disable the button: it must be focusable to show its tooltip.
+    // If there is a reason to show, don't disable the button: it must be focusable to show its tooltip.
     <ToggleButton
       variant="ghost"
       aria-label={label}

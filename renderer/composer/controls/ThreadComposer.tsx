@@ -29,8 +29,7 @@ export type ThreadComposerProps = ComposerButtonProps &
   }
 
 /**
- * The frame of every prompt field. It has no data of its own: its owner handles sending, stopping and dropped
- * files.
+ * Renders the frame of every prompt field. The parent component handles sending, stopping and dropped files.
  */
 export function ThreadComposer(props: ThreadComposerProps) {
   const { variant = 'active', compact } = props

@@ -104,8 +104,8 @@ export function buildDefaultComposerControls(context: ComposerControlsContext): 
 }
 
 /**
- * Whether the agent accepts a policy. An agent without a list of policies may still name the one that
- * bypasses all permissions. It would ignore any other.
+ * Whether the agent accepts a permission policy. Some agents list no policies, but still have one that
+ * bypasses all permissions. They would ignore any other.
  */
 export function canTakePolicy(
   { approvalPolicies, bypassPermissions }: ProviderCapabilities,

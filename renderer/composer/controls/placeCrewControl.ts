@@ -3,8 +3,8 @@ import type { ComposerControl, CrewComposerControl, CrewRosterModel } from '../t
 import { isFastToggleControl } from './controlFacts.ts'
 
 /**
- * Adds the crew's control. With a roster, it replaces the controls for effort and fast mode, which belong to
- * the lead.
+ * Adds the crew's control. If `roster` is set, that control replaces those for effort and fast mode, because
+ * the roster has them for each member.
  */
 export function placeCrewControl(
   controls: readonly ComposerControl[],

@@ -4,8 +4,8 @@ import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 const hasOwnWindow = (threadId: string) => useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)
 
 /**
- * Returns a function that passes an item to the window that has its thread's composer. In this window's inbox,
- * the item would never reach that composer. The function returns false if the item belongs in this window.
+ * A thread can be open in a separate window, with a separate inbox. Returns a function that sends an item to
+ * that window, or returns false if the item belongs in this window's inbox.
  */
 export function openWindowPost<Item>(
   name: string,

@@ -34,8 +34,8 @@ const postToWindow = openWindowPost<readonly PromptSegment[]>('input', (threadId
   useComposerInputInboxStore.getState().enqueue(threadId, segments),
 )
 
-// Stored, because phones may close the page at any time, and comments on a diff are written on another page
-// than the prompt.
+// Store the inbox in the browser: phones may close the page at any time, and review comments are written on
+// another page than the prompt.
 keepTyped(
   useComposerInputInboxStore,
   'quorvane-composer-inbox',

@@ -68,9 +68,9 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
   const isListShown = isMentioning && list.results.length > 0
   const isPopoverShown = isListShown || (isMentioning && list.error !== undefined)
   const listId = useId()
-  /** The query for which the user pressed Enter before its results arrived. */
+  /** The query for which the user pressed Enter before its results had loaded. */
   const awaitedQuery = useRef<string>(undefined)
-  /** Some browsers send the Enter that ends a composition again, as a normal key press. */
+  /** Some browsers send the Enter that confirms IME input again, as a normal key press. */
   const composingEnterAt = useRef<number>(undefined)
 
   useImperativeHandle(ref, () => editorRef.current?.handle as ComposerInputHandle, [editorRef])

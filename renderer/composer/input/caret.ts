@@ -19,7 +19,7 @@ export function editorRange(root: HTMLElement): Range | undefined {
 /** Moves the caret out of a chip. A click can put it there, and typed text would be lost. */
 export function leaveChips(root: HTMLElement): void {
   const range = editorRange(root)?.cloneRange()
-  // The button of a quote may have the focus.
+  // If a button inside a chip has the focus, leave the selection alone.
   if (!range || document.activeElement !== root) return
   const first = pieceAround(range.startContainer)
   const last = pieceAround(range.endContainer)
@@ -107,7 +107,8 @@ function pointAt(parent: Node, offset: number): [Node, number] {
   let rest = offset
   for (const [index, child] of parent.childNodes.entries()) {
     const length = editorLength(child)
-    // The position after a sheet's last line feed is only visible at the start of the next sheet.
+    // Long texts are split into blocks, called sheets. The position after a sheet's last line feed is only
+    // visible at the start of the next sheet.
     const isSheetEnd = isSheet(child) || isSheet(child.nextSibling)
     if (isSheetEnd && rest >= length && child.nextSibling) {
       rest -= length
@@ -153,8 +154,8 @@ export function caretLineEdges(root: HTMLElement): { first: boolean; last: boole
   const selection = getSelection()
   const caret = editorRange(root)?.cloneRange()
   if (!selection || !caret?.collapsed) return { first: false, last: false }
-  // Don't move by a whole line: from the start of the second line, that would also reach the start of the
-  // editor.
+  // Move to the ends of the visible line, not by a whole line: from the start of the second line, that would
+  // also reach the start of the editor.
   const aroundLineEnd = (direction: 'backward' | 'forward') => {
     selection.modify('move', direction, 'lineboundary')
     const around = textAround(root, editorRange(root) ?? caret)

@@ -385,7 +385,7 @@ it('pastes plain text with its references, as one step, and hands files to the h
   })
   const pasted = onPasteFiles.mock.calls.map(([files]) => files.map(({ name }: File) => name))
   expect([content(), pasted]).toEqual([[text('()')], [names, ['c.pdf']]])
-  // Spreadsheets also add an image of the copied cells.
+  // Besides text, spreadsheets also put an image of the copied cells on the clipboard.
   paste((data) => {
     data.items.add(new File(['x'], 'image.png', { type: 'image/png' }))
     data.setData('text/plain', 'Name\tPrice\r\nFlour\t3')
@@ -444,7 +444,7 @@ it('keeps what is typed while a dictation is being written down', async () => {
   editor.previewVoiceTranscript('fix')
   await keyboard(', now')
   editor.previewVoiceTranscript('fix the')
-  // If the preview were included here, its words would appear again with the transcript.
+  // If the preview of the dictation were included here, its words would appear again with the transcript.
   expect(editor.serialize()).toBe('please, now')
   await keyboard('!')
   editor.commitVoiceTranscript('fix the test')

@@ -141,8 +141,8 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
         tidily(replace)()
         history.reset()
       }
-      // A restored prompt may end in a query. Its list would handle the arrow keys with which the user
-      // browses earlier prompts.
+      // A restored prompt may end in "@" and part of a name. Close the suggestions for it, because they would
+      // handle the arrow keys with which the user browses earlier prompts.
       closeTriggers()
       reportText()
     },
@@ -183,8 +183,8 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
         history.beginEdit()
         preview = document.createElement('span')
         Object.assign(preview.dataset, { voiceTranscriptPreview: 'true', voicePrefix: gap })
-        // Not editable, so that text which the user types meanwhile stays outside of the preview. The next
-        // update would replace it.
+        // The preview of a dictation isn't editable, so that text which the user types meanwhile stays
+        // outside of it. The next update would replace that text.
         preview.contentEditable = 'false'
         insertAt(range, takesFocus, preview)
         normalizeComposerDom(root)
@@ -226,7 +226,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
 
 /**
  * Replaces the range and puts the caret after the new content. Keeps it inside a text node if possible,
- * because triggers are only found there.
+ * because "@" and "/" are only recognized there.
  */
 export function replaceRange(range: Range, ...content: (Node | string)[]): void {
   const fragment = new DocumentFragment()
@@ -240,7 +240,7 @@ export function replaceRange(range: Range, ...content: (Node | string)[]): void 
   getSelection()?.collapse(last, last.length)
 }
 
-/** Extends the range by a following space, because the content that replaces the word brings its own. */
+/** Extends the range by a following space, because the content that replaces the word ends with one. */
 export function withTrailingSpace(word: Range): Range {
   const range = word.cloneRange()
   const { endContainer, endOffset } = range

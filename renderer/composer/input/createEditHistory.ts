@@ -10,7 +10,7 @@ export function createEditHistory<Entry>({
 }: {
   initial: Entry
   now?: () => number
-  /** Called for each entry that can no longer be reached, with the entries that still can. */
+  /** Called for each entry that undo and redo can no longer reach, with the entries that they still can. */
   onDiscard?: (entry: Entry, remaining: readonly Entry[]) => void
 }) {
   let past: Entry[] = []

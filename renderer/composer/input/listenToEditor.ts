@@ -31,8 +31,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     const { inputType } = event
     const direction = historyDirectionOf(inputType)
     const range = editorRange(root)
-    // Handle this here and not on key press: on-screen keyboards don't report keys, and browsers on Android
-    // don't delete elements that can't be edited.
+    // Handle deletion here and not on key press: on-screen keyboards don't report keys, and browsers on
+    // Android don't delete elements that can't be edited.
     const chip = /^delete.*Backward$/.test(inputType) ? chipBeforeCaret(root) : undefined
     if (direction) {
       event.preventDefault()
@@ -50,8 +50,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
       editor.edit(() => replaceRange(range, '\n'))
     } else if (chip) {
       event.preventDefault()
-      // During a composition, the event can't be cancelled. Remove the chip afterwards, unless the browser
-      // has done that.
+      // During IME input, the event can't be cancelled. Remove the chip afterwards, unless the browser has
+      // done that.
       if (event.cancelable) editor.edit(() => chip.remove())
       else setTimeout(() => chip.isConnected && editor.edit(() => chip.remove()))
     } else if (range && spansSheets(range) && /^(?:delete(?!ByDrag)|insertText$)/.test(inputType)) {
@@ -70,7 +70,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
 
   on('input', (event) => {
     const { isComposing, inputType } = event as InputEvent
-    // Don't change nodes during a composition or a drag, because the browser would lose its position.
+    // Don't change nodes during IME input or a drag, because the browser would lose its position.
     if (!isComposing && inputType !== 'deleteByDrag') normalizeComposerDom(root)
     if (!isComposing) history.commitInput(inputType)
     editor.announce()
@@ -80,7 +80,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
   on('compositionend', () => {
     normalizeComposerDom(root)
     history.compositionEnd()
-    // The last input event of a cancelled composition still reported the BR that the browser had inserted.
+    // If IME input is cancelled, its last event still reported a BR that the browser had inserted, so report
+    // the content again.
     editor.announce()
   })
 

@@ -21,7 +21,9 @@ export type PastePiece =
   | { kind: 'mcp'; server: McpMention }
   | { kind: 'thread'; thread: ThreadMention }
 
-/** A known name. Without a `piece`, it stays text. */
+/**
+ * A name to look for in pasted text. If it has a `piece`, it is replaced with that. Otherwise, it stays text.
+ */
 type Label = { label: string; piece?: PastePiece }
 type Found = { end: number; piece?: PastePiece }
 

@@ -12,8 +12,8 @@ export const isSheet = (node: Node | null | undefined): node is HTMLElement =>
   node instanceof HTMLElement && 'sheet' in node.dataset
 
 /**
- * Runs an edit that deletes content. If it spans two sheets, removes these sheets, so that their lines are
- * joined.
+ * Runs an edit that deletes content. If it spans two sheets (blocks of a long text), removes these sheets, so
+ * that their lines are joined.
  */
 export function deleteAcrossSheets(range: Range, edit: () => void): void {
   const sheets = [range.startContainer, range.endContainer].map(sheetAround)
@@ -21,7 +21,10 @@ export function deleteAcrossSheets(range: Range, edit: () => void): void {
   if (sheets[0] !== sheets[1]) for (const sheet of sheets) if (sheet) unwrap(sheet)
 }
 
-/** Whether a range spans several sheets. Browsers lose line feeds when they delete such a range. */
+/**
+ * Whether a range spans several sheets of a long text. Browsers lose line feeds when they delete such a
+ * range.
+ */
 export const spansSheets = ({ startContainer, endContainer }: Range): boolean =>
   sheetAround(startContainer) !== sheetAround(endContainer)
 
@@ -33,8 +36,8 @@ function sheetAround(node: Node): HTMLElement | undefined {
 const NEAR = '[data-sheet=near]'
 
 /**
- * Renders the sheets around the caret. Call it before each key press: browsers don't render sheets out of
- * view, and Backspace would delete such a sheet as a whole.
+ * Renders the sheets (blocks of a long text) around the caret. Call it before each key press: browsers don't
+ * render sheets out of view, and Backspace would delete such a sheet as a whole.
  */
 export function drawSheetsAround(root: HTMLElement, { startContainer, startOffset }: Range): void {
   let child = startContainer === root ? (root.childNodes[startOffset] ?? root.lastChild) : startContainer
@@ -45,19 +48,19 @@ export function drawSheetsAround(root: HTMLElement, { startContainer, startOffse
   for (const sheet of around) if (isSheet(sheet)) sheet.dataset.sheet = 'near'
 }
 
-/** Resets which sheets are near the caret, so that copies can be compared by content. */
+/** Resets which blocks of text are marked as near the caret, so that copies can be compared by content. */
 export function forgetCaret(copy: DocumentFragment): void {
   for (const sheet of copy.querySelectorAll<HTMLElement>(NEAR)) sheet.dataset.sheet = ''
 }
 
-/** Adds the missing line feed where the browser has joined or split sheets. */
+/** Adds the missing line feed where the browser has joined or split two blocks of a long text. */
 export function endLinesOfSheets(root: HTMLElement): void {
   for (const child of root.childNodes) if (isOpenAtBorder(child)) endLine(child)
 }
 
 /**
- * Returns a function that updates the sheets after an edit, or undefined if nothing has to change, as with
- * most texts. The caller must restore the caret.
+ * Returns a function that updates the division of a long text into sheets after an edit. Undefined if nothing
+ * has to change, as with most texts. The caller must restore the caret.
  */
 export function sheetRepairs(root: HTMLElement): (() => void) | undefined {
   const children = [...root.childNodes]
@@ -80,7 +83,7 @@ function textLength(node: Node): number {
   return length
 }
 
-/** Whether the sheet has become too long. A sheet with a single long line can't be split. */
+/** Whether this block of text has become too long. A block with a single long line can't be split. */
 function isOutgrown(sheet: HTMLElement): boolean {
   if (textLength(sheet) <= LONGEST_RUN) return false
   const text = sheet.textContent

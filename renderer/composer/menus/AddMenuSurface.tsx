@@ -23,7 +23,8 @@ export function AddMenuSurface({ rows, hasRows, pages }: Props) {
   const returnFocus = use(ReturnFocusContext)
   const close = () => setIsOpen(false)
   /**
-   * Returns the focus only when the menu is dismissed. Otherwise, whatever the action opens takes the focus.
+   * Returns the focus to the prompt when the user dismisses the menu. After an action, whatever that opens
+   * takes the focus instead.
    */
   function followMenu(opens: boolean): void {
     setIsOpen(opens)

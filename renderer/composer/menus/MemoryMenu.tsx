@@ -7,7 +7,7 @@ type Props = { threadId?: string | undefined; hostKey?: string | undefined; onMa
 export function MemoryMenu({ threadId, hostKey, onManage }: Props) {
   const { enabled, learning, status, remote, statusText, setMemorySettings, setThreadMode } =
     useThreadMemoryMode(threadId, hostKey)
-  // Hidden if the host only stores memories that the user has added.
+  // Hide the learning switch if the host only stores memories that the user has added.
   const canLearn = status?.learning === true
   return (
     <MenuPage label={t('Memory')} caption={statusText}>

@@ -69,7 +69,7 @@ function QuickComposerPanel() {
   const { phase, pending } = useStore(quick.store)
   const [selectedId, setSelectedId] = useState<string>()
   const hasHomeScope = useSharedSettingsStore((settings) => settings.homeScopeEnabled)
-  /** Used while the main window shows no project, or one that isn't in the stored state. */
+  /** The project to show while the main window shows none, or one that isn't in the stored state. */
   const [lastShownId, setLastShownId] = useState<string>()
   const picked = useAppStore((state) =>
     pickQuickComposerProject(state, selectedId, hasHomeScope, lastShownId),
@@ -81,7 +81,7 @@ function QuickComposerPanel() {
     const projectId = whereTextWaits(lastShownId)
     setSelectedId(projectId)
     if (!projectId || pending) return
-    // Another model or place may have been selected for this draft in the main window.
+    // The user may have selected another model or worktree for this draft in the main window.
     readDraftChoicesAnew(projectId)
     setTextVisit((count) => count + 1)
   })
@@ -121,8 +121,8 @@ function QuickComposerPanel() {
 }
 
 /**
- * Returns the project if it has an unsent draft, so that the user finds it again. Otherwise, the project that
- * was selected for the last thread doesn't matter.
+ * Returns the project if it has an unsent draft, so that the window opens with that text. Undefined lets the
+ * window select a project again, whatever was used for the last thread.
  */
 function whereTextWaits(projectId: string | undefined): string | undefined {
   const draft = useAppStore.getState().draftContents[projectId ?? '']

@@ -11,7 +11,7 @@ import { reportCommandFailure } from '../../threads/actions/outcomes/reportComma
 
 /** Starts the thread in the main window, and updates the record that the quick composer waits for. */
 export async function launchFromQuickComposer({ projectId, input }: QuickComposerLaunch): Promise<void> {
-  // Comes from our own window. The host validates what is sent to it.
+  // The input comes from our own window, so it isn't validated here. The host validates what is sent to it.
   const request = input as DraftLaunchRequest
   const project = getProject(projectId)
   if (!project) {

@@ -38,7 +38,8 @@ export type TranscriptListener = {
   onTranscriptPreview: (text: string) => void
   onTranscriptCancel: () => void
   /**
-   * Called instead of the others after the button was unmounted. Without it, unmounting ends the dictation.
+   * Called instead of the other callbacks after the button was unmounted. If it isn't set, unmounting the
+   * button ends the dictation.
    */
   onLateTranscript?: (text: string) => void
   /**

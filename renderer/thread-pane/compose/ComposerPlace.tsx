@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react'
 const USED_PARTS = '.quorvane-mention-input, .quorvane-composer-toolbar'
 
 /**
- * Collapses the composer over a terminal while it isn't used. What is above it must neither expand nor
- * collapse it, because it would move away under the pointer and the press would be lost.
+ * Collapses the composer over a terminal while it isn't used. Pressing a dock above the prompt must neither
+ * expand nor collapse it, because the dock would move away under the pointer and the press would be lost.
  */
 export function ComposerPlace({ isCollapsible, children }: { isCollapsible: boolean; children: ReactNode }) {
   const [isInUse, setIsInUse] = useState(false)

@@ -73,7 +73,10 @@ function errorsSinceLastPrompt(ids: readonly string[], items: Readonly<Record<st
 export const isFailure = (entry: ErrorDockState | undefined): boolean =>
   entry !== undefined && entry.severity === undefined
 
-/** A failure for the conversation to show, once the user's next message has removed it from the dock. */
+/**
+ * Returns a failure that the conversation has to show, because the user's next message has removed it from
+ * the dock.
+ */
 export function selectPastFailure(
   state: Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,
   threadId: string,

@@ -9,7 +9,10 @@ export type ResendCandidate =
   | { kind: 'resend'; prompt: string; segments: PromptSegment[] }
   | { kind: 'unavailable' }
 
-/** The user's last message, if the agent hasn't begun to answer it. Undefined if the items don't tell. */
+/**
+ * Returns the user's last message if the agent hasn't begun to answer it. Undefined if the items contain
+ * neither a message nor an answer.
+ */
 export function findResendCandidate(
   ids: readonly string[] = [],
   items: Readonly<Record<string, RuntimeItem>> = {},

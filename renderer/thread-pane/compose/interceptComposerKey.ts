@@ -14,7 +14,10 @@ import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 export type ComposerKeyContext = ComposerActionContext & {
   thread: Thread
-  /** Queues the message if Enter steers, and steers if Enter queues. */
+  /**
+   * Does the opposite of Enter: queues the message if Enter sends it to the working agent at once, or the
+   * other way round.
+   */
   onSubmitOtherwise: () => void
   /**
    * Moves the focus to the agent's request. Returns false if there is none, or if the composer isn't empty.
@@ -36,7 +39,7 @@ export function interceptComposerKey(event: KeyboardEvent, context: ComposerKeyC
     return true
   }
   const action = composerShortcutAction(event, useKeybindingStore.getState().keybindings, devicePlatform())
-  // Shift+Tab is already used, so the up arrow leads to a request.
+  // Shift+Tab is already used for the mode, so the up arrow moves the focus to the agent's request.
   const isUp = event.key === 'ArrowUp' && !hasModifier(event)
   // A held key would step through all modes, so its repeated events are ignored.
   const isTaken = action && (event.repeat || runComposerControlAction(action, context))

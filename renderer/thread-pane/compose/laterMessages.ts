@@ -41,14 +41,16 @@ async function hostHadTime(threadId: string): Promise<void> {
   }
 }
 
-/** Finds out what became of a message that waits for its agent, which no conversation shows. */
+/**
+ * Finds out whether the host has a message that no conversation shows yet, because it waits for its agent.
+ */
 export async function fateOfStagedMessage(
   threadId: string,
   submissionId: string,
 ): Promise<MessageFate | undefined> {
   do {
     const record = await readClientSubmission(submissionId).catch(() => undefined)
-    // The record was settled meanwhile, and its text is offered to the user.
+    // The record of the message was settled meanwhile, and its text is offered to the user elsewhere.
     if (record?.state !== 'uncertain') return undefined
     const hasArrived = await findOutWhetherArrived(record)
     if (hasArrived !== undefined) return hasArrived ? 'arrived' : 'lost'

@@ -26,13 +26,14 @@ export function whenMessageFateKnown(message: ShownMessage, onKnown: (fate: Mess
       stop()
       onKnown(fate)
     }
-    // A history that is read again is cleared first, and gets its unconfirmed messages back at once.
+    // Stop if the history was evicted. Check that later, because a history that is read again is cleared
+    // first, and gets its unconfirmed messages back at once.
     else if (!isHeld()) queueMicrotask(() => isHeld() || stop())
   }
   check()
 }
 
-/** Call for a message whose text is offered elsewhere. */
+/** Removes a message from the conversation, because its text is offered to the user elsewhere. */
 export function removeOwnMessage({ threadId, userMessageItemId, modelSwitchItemId }: ShownMessage): void {
   const { removeThreadRuntimeItem } = useAppStore.getState()
   removeThreadRuntimeItem(threadId, userMessageItemId)

@@ -30,8 +30,8 @@ afterEach(stopFakeHosts)
 const ANSWER = 'resolveThreadServerRequest'
 
 /**
- * An answer of the host that the test settles. It is settled after a failed test too, because it would
- * otherwise block the thread's messages in the next ones.
+ * An answer of the host that the test settles itself. It is settled after a failed test too, because it would
+ * otherwise block the thread's messages in the next tests.
  */
 function answerToCome() {
   let take = () => {}
@@ -125,7 +125,7 @@ it('reaches the agent also where another device has just answered what the messa
 it.each([
   ['the agent asked after the press', false, undefined],
   ['the agent asked just before it', true, undefined],
-  // The helper would stop, and only its lead would know why.
+  // Refusing would stop the helper, but the message with the reason would only reach its lead.
   ['a helper asks', true, 'Builder'],
 ])('says no to nothing that %s', async (_when, isBefore, asker) => {
   showChat({ status: 'working' })
@@ -343,7 +343,7 @@ it('keeps a message in sight that waits behind one on its way', async () => {
   const { id, ...told } = result.current[0]!
   take()
   await Promise.all([first, second])
-  // The host has accepted it, but hasn't reported it yet.
+  // The host has accepted the first message, but hasn't reported it yet.
   expect(result.current.map(({ prompt }) => prompt)).toEqual(['First'])
   useAppStore.getState().setPendingSteer('t1', { ...told, id: 'f1', userMessageItemId: id })
   await expect.poll(() => result.current).toEqual([])
@@ -378,7 +378,7 @@ it.each([
   await first
   await expect.poll(() => items().length).toBe(2)
   expect(prompts()).toEqual(['First'])
-  // After a reload, this tells at once that no host has the message.
+  // After a reload, this state says at once that no host has the message.
   expect(await recordedStateOf(items()[1]!.id)).toBe('prepared')
 
   const [item] = items()

@@ -60,7 +60,10 @@ export type SubmitIntent = 'send' | 'steer' | 'queue' | 'side-chat'
 
 export type DeliveryContext = {
   thread: Thread
-  /** Clears the composer at once. The stored draft is deleted only when the record has the text. */
+  /**
+   * Clears the composer at once. The stored draft is deleted only when the text is saved in the submission's
+   * record.
+   */
   clearComposer: () => void
   /** Called when a terminal's message has arrived and the user hasn't written anything new meanwhile. */
   onSubmitSuccess?: (() => void) | undefined
@@ -142,7 +145,7 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
       onceReported(thread.id, submissionMessageId(submission.id), endDeparting)
       endDeparting = () => undefined
     } else endDeparting()
-    // The side chat sends the message from its own window or panel, and settles the record.
+    // A message for a side chat is sent by another window or panel, which then settles the record.
     const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
     const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver
     if (outcome.kind !== 'accepted') return await recover(outcome, submission, content, thread, progress)
@@ -180,8 +183,8 @@ const clearsAtOnce = ({ presentationMode }: Thread) => presentationMode === 'gui
 const hasFiles = (segments: PromptSegment[]) => segments.some(({ kind }) => kind === 'attachment')
 
 /**
- * Whether the record may say at once that the host could have the message. Not if the message first waits for
- * an earlier one, nor for a side chat, about which no host can be asked.
+ * Whether the message's record may say from the start that the host could have the message. Not if the
+ * message first waits for an earlier one, nor for a side chat, because no host can be asked about it.
  */
 const leavesAtOnce = ({ intent, segments }: Message, thread: Thread): boolean =>
   clearsAtOnce(thread) &&
@@ -279,8 +282,8 @@ const openRequestOf = (threadId: string) => useAppStore.getState().runtimeReques
 const UNREAD_MS = 1000
 
 /**
- * The request that a message can answer. Not one that the agent made while the user was writing, or just
- * before the message was sent.
+ * Returns the agent's request if the message can be an answer to it. Leaves out a request that the agent made
+ * while the user was writing, or just before the message was sent.
  */
 function answerableRequestOf(threadId: string): RuntimeRequest | undefined {
   const request = openRequestOf(threadId)
@@ -288,7 +291,10 @@ function answerableRequestOf(threadId: string): RuntimeRequest | undefined {
   return Date.now() - askedAt < UNREAD_MS || wasBegunBefore(threadId, askedAt) ? undefined : request
 }
 
-/** Only shows errors, because the message has arrived and must not return to the composer. */
+/**
+ * Deletes the record of a message that has arrived. Only shows errors, because the text must not return to
+ * the composer.
+ */
 async function retire(threadId: string, submission: PreparedSubmission): Promise<void> {
   await retireClientSubmission(submission, () =>
     useAppStore.getState().clearThreadDraftContent(threadId),
@@ -309,7 +315,7 @@ async function recover(
   if (shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
   if (kind === 'refused') return giveBack(content, thread, progress).catch(reportCommandFailure)
 
-  // With the text back in the composer, pressing Enter again could send it twice.
+  // Remove the text from the composer, because pressing Enter again could send it twice.
   dropDraft(threadId, content)
   if (shown)
     whenMessageFateKnown(shown, (fate) => {
@@ -322,7 +328,7 @@ async function recover(
     })
 }
 
-/** Returns the text of a message that no host has to the user. */
+/** Gives the text of a message back to the user, because no host has it. */
 async function giveBack(
   content: DraftContent,
   thread: Thread,
@@ -334,8 +340,8 @@ async function giveBack(
   const draft = threadDraftContents[threadId]
   if (submission && draft && !isSameData(draft, content))
     return settleClientSubmission(submission.id, 'failed')
-  // Without a record, the text can only be added to what was typed since. The copy makes the
-  // composer notice the change.
+  // Without a record, the text can only be added to what the user has typed since. Save a new object, so that
+  // the composer notices the change.
   saveThreadDraftContent(threadId, { ...mergeDraftContent(content, draft ?? emptyDraft) })
   await discardClientSubmission(submission?.id)
   // If the thread was deleted meanwhile, it has no composer to show the text.

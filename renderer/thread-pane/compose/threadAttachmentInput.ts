@@ -13,7 +13,8 @@ export function threadAttachmentInput(
   { editor, attachments }: ThreadDraft,
 ) {
   /**
-   * The user may have switched to another thread while the picker was open, or the files were being copied.
+   * Adds the files to this thread, even if the user has switched to another one while the picker was open or
+   * the files were being copied.
    */
   function attach(paths: readonly string[] | null | undefined, source?: DraftAttachment['source']) {
     if (!paths?.length) return

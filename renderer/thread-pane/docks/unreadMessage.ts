@@ -8,8 +8,8 @@ import { addToDraft } from './followUps/addToDraft.ts'
 const offered = new Map<string, string>()
 
 /**
- * Text that the agent's own interface never received. Only the thread's error has it, and the next
- * message removes that error.
+ * Returns the text that the agent's own interface never received. Only the error message of the thread still
+ * contains it, and the next message removes that error.
  */
 export function unreadMessageIn(error: string): string | undefined {
   const start = error.indexOf(WRITTEN_BEFORE)

@@ -26,7 +26,7 @@ export type ThreadPaneContainerProps = ThreadSurfaceProps &
     canContinueInProvider?: boolean
   }
 
-/** The pane of a thread, for every surface that shows one. */
+/** The pane of a thread, for every window or panel that shows one. */
 export function ThreadPaneContainer({ threadId, ...props }: ThreadPaneContainerProps) {
   const thread = useThread(threadId)
   const project = useProject(thread?.projectId)
@@ -62,7 +62,8 @@ function BoundPane({
       (one) => one.threadId === threadId && one.worktreeState === 'removed',
     ),
   )
-  // The worktrees are removed once the winner is merged, but the conversations stay.
+  // An experiment removes its worktrees once the winner is merged, and only the conversations stay. So a
+  // thread can only wait for its worktree while the experiment is running.
   const awaitsWorktree = experimentStatus === 'running' && !worktreePath
   const handleRendered = (surface.paneCount ?? 1) > 1 && !awaitsWorktree
   const mayOperate = useHostRight(thread.remoteServerId, 'session:operate')

@@ -94,7 +94,8 @@ function ThreadTimeline(props: Props) {
     onUnavailable: () => toast.warning(t("That prompt couldn't be loaded.")),
   })
   const shownEntries = jump.frozenEntries ?? entries
-  // Old items are removed from memory at the top, where a user who has scrolled up may be reading.
+  // Old items are removed from memory at the top. Prevent that while the user has scrolled up, and may be
+  // reading them.
   const isReading =
     !useSyncExternalStore(follow.subscribe, follow.isFollowing) || jump.pendingId !== undefined
   useEffect(() => (isReading ? suspendCompaction(threadId) : undefined), [isReading, threadId])

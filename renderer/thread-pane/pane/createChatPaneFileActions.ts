@@ -40,7 +40,8 @@ export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
     else await openProjectFileInEditor(project, inputs.worktreePath, inputs.branch, path, line)
   }
   if (isHome) return project.remoteServerId && !onOpenProjectRelativePath ? {} : { openProjectRelativePath }
-  // The chat sidebar can't show files, but its rows still read them, and a revert restores them.
+  // The chat sidebar can't open files, but it needs their location: rows read them, and a revert restores
+  // them.
   if (isChatSidebarSurface()) return { projectLocation, projectRootNames }
 
   function showProjectEntryInExplorer(path: string): void {

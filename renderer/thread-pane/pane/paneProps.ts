@@ -24,7 +24,7 @@ export type ThreadBodyProps = Pick<HostFileAccess, 'pickFiles' | 'importFiles'> 
   onOpenProjectRelativePath?: ((path: string, lineNumber?: number) => void) | undefined
 }
 
-/** Props that depend on the surface around a pane. */
+/** Props that depend on where the pane is shown, for example in the main window or in a side chat. */
 export type ThreadSurfaceProps = Pick<ThreadBodyProps, 'hidden' | 'onSubmitInput'> & {
   paneCount?: number
   paneAlign?: 'left' | 'center' | 'right'

@@ -37,8 +37,8 @@ export function useResumeAfterHostRestart({ id, remoteServerId }: Thread, isShow
     return () => {
       isWanted = false
       release()
-      // Without a window that shows it, such as while a laptop sleeps, the host ends the agent
-      // after some time.
+      // If no window shows the agent, for example while a laptop sleeps, the host ends it after some time.
+      // Forget the last resume, so that the agent is resumed when it is shown again.
       if (getThread(id)?.status !== 'inactive') seenToIn.delete(id)
     }
   }, [id, remoteServerId, isShown, connection])

@@ -9,7 +9,7 @@ import type { ItemContext } from '../../timeline/ItemMarkdownContext.ts'
 import { useItemImageContext } from '../../timeline/useItemImageContext.ts'
 import { createChatPaneFileActions } from './createChatPaneFileActions.ts'
 
-/** What the rows of a thread need to know about it. Returns the same object until any of that changes. */
+/** The data about a thread that its rows need. Returns the same object until any of that changes. */
 export function useThreadItemContext(
   thread: Thread,
   onOpenProjectRelativePath?: (path: string, lineNumber?: number) => void,

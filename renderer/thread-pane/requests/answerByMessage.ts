@@ -36,7 +36,7 @@ export async function answerByMessage(
   }).catch((error: unknown) => {
     if (!outcome) throw error
   })
-  // Another answer is already being sent.
+  // If another answer was already being sent, only the message is left to send.
   return outcome ?? deliver()
 }
 
@@ -55,8 +55,8 @@ async function inTwoCalls(
     })
   if (intent === 'send') await decline()
   const outcome = await deliver()
-  // Some agents end their turn when a request is declined, and then receive the host's next message. Decline
-  // after the delivery, so that this message comes before the queue.
+  // Some agents end their turn when a request is declined, and the host then sends them the next message.
+  // Decline only after the delivery, so that this message comes before the queued ones.
   if (intent === 'steer' && outcome.kind === 'accepted') await decline().catch(showFailure)
   return outcome
 }

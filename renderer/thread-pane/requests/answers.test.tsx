@@ -225,7 +225,7 @@ it('sends one answer, however often and wherever it is given, and another once i
   const host = startFakeHost({ resolveThreadServerRequest: answered })
   const request = await open('permission', { summary: 'Bake?', options })
   await page.getByText('Wheat').click()
-  // The composer can answer too.
+  // The composer can answer the same request, but not while another answer is being sent.
   expect(await answerRequest('t1', request, { optionId: 'Rye' }, 'answered')).toBe(false)
   await expect.poll(() => answers).toHaveLength(2)
   answers[1]!()

@@ -65,12 +65,12 @@ export async function answerRequest(
     await (bringAlong ? bringAlong() : resolveThreadRequest(threadId, resolution))
   } catch (error) {
     forget()
-    // The event that ends the request is still on its way, or was lost.
+    // The event that closes the request is late or was lost, so read the history instead.
     if (isAnswerTooLate(error)) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     throw error
   }
   useAnswers.setState({ [key]: { outcome, isTaken: true } })
-  // The host's event closes the request. If it gets lost, the history tells.
+  // Normally, an event from the host closes the request. If it was lost, read the history instead.
   setTimeout(() => {
     forget()
     const open = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []

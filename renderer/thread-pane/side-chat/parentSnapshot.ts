@@ -86,7 +86,7 @@ export function parentSnapshotItemText(item: HostRuntimeItem): string | undefine
     case 'tool_call':
     case 'mcp_tool_call':
     case 'dynamic_tool_call':
-      // Shortened like other arguments, a plan would be lost just when the user asks about it.
+      // Don't shorten a plan like other arguments, because the user may be asking about it.
       if (planProposalText(payload)) break
       return [
         `Tool: ${(field('name') || field('title') || type).slice(0, FIELD_MAX_CHARS)}`,

@@ -102,7 +102,8 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
     return () => clearTimeout(timer)
   }, [surface, autoStart, draftContent])
 
-  // Quotes are addressed to the side chat's id, but its composer uses the thread's id once there is one.
+  // New quotes are stored under the side chat's id. Once there is a thread, its composer uses the thread's id
+  // instead, so move them there.
   const hasMail = useComposerInputInboxStore(({ itemsByComposer }) => composerId in itemsByComposer)
   useEffect(() => {
     if (!hasMail || !threadId) return

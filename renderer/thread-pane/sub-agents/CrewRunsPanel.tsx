@@ -58,10 +58,10 @@ export function CrewRunsPanel({ thread, binding, runs, showPlacementToggle, rend
 
   function stopOf(role: CrewRole): (() => void) | undefined {
     const running = runsOf(role).filter(isRunningSubAgentToolCall)
-    // Only the window's own host can be called for this.
+    // Runs can only be stopped on the window's own host.
     if (thread.remoteServerId || running.length === 0) return undefined
     return () => {
-      // The run's row shows whether it has stopped.
+      // Ignore errors, because the run's row shows whether it has stopped.
       for (const { id } of running)
         ignoreFailure(
           callHost('cancelCrossagentRun', { threadId: thread.id, runId: id.replace(/^sub:/, '') }),

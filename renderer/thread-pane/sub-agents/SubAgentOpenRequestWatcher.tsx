@@ -9,8 +9,8 @@ type Props = {
 }
 
 /**
- * Handles requests to open a sub-agent. They come from rows and docks, but only the view around those
- * can tell where it opens.
+ * Handles requests to open a sub-agent. Rows and docks send them, because only the view around those can
+ * decide where the sub-agent opens.
  */
 export function SubAgentOpenRequestWatcher({ threadId, projectLocation, onOpen }: Props) {
   const requestedId = useAppStore((state) => state.openSubAgentByThread[threadId])

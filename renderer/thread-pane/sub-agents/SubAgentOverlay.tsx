@@ -251,7 +251,7 @@ function RunFooter({ item, isRunning, outcome }: FooterProps) {
   )
 }
 
-/** An agent that couldn't start, or was interrupted, hasn't reported the reason itself. */
+/** Shows why an agent couldn't start or was interrupted, because its own conversation doesn't say that. */
 function FailureReason({ item }: { item: RuntimeItem }) {
   const details = useDeferredItemDetails(item, true)
   const reason = toolResultText(details.item.payload.result)?.trim()

@@ -128,7 +128,7 @@ export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem; ta
   )
 }
 
-/** A workflow outlives the tool call that started it, so only its run tells when it has ended. */
+/** A workflow outlives the tool call that started it, so only the state of its run says when it has ended. */
 function useTrackedWorkflow(threadId: string, item: RuntimeItem, location: ProjectLocation | undefined) {
   const { id: itemId, payload, observedLive } = item
   const view = isWorkflowToolCall(payload) ? workflowRunView(payload) : undefined

@@ -71,7 +71,7 @@ function showThread(threadId: string): void {
   const { threads, openThreadStandalone, requestComposerFocus } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)
   const isPutAway = !thread || thread.archived || thread.done
-  // Otherwise, its pane would resume an agent that has its own interface.
+  // A done or archived thread is opened for reading, so don't let its pane start the agent again.
   if (isPutAway) holdAutoResume(threadId)
   openThreadStandalone(threadId)
   requestComposerFocus(threadId)

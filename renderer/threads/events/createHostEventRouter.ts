@@ -37,7 +37,7 @@ export function createHostEventRouter(
       case 'provider-usage-all':
         return options.onProviderUsageAll?.(event)
       default:
-        // All other events have listeners of their own.
+        // All other events are handled by separate listeners.
         return undefined
     }
   }

@@ -34,7 +34,7 @@ export function filterRuntimeEventsForThreads(
   }
   const batches = parseRuntimeEventMessage(message).filter(({ threadId }) => threadIds.has(threadId))
   const omitted = omittedRuntimeThreadsOf(message)
-  // A message without events still tells that some were omitted.
+  // Keep a message without events if it says that some were omitted.
   if (batches.length === 0 && !omitted?.length) return null
   return markOmittedRuntimeThreads({ type: 'thread-runtime-events-multi', batches }, omitted)
 }

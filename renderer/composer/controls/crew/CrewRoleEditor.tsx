@@ -108,7 +108,7 @@ type FieldProps = {
   value: string
   maxLength: number
   faultOf?: (text: string) => string | undefined
-  /** Also passes invalid text on. The crew can't be saved until that is fixed. */
+  /** Whether invalid text is stored, too. The crew can't be saved until that is fixed. */
   keepsFaults?: boolean
   onChange: (text: string) => void
 }

@@ -8,7 +8,7 @@ import type {
 } from '../../../contracts/records/threads/threadConfig.ts'
 import { type CrewPreset, type CrewRoleTemplate, crewRoleTone } from './crewTemplates.ts'
 
-/* Functions that build and edit a crew. An edit that changes nothing returns the same binding. */
+/* Functions that build and edit a crew. An edit that changes nothing returns the same object. */
 
 export const MAX_CREW_ROLES = 6
 export const MAX_CREW_ROLE_FALLBACKS = 3

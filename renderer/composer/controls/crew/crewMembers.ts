@@ -101,7 +101,7 @@ export function crewMemberEffortState(capabilities: ProviderCapabilities, select
   }
 }
 
-/** Returns an empty list if there is only one size. */
+/** Returns the context sizes that the user can choose from, or an empty list if there is only one. */
 export function crewMemberContextSizes(
   capabilities: ProviderCapabilities,
   model: string,

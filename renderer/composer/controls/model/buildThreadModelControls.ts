@@ -94,7 +94,8 @@ export function buildThreadModelControls(input: ThreadModelControlsInput): Compo
       return
     }
 
-    // Store the previous model's fast mode if only its id implied it. Otherwise it would be lost.
+    // Some model ids imply fast mode. Store it with the previous model, or it would be lost when the user
+    // switches to another one.
     if (current.model !== model && current.fast && !config.fast)
       remember(current.model, { effort: config.effort, fast: true })
     const remembered = input.modelPreferences?.[model]

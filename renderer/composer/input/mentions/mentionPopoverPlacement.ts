@@ -8,7 +8,10 @@ export type MentionPopoverPlacement = {
 const MARGIN = 8
 const GAP = 6
 
-/** `top` is the edge of the popover that is next to the typed text. */
+/**
+ * Places the popover above or below the typed text. `top` is the edge of the popover that is next to the
+ * text.
+ */
 export function mentionPopoverPlacement(
   trigger: { left: number; top: number; bottom: number },
   viewport: { width: number; height: number },

@@ -3,14 +3,15 @@ import { t } from '../../../frame/text/t.ts'
 import { getProviderManifest } from '../../../agents/providerManifest.ts'
 
 /**
- * For an agent that the host runs through an adapter. The version that the host reports and updates is the
- * adapter's.
+ * Registers the runtime of an agent that the host runs through an adapter. The version that the host reports
+ * and updates is the adapter's.
  */
 export function registerAdapterRuntime(kind: string): void {
   registerProviderRuntimes(kind, ({ agentStatus: { installed, version } }) => [
     {
       id: 'adapter',
-      // Don't use the status's label: a profile has the same adapter as its agent.
+      // Use the agent's original name. `agentStatus` may be for a renamed profile, which has the same
+      // adapter.
       label: t('{label} adapter', { label: t(getProviderManifest(kind)!.label) }),
       installed,
       installedVersion: version,

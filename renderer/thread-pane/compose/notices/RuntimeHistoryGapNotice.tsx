@@ -28,7 +28,10 @@ const useHistoryNoticeDismissStore = create<{
     })),
 }))
 
-/** Entries that need an answer can't be dismissed. */
+/**
+ * Returns the notice about the thread's history, unless the user has dismissed it. Notices that need an
+ * answer can't be dismissed.
+ */
 export function useRuntimeHistoryGapEntry(threadId: string): ThreadRuntimeNotice | undefined {
   const entry = useSyncExternalStore(subscribeThreadRuntimeNotices, () => readThreadRuntimeNotice(threadId))
   const dismissed = useHistoryNoticeDismissStore((state) => state.dismissedByThreadId[threadId])

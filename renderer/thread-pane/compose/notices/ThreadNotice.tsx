@@ -15,7 +15,8 @@ const HISTORY_PATIENCE_MS = 1500
 /** Shows one notice at a time, causes before their effects: without a host, no history can be read. */
 export function ThreadNotice({ thread: { id, remoteServerId } }: { thread: Thread }) {
   const isHostAway = useIsHostAway(remoteServerId)
-  // Right after a start, connections replace each other, and a failed read is repeated at once.
+  // Don't report a failure at once: right after a start, connections replace each other, and a failed read is
+  // repeated.
   const hasHistoryFailed = useHasLasted(
     useAppStore((state) => state.runtimeHydrationStatus[id] === 'failed'),
     HISTORY_PATIENCE_MS,

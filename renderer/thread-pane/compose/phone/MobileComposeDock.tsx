@@ -19,7 +19,10 @@ import { armGhostTapGuard } from './armGhostTapGuard.ts'
 import { useDockHeightAnimation } from './useDockHeightAnimation.ts'
 import { useSoftKeyboardFocus } from './useSoftKeyboardFocus.ts'
 
-/** After a collapse, a focus event that was already on its way must not expand the dock again. */
+/**
+ * For this long after a collapse, ignore focus events: one that was still pending must not expand the dock
+ * again.
+ */
 const COOLDOWN_MS = 400
 const OPEN_OVERLAY = '.m-sheet, [role=menu], [role=dialog]'
 const CONTROL = 'button:not(.m-compose-tap), a, input, select, [role=button]'
@@ -83,7 +86,8 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     onKeyboardDismiss: () => isExpanded && !document.querySelector(OPEN_OVERLAY) && setExpanded(false),
   })
   const { inputFocused, measuringKeyboard } = keyboard
-  // Requests are answered in fields above the composer, whose own keyboard tracking doesn't include them.
+  // The agent's requests are answered in fields above the composer, which the composer's keyboard tracking
+  // doesn't include.
   const [isAnswering, setAnswering] = useState(false)
   const answerKeyboard = useKeyboardOffset(isAnswering)
   useLayoutEffect(() => {
@@ -125,8 +129,8 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   }, [inputFocused])
 
   const handleTap = useEffectEvent(({ target, defaultPrevented }: MouseEvent) => {
-    // The click of the tap that opened the dock lands where the dock was before, but the guard
-    // has cancelled it.
+    // The tap that opened the dock also causes a click where the dock was before. That click was cancelled,
+    // and must not close the dock.
     const isOutside = !defaultPrevented && target instanceof Element && !dock.current?.contains(target)
     if (isOutside && !target.closest(OPEN_OVERLAY)) collapse()
   })
@@ -145,7 +149,7 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   )
   useEffect(() => {
     if (!dock.current) return
-    // A new observer reports immediately, so this also covers each change of the lift.
+    // A new observer reports immediately, so this also covers each change of `liftOffset`.
     const sizes = new ResizeObserver(() => reportHeight())
     sizes.observe(dock.current, { box: 'border-box' })
     sizes.observe(document.documentElement)

@@ -40,7 +40,10 @@ export type SoftKeyboardHost = {
   /** `instant` is for when the keyboard is about to move, because an animation would conflict with that. */
   onExpand: (how: 'animated' | 'instant') => void
   onProbeStart: () => void
-  /** Called when the focus that an instant expansion was for has happened, or won't happen. */
+  /**
+   * Called when the editor has received the focus for which the composer was expanded instantly, or won't
+   * receive it.
+   */
   onGuardedFocusEnd: () => void
   onKeyboardDismiss: () => void
 }
@@ -56,16 +59,18 @@ export class SoftKeyboardFocus {
   readonly #listening = new AbortController()
   #geometry: KeyboardGeometry = { liftOffset: 0, visibilityOffset: 0 }
   #isFocused = false
-  /** Set while the primer has the focus. */
+  /** Set while a hidden input has the focus, to find out where the keyboard will be. */
   #probe: { lift: number; limit: number; stable?: number } | undefined
   /**
-   * Set if the last probe saw no keyboard, for example because there is a hardware one. Until a keyboard is
-   * seen, nothing is probed or lifted.
+   * Set if no keyboard appeared for the hidden input, for example because there is a hardware one. Until a
+   * keyboard is seen, the input isn't used again, and the composer isn't moved up.
    */
   #isProbeFutile = false
   #expectsFocusOut = false
   #expectsKeyboardGone = false
-  /** Set for a moment after a guarded focus, because browsers tend to remove the focus again. */
+  /**
+   * Set for a moment after the editor was focused by code, because browsers tend to remove that focus again.
+   */
   #settling: number | undefined
   #focusedByTouchAt = -Infinity
   #controlPressedAt = -Infinity
@@ -235,7 +240,8 @@ export class SoftKeyboardFocus {
     if (this.#expectsFocusOut) {
       this.#expectsFocusOut = false
     } else if (this.#settling === undefined || event.relatedTarget) {
-      // Also while settling, because a control that takes the focus was pressed by the user.
+      // If another element takes the focus, the user has pressed it, even if the editor was only just
+      // focused.
       this.#ownsKeyboard = staysOwner
       this.#letGoAfterClick()
     } else {

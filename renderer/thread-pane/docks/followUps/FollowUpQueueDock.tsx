@@ -29,7 +29,7 @@ type Props = { threadId: string; queue: FollowUpQueue | null | undefined; onRest
 /** A message that is being edited: as it was queued, and its current text. */
 type Edit = { copy?: FollowUp; segments: PromptSegment[] }
 const NO_EDIT: Edit = { segments: [] }
-/** Each thread has only one. */
+/** The key under which the draft of an edited message is stored. A thread has at most one. */
 const EDIT_DRAFT = 'queue'
 
 /**
@@ -44,7 +44,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   )
   const endEdit = () => dropRequestDraft(threadId, EDIT_DRAFT)
   const [isBusy, setIsBusy] = useState(false)
-  // An edit that merely reappears must not take the focus.
+  // Whether the user has done something here. An edit form that only reappears must not take the focus.
   const [hasActed, setHasActed] = useState(false)
   const [refusedMoves, setRefusedMoves] = useState(0)
   const items = queue?.items ?? []
@@ -60,7 +60,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     operation()
       .catch((error: unknown) => {
         if (!isFollowUpGone(error)) reportCommandFailure(error)
-        // The edit form shows this itself.
+        // For a message that is being edited, the form itself says that it is no longer queued.
         else if (!editedCopy) toast.info(goneText())
       })
       .finally(() => setIsBusy(false))

@@ -48,7 +48,7 @@ export function FollowUpQueueRow({
     return () => {
       if (!element?.contains(document.activeElement)) return
       const neighbour = element.nextElementSibling ?? element.previousElementSibling
-      // Wait until it is known whether the neighbour stays.
+      // The same update may remove the neighbour too, so check afterwards whether it is still there.
       queueMicrotask(() =>
         neighbour instanceof HTMLElement && neighbour.isConnected ? neighbour.focus() : restoreFocus(),
       )
@@ -64,7 +64,7 @@ export function FollowUpQueueRow({
     action()
   }
   const text = followUpText(item)
-  // It waits until the agent has read the message that is already steering it.
+  // Whether the working agent receives this message once it has read the previous one, before its turn ends.
   const isToSteer = item.steers === true
   return (
     <li

@@ -16,6 +16,6 @@ export function addToDraft(threadId: string, message: readonly PromptSegment[]):
   const segments = message.filter(({ kind }) => kind !== 'attachment')
   const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
   const draft = threadDraftContents[threadId] ?? emptyDraft
-  // The copy makes the composer notice the change.
+  // Save a new object, so that the composer notices the change.
   saveThreadDraftContent(threadId, { ...mergeDraftContent(draft, { segments, attachments }) })
 }

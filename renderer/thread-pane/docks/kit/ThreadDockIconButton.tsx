@@ -13,7 +13,10 @@ export type ThreadDockIconButtonProps = {
   ariaExpanded?: boolean
   ariaControls?: string
   ariaPressed?: boolean
-  /** Otherwise, the next space that the user types would press the button again. */
+  /**
+   * Set this if the user usually continues to type: with the focus on the button, a space would press it
+   * again.
+   */
   preventFocusOnPress?: boolean
   onPress?: () => void
   children?: ReactNode

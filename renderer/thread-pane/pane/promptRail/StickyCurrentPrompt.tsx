@@ -13,7 +13,10 @@ import { forwardWheelToScroller } from './forwardWheelToScroller.ts'
 import { previewOf, type RailPrompt } from './railPrompts.ts'
 import { drawnRows, watchRows } from './useVisibleEntryRange.ts'
 
-/** Moves the bar out of view before the next prompt reaches the position of an anchored one. */
+/**
+ * Distance to the next prompt at which the bar starts to move out. The bar is then gone before that prompt
+ * reaches the place to which a new message scrolls.
+ */
 const HAND_OVER_SPACING = 36
 
 type Props = {

@@ -6,7 +6,7 @@ export const WINDOW_TICKS = 24
 
 export type RailPrompt = {
   id: string
-  /** Index of its entry, or null while its part of the history isn't loaded. */
+  /** Index of the prompt in the loaded timeline, or null while that part of the history isn't loaded. */
   loadedIndex: number | null
   text: string
 }

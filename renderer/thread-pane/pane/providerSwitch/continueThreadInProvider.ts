@@ -73,7 +73,8 @@ async function runProviderHandoff(source: Thread, handoff: Handoff) {
   function undo(): void {
     toast.close(notice)
     const { threadDraftContents, saveThreadDraftContent, removeThreadRuntimeItem } = useAppStore.getState()
-    // The text for the new agent exists nowhere else. The copy makes the composer notice the change.
+    // Return the text to the draft, because it exists nowhere else. Save a new object, so that the composer
+    // notices the change.
     const draft = threadDraftContents[threadId] ?? emptyDraft
     saveThreadDraftContent(threadId, { ...mergeDraftContent(draftContentFromSideChatEntry(typed), draft) })
     for (const shownId of [messageId, itemId]) if (shownId) removeThreadRuntimeItem(threadId, shownId)
@@ -130,7 +131,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
     app.setFocusedPane(id)
   } else {
     app.replacePaneId(source.id, id)
-    // Otherwise, it ends once it has been idle for long.
+    // Close the previous agent's session now. Otherwise, it would only end after a long idle time.
     ignoreFailure(closeThreadSession(source.id, { keepSidePanels: true }))
   }
   toast.success(

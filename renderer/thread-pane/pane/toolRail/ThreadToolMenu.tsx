@@ -70,7 +70,7 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
             key={id}
             textValue={name}
             className="flex h-row items-center gap-2 rounded-md px-2 text-sm outline-none data-focused:bg-default-soft"
-            // Some tools would close what the panel already shows for this pane.
+            // Ignore a tool that is already open for this pane, because some tools would close their view.
             onAction={isEntering && active && id !== 'terminal' ? undefined : activate}
           >
             <Icon aria-hidden className="size-4 text-muted" />

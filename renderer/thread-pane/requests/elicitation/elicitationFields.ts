@@ -10,7 +10,7 @@ import type { ElicitationParams } from './elicitationParams.ts'
 export type ElicitationValue = string | number | boolean | readonly string[]
 export type ElicitationValues = Readonly<Record<string, ElicitationValue>>
 
-/** Keywords of the wrong type are ignored. */
+/** The schema of a field, which comes from the tool. Keywords with a value of the wrong type are ignored. */
 const KeywordsSchema = lazy(() => {
   const text = z.string().optional().catch(undefined)
   const number = z.number().optional().catch(undefined)

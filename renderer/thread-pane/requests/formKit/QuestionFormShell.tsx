@@ -86,8 +86,8 @@ export function QuestionFormShell(props: Props) {
 }
 
 /**
- * Continues typing in the last text field. After a click, the form keeps the focus, because Enter answers,
- * but text that it has no use for belongs to the message.
+ * Continues typing in the last used text field, which is usually the message. After a click on an option, the
+ * form has the focus, but only so that Enter submits the answer.
  */
 function writeOn({ key, target }: KeyboardEvent): void {
   const pressed = target as Element

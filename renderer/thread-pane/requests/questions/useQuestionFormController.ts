@@ -15,7 +15,10 @@ type GivenAnswers = {
   activeIndex: number
   answers: Answers
   customAnswers: CustomAnswers
-  /** What the other way of answering has replaced, so that one press doesn't lose a long answer. */
+  /**
+   * Per question, the text that a choice has replaced, or the choice that text has replaced. It can be
+   * restored, so that one press doesn't lose a long answer.
+   */
   replaced?: Readonly<Record<string, { text?: string; chosen?: Answers[string] }>>
   secretIds: string[]
 }

@@ -21,7 +21,7 @@ type RowEdit<Kind extends CatalogRowKind> = Pick<CatalogEdit<Kind>, 'row' | 'wri
 export function commitThreadEdit({ row: before, change, ...edit }: RowEdit<'thread'>): void {
   const view = changeView(change)
   const after = useAppStore.getState().threads.find(({ id }) => id === before.id) ?? before
-  // Only the host sets the status, which isn't part of its lists.
+  // Leave out the status, because only the host sets it.
   const { status: _status, ...patch } = changedFields(before, after)
   commit('thread', before, patch, edit, (row) => {
     useAppStore.setState(({ threads }) => ({

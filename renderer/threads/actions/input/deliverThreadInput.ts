@@ -119,7 +119,8 @@ export async function deliverThreadInput(
     case 'accepted':
       if (message) markDelivered(message, 'accepted')
       if (isAgentBusy) {
-        // The host reports no new turn for this message, so nothing else would release the hold.
+        // The message has joined the running turn, so the host reports no new turn that would end the pending
+        // state.
         release()
         await reconcileUncertainThreadCommand(thread)
       }

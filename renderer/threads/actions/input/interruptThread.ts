@@ -19,8 +19,8 @@ export async function interruptThread(threadId: string): Promise<boolean> {
   try {
     if (line === undefined) await stopTurn()
     else {
-      // Stop the running turn at once. A message that was just sent may still be on its way and start a new
-      // turn, so interrupt again once it has arrived.
+      // Stop the running turn at once. A message that was just sent may arrive only after that and start a
+      // new turn, so interrupt again once it has arrived.
       await Promise.allSettled([stopTurn()])
       await inSendOrder(line, () => callHost('interruptThread', { threadId }))
     }

@@ -43,7 +43,8 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
   }
   const sent = sendUntilReached(() => inSendOrder(threadId, send)).catch((error: unknown) => {
     const isOvertaken = error instanceof RemoteRequestError && error.code === 'permissions_overtaken'
-    // A later choice is still to be sent, based on what this window shows.
+    // Ignore the error if the user has changed the permissions again, because that change is still to be
+    // sent.
     if (isOvertaken && !isLatest()) return
     reportCommandFailure(error)
     if (isOvertaken) return showWhatHolds(threadId)

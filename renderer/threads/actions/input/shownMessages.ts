@@ -62,7 +62,7 @@ export function showUserMessage(
   const marker = insertModelSwitchMarker(thread)
   insertItem(threadId, userMessageItemId, 'user_message', {
     ...userMessagePayload(thread, prompt, segments, { questionAnswer, delivery: 'pending' }),
-    // Tells later whether a loaded history reaches back to this message.
+    // Shows later whether a loaded history reaches back to this message.
     clientInputAfter: newestConfirmedMessageId(threadId),
   })
   showThreadStatus(threadId, { status: 'working', attention: 'working' })
@@ -126,9 +126,9 @@ function markDelivery(message: ShownMessage, delivery: ClientInputDelivery): voi
 }
 
 /**
- * Restores the thread's state. If a later message is still open, that one gets the state to restore instead:
- * it had only seen the thread working because of this message, and a thread whose messages all failed would
- * seem to be working forever.
+ * Restores the thread's state from before the message. If a later message is still open, that message gets
+ * the state to restore instead, because it was sent while the thread only seemed to be working. Otherwise, a
+ * thread whose messages all failed would seem to be working forever.
  */
 function withdraw(message: ShownMessage, state: ShownState): void {
   const next = takeOpenMessage(message)

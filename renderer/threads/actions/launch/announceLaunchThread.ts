@@ -130,7 +130,8 @@ async function tryAgain<Answer>(
       const isAway = isHostConnectionError(error)
       if (isOutcomeUncertainError(error)) uncertainError = error
       const isInTime = tries < AGAIN_AFTER_MS.length || (isAway && Date.now() < patience)
-      // If the last attempt was never sent, that says nothing about the earlier ones.
+      // If the last attempt didn't reach the host, an earlier one still may have. Report that one, whose
+      // outcome is uncertain.
       if (!isInTime || !isWanted() || !(isAway || mayHelp(error)))
         throw isAway ? (uncertainError ?? error) : error
     }

@@ -124,7 +124,7 @@ describe('a thread with a worktree of its own', () => {
     const host = startFakeHost({ startThread: accept, gitAddWorktree: worktree })
     const launched = launchProjectSubmission(project, inWorktree)
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({ new: true })
-    // These are kept if an empty history of the host is installed meanwhile.
+    // An unconfirmed message stays even if an empty history of the host is installed meanwhile.
     expect(unconfirmedMessages('new')).toHaveLength(1)
     expect(await launched).toBe('accepted')
     expect(threadOf('new')).toMatchObject({ worktreePath: '/wt/login', worktreeBranch: 'login' })

@@ -211,7 +211,7 @@ async function dropWorktree(project: Project, worktree: NewWorktree): Promise<vo
 }
 
 /**
- * For a thread that was archived while its worktree was being created. Both stay until the user
+ * Shows a thread as inactive that was archived while its worktree was being created. Both stay until the user
  * returns to them.
  */
 function putToRest({ id }: Thread): void {

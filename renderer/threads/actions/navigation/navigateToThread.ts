@@ -54,8 +54,8 @@ export function navigateToThread(threadId: string, options: NavigationOptions = 
 }
 
 /**
- * Call before opening something other than a thread. The returned function tells whether
- * nothing else was opened since.
+ * Call before opening something other than a thread. The returned function says whether nothing else was
+ * opened since.
  */
 export function beginThreadNavigation(): () => boolean {
   const isLatest = startNavigation()

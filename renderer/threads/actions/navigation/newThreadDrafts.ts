@@ -34,7 +34,10 @@ export function openNewThreadInWorktree(projectId: string, worktreePath: string,
   })
 }
 
-/** A draft that leaves the screen keeps its text, because each project has a draft of its own. */
+/**
+ * Shows the project's draft. A draft that it replaces keeps its text, because each project has a separate
+ * one.
+ */
 function placeDraft(projectId: string): void {
   const { view, openDraft, openDraftSideBySide } = useAppStore.getState()
   const isBesideThreads = useSharedSettingsStore.getState().newThreadMode === 'panel'

@@ -130,7 +130,10 @@ export async function runWorktreeCleanup(project: Project, worktreePath: string)
   forgetWorktreeState(project.id, worktreePath, project.remoteServerId)
 }
 
-/** Don't search the message for this: it may contain the output of git and of the user's own programs. */
+/**
+ * Whether the error has this code. Its message says nothing reliable, because it may contain the output of
+ * git and of the user's own programs.
+ */
 function hasCode(error: unknown, code: string): boolean {
   return isRecord(error) && error.code === code
 }
