@@ -6,7 +6,7 @@ import type { SectionLinkProps } from './SettingsSidebar.tsx'
 
 type Props = SectionLinkProps & { entry: SettingsSectionEntry; isRail?: boolean; suffix?: ReactNode }
 
-/** A row of the sidebar that opens a section, or its icon in the rail. */
+/** A row of the sidebar that opens a section. Only its icon is visible while the sidebar is collapsed. */
 export function SectionButton({
   entry: { id, icon, label },
   isRail,

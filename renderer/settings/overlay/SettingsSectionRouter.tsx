@@ -6,7 +6,7 @@ import { AgentKindPage, type ArchivedMachineProps, SETTINGS_SECTION_PAGES as Pag
 
 export type SectionRouterProps = {
   section: SettingsSectionId
-  /** Opens a section, and keeps the target of the back button. */
+  /** Opens a section. The back button still leads to the same place as before. */
   openSection: (section: SettingsSectionId) => void
   openDesktopSettings: (desktopId?: string) => void
   archivedMachineProps: ArchivedMachineProps
@@ -20,8 +20,8 @@ export function SettingsSectionRouter({ section, machine, ...props }: SectionRou
     return <AgentKindPage agentKind={agentKindOfSection(section)} onOpenProfile={openAgent} />
 
   const isRemote = isRemoteHttpWebsocketTransport()
-  // In a remote session, the local machine has a connection key, too. `paired` leaves it out, for pages that
-  // reach that machine through the host bridge.
+  // `paired` has a connection key only for a paired host. In a remote session, the window's own host has one,
+  // too, but these pages reach that host without it.
   const connectionKey = machine?.desktopId
   const paired = {
     connectionKey: machine?.ref.host === 'remote' ? connectionKey : undefined,

@@ -5,7 +5,10 @@ export type SettingsRequest = {
   section: string | null
   anchor: string | null
   machineId: string | null
-  /** How many steps back the user had inside the settings. Set when the settings are shown again. */
+  /**
+   * How many steps back were left inside the settings. Set when a phone returns to them through its page
+   * history.
+   */
   level?: number | null
 }
 /** A new object for each request, so that the same row can be highlighted twice. */
@@ -62,8 +65,8 @@ export function openSection(
 }
 
 /**
- * Selects the machine of the current page. The page of the crews has its own selection, because crews can
- * also live in WSL distributions.
+ * Selects the machine of the current page. The page of the crews (saved teams of agents) has its own
+ * selection, because crews can also belong to a WSL distribution.
  */
 export function chooseMachine(state: SettingsNavigation, machineId: string): SettingsNavigation {
   return { ...state, [state.section === 'crews' ? 'crewsMachineId' : 'hostMachineId']: machineId }

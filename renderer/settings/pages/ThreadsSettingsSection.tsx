@@ -88,7 +88,7 @@ export function ThreadsSettingsSection(props: HostScopeProps) {
           />
         </>
       )}
-      {/* Each browser stores its own answer, so remote sessions show this row, too. */}
+      {/* Each browser stores this choice itself, so remote sessions show the row, too. */}
       {(isLocal || isRemoteHttpWebsocketTransport()) && (
         <SwitchRow
           row={THREADS_ROWS.confirmThreadDelete}

@@ -106,7 +106,7 @@ function ProjectLocationRow({ project }: { project: Project }) {
   )
 }
 
-/** Whether a turn is running in the project. It would continue in the old folder. */
+/** Whether an agent is working in the project. It would continue in the old folder after a move. */
 function isProjectMoveBlocked({ id }: Project): boolean {
   return useAppStore
     .getState()

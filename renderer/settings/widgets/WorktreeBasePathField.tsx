@@ -39,7 +39,7 @@ export function WorktreeBasePathField({
   return (
     <div className="flex w-80 max-w-full items-center gap-1">
       {isWsl ? (
-        // The folder dialog can't open folders inside a WSL distribution.
+        // The folder dialog can't open folders inside a WSL distribution, so the user types the path.
         <Input
           aria-label={t('Folder for worktrees in WSL')}
           className="min-w-0 flex-1 font-mono"

@@ -2,8 +2,8 @@ import { withoutKey } from '../../contracts/settings/collections.ts'
 import { LOCKED_SEARCH_EXCLUDES } from '../../contracts/settings/searchConfig.ts'
 
 /**
- * The exclude patterns of one layer. True excludes a pattern, and false includes one that the layer below
- * excludes. All other patterns are inherited.
+ * Exclude patterns that can override inherited ones. True excludes a pattern, and false includes an inherited
+ * one again. All patterns that aren't listed are inherited.
  */
 export type ExcludeMap = Readonly<Record<string, boolean>>
 export type ExcludePatternRow = { pattern: string; inherited: boolean; locked: boolean }
@@ -17,10 +17,7 @@ export function buildExcludePatternRows(baseline: ExcludeMap, value: ExcludeMap)
   })
 }
 
-/**
- * Removes a pattern. If the layer below excludes it, too, this stores false, so that the pattern doesn't
- * return as inherited.
- */
+/** Removes a pattern. If it is also inherited, this stores false, so that the pattern doesn't return. */
 export function withoutExcludePattern(
   baseline: ExcludeMap,
   value: ExcludeMap,

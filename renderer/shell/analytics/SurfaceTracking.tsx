@@ -7,7 +7,9 @@ import { surfaceViewDefinition, useProductViewTracking } from './useProductViewT
 
 type Props = { surface: string; lane: SurfaceLane; active: boolean }
 
-/** Renders nothing. Measures how long a surface is visible, for analytics. */
+/**
+ * Renders nothing. Measures for analytics how long a panel, overlay or other part of the window is visible.
+ */
 export function TrackedSurface({ surface, lane, active }: Props) {
   const definition = useMemo(() => surfaceViewDefinition(surface, lane), [surface, lane])
   useProductViewTracking(definition, lane, { active, finishWhenInactive: true })

@@ -1,8 +1,8 @@
 import { flushProductAnalytics } from '../../frame/telemetry/productAnalytics.ts'
 
 /**
- * Sends the counted events when the window is hidden, and at its end after calling `finish`. Returns a
- * function that stops this.
+ * Sends the counted events when the window is hidden or closed. Calls `finish` before it closes, so that the
+ * last events are included. Returns a function that stops this.
  */
 export function sendCountsWhenLeft(finish?: () => void): () => void {
   const flushWhenHidden = () => {

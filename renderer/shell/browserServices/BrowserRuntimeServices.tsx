@@ -25,6 +25,6 @@ function BrowserRuntimeServicesBody() {
   useViewHistory()
   useCloseSettledNotifications(isConnected)
   useEffect(keepHistoriesForReload, [])
-  // Without a host, notifications aren't the user's first question.
+  // Without a host, the user has to connect to one before notifications matter.
   return isConnected && <NotificationPermissionPrompt />
 }

@@ -50,7 +50,8 @@ function followViews(): () => void {
     if (openDialogs.count() > 0) openDialogs.closeTop()
     else
       leavePage(() => {
-        // If the user was asked about edited forms first, the browser has already moved back by now.
+        // If the user was first asked about unsaved changes, the browser has returned to its former entry
+        // meanwhile, so the view gets a new one.
         isTaken = readEntry()?.at === entry.at
         const view = withoutMissing(entry.view)
         if (isTaken) shown = { ...entry, view }

@@ -27,8 +27,8 @@ import { requestChatSidebarTakeOver, runChatSidebarBootstrap } from './runChatSi
 type Issue = 'upgradeRequired' | 'inUseElsewhere' | 'connection' | null
 
 /**
- * The page in a browser's side panel. Shows one chat at a time, on the host that the browser extension
- * vouches for.
+ * The page in a browser's side panel. Shows one chat at a time, on the host to which the browser extension is
+ * connected.
  */
 export function ChatSidebarView() {
   const { checked, initialConnectSettled } = useRemoteServerConnection({ autoConnect: false })

@@ -20,7 +20,10 @@ export function requestChatSidebarTakeOver(): void {
   for (const trigger of takeOverTriggers) trigger()
 }
 
-/** Keeps the page paired with the host that the extension vouches for. Returns a function that stops this. */
+/**
+ * Keeps the page paired with the host to which the browser extension is connected. Returns a function that
+ * stops this.
+ */
 export function runChatSidebarBootstrap(report: ReportBootstrap): () => void {
   let isStopped = false
   let isBusy = false

@@ -8,7 +8,7 @@ import { HEADER_ICON_BUTTON_CLASS } from './chromeClasses.ts'
 
 type Props = { tab: RightPanelTab; icon: LucideIcon; label: string; onClose?: (() => void) | undefined }
 
-/** The header of a panel that was dragged out of its tab strip. The panel can be dragged on by it. */
+/** The header of a panel that was dragged out of its tab strip. Dragging the header moves the panel again. */
 export function PanelSectionHeader({ tab, icon: Icon, label, onClose }: Props) {
   const { ref } = useAreaDraggable({
     id: `panel-section:${useId()}`,

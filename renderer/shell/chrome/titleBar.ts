@@ -4,7 +4,7 @@ import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 
 /** Reserves space for the macOS window buttons. */
 export const TRAFFIC_LIGHT_SPACER_CLASS = 'w-[68px] shrink-0'
-/** Marks a header that leaves space for these buttons while no sidebar is below them. */
+/** Marks a header that leaves space for the macOS window buttons while no sidebar is below them. */
 export const MAC_TRAFFIC_LIGHT_PAD_CLASS = 'quorvane-mac-traffic-light-pad'
 
 const BESIDE_TITLE_BAR = '100vw - env(titlebar-area-x, 0px) - env(titlebar-area-width, 100vw)'

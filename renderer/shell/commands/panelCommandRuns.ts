@@ -39,7 +39,7 @@ export async function runTerminalCommand(args: unknown): Promise<void> {
     { shellId: tab.id, projectLocation, ...(worktreePath && { worktreePath }) },
     name,
   )
-  // Must start before the shell answers, because it waits for the first prompt.
+  // Call this before the shell has started, because the script waits for the first prompt.
   const takeBack = runShellScript(tab.id, command, project.remoteServerId)
   if (!(await launched)) takeBack()
 }

@@ -38,7 +38,10 @@ export function closeFocusedPane(): void {
   if (paneId) closePaneCommand(paneId)
 }
 
-/** A draft can't have a star. There, the command toggles the favorite mark of the chosen crew or model. */
+/**
+ * A draft can't have a star. There, the command toggles the favorite mark of the chosen model or crew (a
+ * saved team of agents).
+ */
 export function toggleStarOrFavorite(target?: unknown): void {
   const { project } = resolveCommandTarget()
   const thread = resolveThreadInFocus(target)

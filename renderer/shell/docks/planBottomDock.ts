@@ -1,16 +1,19 @@
 import type { BottomDockSlot, BottomPanelDocks } from '../../state/panels/panelState.ts'
 
 export type BottomDockPlan = Record<BottomDockSlot, 'sized' | 'flexible' | null> & {
-  /** The slot that the divider after the left slot resizes. */
+  /** The part of the row whose size changes with the left divider. */
   leftDivider: BottomDockSlot | null
   hasRightDivider: boolean
-  /** Whether all three are shown, although there is room for only two. The left tab must then leave. */
+  /**
+   * Whether the terminal and two docked tabs are open, although there is room for only two of the three. The
+   * left tab must then return to the side panel.
+   */
   isOverfull: boolean
 }
 
 /**
- * Decides which parts of the bottom row have a fixed share. A single tab without a terminal keeps its share,
- * too, and the rest stays free for another one.
+ * Decides which parts of the bottom row keep their chosen size, and which fill the rest. A single tab without
+ * a terminal also keeps its size, so that there is room for another tab.
  */
 export function planBottomDock(
   docks: BottomPanelDocks,

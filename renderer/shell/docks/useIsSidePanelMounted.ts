@@ -2,7 +2,7 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useKeepHeavyMountedForDisclosure } from '../chrome/useKeepHeavyMountedForDisclosure.ts'
 
 /**
- * Whether the side panel stays mounted. It does until it has closed, and as long as its device workspace is
+ * Whether the side panel stays mounted: until it has closed, and as long as its view of a connected device is
  * shown in another window.
  */
 export function useIsSidePanelMounted(isOpen: boolean): boolean {

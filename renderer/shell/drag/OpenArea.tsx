@@ -5,7 +5,10 @@ import { useEffect, useLayoutEffect } from 'react'
 import type { DragArea } from './dragArea.ts'
 import { WindowPointerSensor } from './dragSensors.ts'
 
-/** Connects an area that was rendered earlier to the toolkit of the `DragDropProvider` around this. */
+/**
+ * Registers the elements of a drag area, which rendered before the drag toolkit had loaded, with the
+ * `DragDropProvider` around this component.
+ */
 export function OpenArea({ area }: { area: DragArea }) {
   const manager = useDragDropManager()
   useLayoutEffect(

@@ -19,7 +19,7 @@ const HALVES = {
   right: 'inset-y-0 right-0 w-1/2',
 }
 
-/** A drop target for panel tabs, with two halves. */
+/** A drop target for panel tabs. The half under the pointer decides where the tab is docked. */
 export function PanelDockDropZone({
   zone,
   className = 'relative size-full',

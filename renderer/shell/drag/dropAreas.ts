@@ -17,7 +17,7 @@ export function setMainPanelDropElement(element: Element | null): void {
 
 export function findPanelDock(point: Point): PanelDockIndicator | null {
   for (const { zone, element } of dockZones.values()) {
-    // A closed panel keeps its content at full size, hidden behind its edge.
+    // Skip closed panels. Their content stays at full size, hidden behind the edge of the window.
     const placement =
       !element.closest('[inert], [data-covered]') &&
       dockPlacementAt(zone, element.getBoundingClientRect(), point)

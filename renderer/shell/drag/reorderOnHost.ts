@@ -9,8 +9,8 @@ import { reportCommandFailure } from '../../threads/actions/outcomes/reportComma
 import type { ReorderTarget } from './reorderTargets.ts'
 
 /*
- * These functions move a row at once and tell its host. Whatever the host answers, its order is read again
- * afterwards. Both return whether the row has moved here.
+ * These functions show a row at its new position immediately, then send the change to its host. Afterwards
+ * the host's order is always loaded again. Both return whether the row has moved in this window.
  */
 
 export function reorderProjectOnHost(projectId: string, { targetId, placement }: ReorderTarget): boolean {

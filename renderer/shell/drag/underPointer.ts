@@ -6,8 +6,8 @@ type Detector = NonNullable<DroppableInput['collisionDetector']>
 const POINTER_HIT = { type: 2, priority: 3 } as const
 
 /**
- * Counts as a target only if the pointer is inside. By default, it would be enough that the dragged row
- * touches it.
+ * Accepts a drop target only if the pointer is inside it. By default, it would be enough that the dragged row
+ * touches the target.
  */
 export const underPointer: Detector = ({ dragOperation, droppable }) =>
   droppable.shape?.containsPoint(dragOperation.position.current)
@@ -15,8 +15,8 @@ export const underPointer: Detector = ({ dragOperation, droppable }) =>
     : null
 
 /**
- * For thin zones on top of larger ones. The zone's `collisionPriority` isn't used, because it also applies to
- * arrow keys: a row would jump to the panes' edge instead of moving one place up.
+ * For thin drop zones on top of larger ones. The zone's `collisionPriority` isn't used, because it also
+ * applies to arrow keys: a row would jump to the panes' edge instead of moving one place up.
  */
 export const abovePanes: Detector = (input) => {
   const hit = underPointer(input)

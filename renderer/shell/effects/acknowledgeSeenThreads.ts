@@ -13,18 +13,17 @@ const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as cons
 const AWAY_AFTER_MS = 180_000
 
 /**
- * Tells a host when the user has seen that a turn has ended, so that other devices stop showing the thread as
- * new. The store marks a visible thread as seen at once. The host is told only while the window has the
- * focus, nothing covers the thread and the user is active, because until then the user must still be
- * notified. Returns a function that stops this.
+ * Reports to the host that the user has seen the end of a turn, so that other devices stop showing the thread
+ * as new. Waits until the window has the focus, nothing covers the thread and the user is active, because
+ * until then the user must still be notified. Returns a function that stops this.
  *
- * Works for the threads in panes, or for a single thread beside them (`besideId`), such as a side chat. The
- * row of a side chat doesn't say whether it is new.
+ * Works for the threads in panes, or for a single thread beside them (`besideId`), such as a side chat. A
+ * side chat is reported in any case, because its row doesn't say whether it is new.
  */
 export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSight): () => void {
   const shownIds = (view: WorkspaceView) => (besideId ? [besideId] : shownPanes(view))
   const unacknowledged = new Set(besideId ? [besideId] : [])
-  /** Threads whose failure the host already knows as read. */
+  /** Threads whose failure was already reported as seen. */
   const readFailures = new Set<string>()
   let isMarking = false
   let lastLifeAt = Date.now()

@@ -28,7 +28,7 @@ export function acknowledgeEnd(threadId: string): void {
         threadId,
         onHostReached(() => void tellAgain(threadId)),
       )
-    // The host may have come back before the message failed.
+    // Also try again now, because the host may have come back before the message failed.
     void tellAgain(threadId)
   })
 }
@@ -39,7 +39,7 @@ async function tellAgain(threadId: string): Promise<void> {
   if (presence === 'unknown') return
   untold.get(threadId)?.()
   if (!untold.delete(threadId) || presence !== 'present') return
-  // Another turn has ended since, according to the latest row. The user hasn't seen that one.
+  // Stop if another turn has ended since, because the user hasn't seen that one.
   const status = getThread(threadId)?.status
   if (status === 'finished' || status === 'error') return
   // At worst, the user is notified once more.

@@ -2,11 +2,14 @@ import { useAppStore } from '../../state/app/store.ts'
 import { typesText } from '../keys/keyChords.ts'
 import { isTextField } from '../phone/useKeyboardOffset.ts'
 
-/** For this long after a thread was opened, typed text may still go to the former message. */
+/**
+ * Shortly after opening a thread, the user may still be typing in the previous message. That doesn't cancel
+ * the focus request.
+ */
 const HABIT_MS = 1000
 /**
- * How long to wait for a thread's composer. If the thread can't be opened there is none, and while one is
- * expected, lost focus isn't returned to other fields.
+ * How long to wait for the composer of an opened thread. It may never appear, and while it is expected, lost
+ * focus isn't returned to other fields.
  */
 const PATIENCE_MS = 15_000
 

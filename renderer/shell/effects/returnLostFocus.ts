@@ -34,8 +34,8 @@ let isUntouched = false
 /** The elements that had the focus, the latest last. */
 let trail: HTMLElement[] = []
 /**
- * Notes that contained text after the last input. If such a note is empty, it was sent. Any other empty note
- * is still to be written.
+ * Note fields, such as a commit message, that contained text after the last input. If one of them is empty,
+ * its text was sent. Any other empty note is still to be written.
  */
 const written = new WeakSet<Element>()
 
@@ -49,8 +49,8 @@ export const isPageUntouched = (): boolean => isUntouched
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  // Buttons in the sidebar don't end the work in a terminal. Those in the main area do, because they are
-  // about the message there.
+  // After pressing a button in the sidebar, the user may continue in a terminal. Buttons in the main area
+  // belong to the message there.
   const isInSidebar = Boolean(pressed?.closest(SIDEBAR))
   const isOver = (element: HTMLElement) =>
     pressed !== undefined &&
@@ -74,7 +74,7 @@ export function returnLostFocus(): () => void {
   trail = []
   let isByFinger = false
   let isByMouse = false
-  /** The panel of the element that was pressed last by mouse. The element itself may be gone. */
+  /** The panel of the element that was pressed last by mouse. The element itself may have been removed. */
   let panel: HTMLElement | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   isUntouched = true
@@ -98,8 +98,8 @@ export function returnLostFocus(): () => void {
       if (!last.matches(':disabled')) return // The user has pressed beside it.
       if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
     }
-    // Another thread was opened from a search. If the row that was pressed last got the focus, Enter would
-    // leave the thread again.
+    // The user may have opened another thread from a search. If the row that was pressed last got the focus,
+    // Enter would leave the thread again.
     if (last.closest(THREAD_MESSAGE) && (focusOpenMessage() || takesFocusItself())) return
     const hasActed = panel && isShown(panel)
     for (const element of trail.toReversed()) {
@@ -147,9 +147,10 @@ export function returnLostFocus(): () => void {
 }
 
 /**
- * Whether a user who has pressed a button in this panel, or in none, has finished with a field. A note that
- * was sent is empty or read-only. A terminal in another panel is also finished, because it would run text
- * that is meant for the agent. Elements outside all panels are in the main area, such as a thread's terminal.
+ * Whether the user has finished with a field, given the panel in which they pressed a button. A note that was
+ * sent is empty or read-only. A terminal in another panel counts as finished, because it would run text that
+ * is meant for the agent. A thread's own terminal is in the main area, outside all panels, and doesn't count
+ * as finished.
  */
 function isLeft(field: HTMLElement, panel: Element | null): boolean {
   if (field.matches(NOTE))
@@ -163,7 +164,10 @@ export const textOf = (field: HTMLElement): string =>
     ? field.value
     : (field.textContent ?? '')
 
-/** An experiment replaces its prompt by a comparison, which takes the focus once it has rendered. */
+/**
+ * An experiment, in which several agents answer one prompt, replaces the prompt by a comparison. That takes
+ * the focus once it has rendered.
+ */
 const takesFocusItself = () => useAppStore.getState().view.kind === 'experiment'
 
 function focusOpenMessage(): boolean {

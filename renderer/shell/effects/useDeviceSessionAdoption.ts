@@ -13,7 +13,7 @@ const REPEAT_MS = 2000
 
 type HostAdapter = NonNullable<ReturnType<typeof hostAdapterForThreadId>>
 
-/** Opens the device workspace when the focused thread's agent starts to drive a device. */
+/** Opens the view of a connected device when the focused thread's agent starts to control the device. */
 export function useDeviceSessionAdoption(isEnabled: boolean): void {
   const thread = useThread(useFocusedPaneId())
   const threadId = thread?.id

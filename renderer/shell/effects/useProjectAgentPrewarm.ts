@@ -15,7 +15,7 @@ const RENEWAL_MS = 60_000
 
 /**
  * Makes the host start the agent for the open draft in advance. Not while a thread is open, because the agent
- * would only take its memory.
+ * would only use up memory.
  */
 export function useProjectAgentPrewarm(enabled: boolean): void {
   const project = useAppStore(() => resolveCommandTarget().project)

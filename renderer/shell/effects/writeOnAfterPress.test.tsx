@@ -166,8 +166,8 @@ it('writes on after a choice in an answer, also where that leads to the next que
   for (const choice of ['Rye', 'Oats']) await clickAndType(page.getByText(choice), ' it')
   await expect.element(message).toHaveValue('Mend it it')
   expect(onChoose).toHaveBeenCalledTimes(2)
-  // The option has the focus until the text goes on, so Enter answers the question and doesn't send the
-  // unfinished message.
+  // Enter still goes to the chosen option, so it answers the question and doesn't send the unfinished
+  // message.
   await clickAndType(page.getByText('Rye'), '{Enter}')
   expect(onChoose).toHaveBeenLastCalledWith('Rye', true)
 })

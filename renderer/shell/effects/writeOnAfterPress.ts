@@ -4,13 +4,16 @@ import { useAppStore } from '../../state/app/store.ts'
 import { lastFieldInSight } from './returnLostFocus.ts'
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role=switch], input[type=checkbox], label'
-/** In these, keys move between the entries, and Enter sends the chosen answer to an agent. */
+/**
+ * A press in one of these doesn't return the focus to the message, because keys move between the entries, and
+ * Enter may send an answer to an agent.
+ */
 const LISTS = '[role=menu], [role=listbox], [role=tree], [role=treegrid], [role=grid], [data-device-screen]'
 /** A press in a form never returns the focus to a field outside it. */
 const FORM = 'form, [role=dialog], [role=alertdialog]'
 const TEXT = '[data-composer-input-anchor] *, [data-writes-on], .xterm *'
 const WALKING_KEYS = /^(Tab|Arrow|Home|End|Page)/
-/** By then, menus and panels have taken the focus or returned it. */
+/** How long menus and panels may take to move the focus or return it. */
 const SETTLING_MS = 150
 
 /**
@@ -50,7 +53,8 @@ export function writeOnAfterPress(): () => void {
     clearTimeout(timer)
     timer = setTimeout(() => {
       const focused = document.activeElement
-      // Safari focuses an element around a plain button instead, and some buttons do so themselves.
+      // Safari focuses an element around the clicked button instead, and some buttons move the focus there
+      // themselves.
       const hasKeys = focused === pressed || (isNewest && focused?.contains(pressed))
       if (pressed && hasKeys) focusAtCaret(fieldAfterPress(pressed))
     }, SETTLING_MS)

@@ -5,7 +5,9 @@ import type { ConversationSearchMatchReaders } from '../../threads/ports.ts'
 
 const WINDOW_ITEMS = 17
 
-/** Returns functions that read a found item and its neighbours from the host that now owns the thread. */
+/**
+ * Returns functions that load a search result and the items around it from the host that now owns the thread.
+ */
 export function createConversationSearchMatchReaders(
   threadId: string,
   itemId: string,

@@ -15,7 +15,10 @@ import { useFindFocusStore } from './useFindFocusStore.ts'
 
 export type FindScope = 'editor' | 'terminal' | 'git' | 'settings' | 'tree' | 'chat' | 'browser'
 
-/** The only find command. Opens the search of the surface that has the focus. */
+/**
+ * Opens the search of the view that has the focus, such as a conversation, file or terminal. All share this
+ * one command.
+ */
 export function openFindForFocus(target?: Element | null): void {
   const scope = resolveFindScope(target)
   if (scope) OPENERS[scope]()

@@ -7,7 +7,7 @@ type FindFocusState = {
   requestSettingsFocus: () => void
 }
 
-/** Trees and the settings have search fields of their own, which take the focus when their token changes. */
+/** Trees and the settings have their own search fields, which take the focus when their token changes. */
 export const useFindFocusStore = create<FindFocusState>()((set) => ({
   treeFocusToken: 0,
   settingsFocusToken: 0,

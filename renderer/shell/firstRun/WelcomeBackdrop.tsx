@@ -42,8 +42,8 @@ export function WelcomeBackdrop({ children }: { children: ReactNode }) {
 }
 
 /**
- * Browsers send this event once per frame. The variables are only set on the code wall, so that nothing else
- * is restyled.
+ * Browsers send this event once per frame. The variables are set only on the code in the background, so that
+ * nothing else is restyled.
  */
 function followPointer({ pointerType, currentTarget, clientX, clientY }: PointerEvent): void {
   if (pointerType !== 'mouse') return

@@ -21,7 +21,10 @@ export interface AppShellProps {
   /** Without content, this region isn't rendered. */
   rightPanel?: ReactNode
   gitPanel?: ReactNode
-  /** Overrides whether the workspace's own panels are open. The git region then stays closed. */
+  /**
+   * Whether `rightPanel` is open. By default, this follows the workspace's own panels. If it is set,
+   * `gitPanel` stays closed.
+   */
   rightPanelOpen?: boolean | undefined
   rightPanelPlacement?: 'right' | 'bottom' | undefined
   rightPanelResizeLabel?: string | undefined

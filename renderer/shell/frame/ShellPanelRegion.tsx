@@ -29,7 +29,8 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   useClosedByBack(
     isOpen && dismiss !== undefined,
     () => dismiss?.(),
-    // If a tablet is turned while a page is open, a docked panel below that page may start to float.
+    // A panel may start to float below a page, for example when a tablet is turned. Back must then close the
+    // page first.
     () => regionRef.current?.closest('[data-covered]') != null,
   )
   const { size, handleProps } = useShellPanelResize(kind, [regionRef, contentRef], {

@@ -21,7 +21,7 @@ const OVERLAY_MARGIN = 80
 
 /**
  * Returns the limits for resizing a panel. A floating panel must keep floating, and a docked one must stay
- * docked: `cap` is the largest size at which it does.
+ * docked, for which `cap` is the largest possible size.
  */
 export function resolvePanelResizeBounds(own: Bounds, overlay: Bounds | undefined, cap = Infinity): Bounds {
   if (!overlay) return { min: own.min, max: Math.max(own.min, Math.min(own.max, cap)) }

@@ -25,7 +25,7 @@ export function useFloatingRegionFocus(regionRef: RefObject<HTMLElement | null>,
       region!.focus({ preventScroll: true })
     }
     takeFocus()
-    // The menu that opened the panel returns the focus only once it is gone.
+    // The menu that opened the panel returns the focus late, so take it again then.
     shell.addEventListener('focusin', takeFocus)
     return () => {
       shell.removeEventListener('focusin', takeFocus)

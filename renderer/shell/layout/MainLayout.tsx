@@ -23,7 +23,7 @@ export function MainLayout(readiness: Readiness) {
       <RootEffects {...readiness} />
       <DndProvider>
         <Workspace />
-        {/* Inside the provider, because its rows can be dragged onto the panes. */}
+        {/* Inside the drag provider, because the palette's rows can be dragged onto the panes. */}
         <CommandPalette />
       </DndProvider>
       <OverlayHost />
@@ -33,8 +33,8 @@ export function MainLayout(readiness: Readiness) {
 }
 
 /**
- * Whether covered content can be skipped, which keeps it from focus, search and screen readers, like `inert`.
- * But `inert` is inherited, and the browser would have to restyle every element.
+ * Whether the browser can skip covered content, which also keeps it from focus, search and screen readers.
+ * `inert` would do the same, but it is inherited, and the browser would have to restyle every element.
  */
 const CAN_SKIP_CONTENT = CSS.supports('content-visibility', 'hidden')
 

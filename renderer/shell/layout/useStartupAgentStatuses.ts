@@ -37,7 +37,8 @@ export async function readAgentStatuses(wslDistros: string[]): Promise<void> {
   else mergeAgentStatusesIfUnchanged(report, before)
   if (distro !== undefined) before.beginStartupDiscovery({ kind: 'wsl', distro })
   else if (!report.fromCache) before.beginStartupDiscovery()
-  // The host has been searching for a while, and doesn't report the agents again that it has already found.
+  // The host has been searching for a while, and doesn't report again what it has already found. So add these
+  // agents here.
   for (const status of [...report.windows, ...report.wsl])
     if (status.installed) before.pushDiscoveredAgent(status)
 }

@@ -54,7 +54,10 @@ export function showRemoteUserNotification(message: unknown): void {
 
 /** An agent that was answered may ask again at once, and its row may arrive after the notification. */
 const REST_MS = 1000
-/** One for each thread. Its next notification replaces the former one, and must not be closed for that. */
+/**
+ * Functions that stop watching a thread, keyed by thread. A thread's next notification replaces the former
+ * one, so the former watch ends without closing it.
+ */
 const watches = new Map<string, () => void>()
 
 /**

@@ -14,7 +14,7 @@ export function answerForUser(): () => void {
   return () => channel.close()
 }
 
-/** Whether another tab of this browser has the focus. That tab knows what the user is looking at. */
+/** Whether another tab of this browser has the focus. That tab then decides whether to notify the user. */
 export async function isUserInOtherTab(): Promise<boolean> {
   if (document.hasFocus()) return false
   const channel = new BroadcastChannel(CHANNEL)

@@ -48,7 +48,8 @@ export function OverlayHost() {
 const panels = usePanelStore.getState
 
 function Surface({ open, close, children }: { open: boolean; close: () => void; children: ReactNode }) {
-  // Only a dismissed surface is still open at this point. The state of any other may belong to a page by now.
+  // After `dismissAll`, the surface is hidden but still open in its store, so close it there. After a normal
+  // close there is nothing left to do, and the store may already serve a phone's page.
   const closeIfOpen = () => open && close()
   return (
     <OverlaySurface instantEnter open={open} onExited={closeIfOpen}>

@@ -8,8 +8,8 @@ import { useOverlayStack } from './useOverlayStack.ts'
 export interface OverlaySurfaceProps {
   open: boolean
   /**
-   * Called once for each closing, after the fade. With it, `dismissAll` can hide the surface, and this
-   * callback must then close it.
+   * Called when the surface has faded out. If given, `dismissAll` can hide the surface, and this callback
+   * must then close it in its store.
    */
   onExited?: () => void
   /** `contained` covers only the nearest positioned ancestor. */

@@ -3,13 +3,13 @@ import { create } from 'zustand'
 import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
-/** The surfaces that cover the window, the one opened last at the end. */
+/** The ids of the overlays that cover the window, the one opened last at the end. */
 const useSurfaceIds = create<string[]>()(() => [])
 
 export const isWorkspaceCovered = (): boolean => useSurfaceIds.getState().length > 0
 /**
- * Also true for a browser that floats or fills the window, which isn't a surface. A compact window has no
- * such browser.
+ * Whether anything covers the panes: an overlay, or a browser that floats over them or fills the window. A
+ * compact window has no such browser.
  */
 export const arePanesCovered = (): boolean =>
   isWorkspaceCovered() || (usePanelStore.getState().browserOverlayOpen && !isCompactLayout())

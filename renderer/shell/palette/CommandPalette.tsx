@@ -17,8 +17,9 @@ export function CommandPalette() {
 }
 
 /*
- * Doesn't use the kit's modal, which makes the page inert: restyling everything takes too long. Nor does it
- * blur the page, because without a graphics card that is rendered again for each letter.
+ * Doesn't use the modal of the UI kit, which makes the page inert: restyling every element takes too long.
+ * Nor does it blur the page, because without a graphics card the blur is rendered again for each typed
+ * letter.
  */
 function PaletteDialog() {
   const close = usePaletteStore((state) => state.close)

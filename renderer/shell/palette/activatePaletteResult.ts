@@ -30,7 +30,8 @@ export function activatePaletteResult(
       return close()
     case 'message':
       close()
-      // The dialog returns the focus to this row of the sidebar. Enter would open it instead of the result.
+      // If the palette was opened from a row of the sidebar, it returns the focus there. Enter would then
+      // open that row instead of the result.
       requestAnimationFrame(() => {
         if (target instanceof HTMLElement && target.closest('.quorvane-sidebar-aside')) target.blur()
       })
@@ -41,7 +42,8 @@ export function activatePaletteResult(
     case 'command':
     case 'action':
       close()
-      // While the dialog is open, it takes back any focus that a command sets.
+      // Run the command once the dialog has closed. Until then, the dialog takes back any focus that a
+      // command sets.
       return void requestAnimationFrame(() => runCommand(result.command, undefined, { target }))
     case 'setting':
       close()

@@ -47,7 +47,8 @@ export function PaneArea({ view }: { view: ThreadView }) {
       )
       .join('\n'),
   ).split('\n')
-  // If a pane now shows another thread, that thread has taken over the element.
+  // Leave out conversations whose pane now shows another thread, because that thread has taken over the
+  // element.
   const asideIds = usePanesPutAside(view.panes, isCompact ? 0 : MOST_ASIDE).filter(
     (paneId) => !domKeys.includes(paneDomKey(paneId, undefined, 'gui')),
   )
@@ -86,8 +87,8 @@ function RestingPane({ isResting, children }: { isResting: boolean; children: Re
 }
 
 /**
- * In a conversation's pane, the next thread in the same slot reuses the element. A terminal's element belongs
- * to its thread.
+ * Returns the React key of a pane. For a conversation, that is its place in the layout, so that the next
+ * thread there reuses the element. A terminal's element belongs to its thread.
  */
 function paneDomKey(paneId: string, paneSlotId: string | undefined, presentationMode: string | undefined) {
   return presentationMode === 'gui' ? `pane-slot:${paneSlotId ?? paneId}` : paneId

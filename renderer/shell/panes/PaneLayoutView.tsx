@@ -55,11 +55,13 @@ const EDGES: Record<PaneEdge, string> = {
 /** Arranges the panes as in the layout tree. Panes that aren't in the tree stay mounted, but hidden. */
 export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: readonly PlacedPane[] }) {
   const containerRef = useRef<HTMLDivElement>(null)
-  // Only valid for this layout object. The next one reads the sizes that the store has carried over to it.
+  // The sizes after moving a divider. Only valid for this layout object: the store carries the sizes over to
+  // the next one.
   const [resized, setResized] = useState<{ layout: PaneLayout; sizes: Record<string, number[]> }>()
   const ownSizes = resized?.layout === layout ? resized.sizes : {}
   const [width, setWidth] = useState<number>()
-  // Goes on shrinking once the panes have their minimum width, for example while a panel opens beside them.
+  // The width of the visible part. Smaller than `width` if the panes have reached their minimum width, for
+  // example because a panel is open beside them.
   const [widthInSight, setWidthInSight] = useState<number>()
   useLayoutEffect(() => {
     const container = containerRef.current!

@@ -12,7 +12,8 @@ import { reportCommandFailure } from '../../threads/actions/outcomes/reportComma
  */
 export function closePaneCommand(paneId: string): void {
   const { view, threads, closePane } = useAppStore.getState()
-  // The candidates of an experiment always stay together.
+  // In an experiment, several agents work on the same prompt. Their threads always stay in one group, so only
+  // remove the pane.
   if (view.kind === 'thread' && view.activeGroupId && getExperimentById(view.activeGroupId)) {
     useAppStore.setState({ view: removePanes(view, [paneId]) })
     return
@@ -27,8 +28,8 @@ export function closePaneCommand(paneId: string): void {
 }
 
 /**
- * A host refuses to separate an experiment's candidates, which a browser doesn't know about. The pane is
- * closed in any case.
+ * Ignores a host's refusal to separate the threads of an experiment. A browser may not know that they belong
+ * to one, and the pane is closed in any case.
  */
 function reportUnlessKept(error: unknown): void {
   if (error instanceof RemoteRequestError && error.code === 'experiment_owned') return

@@ -11,10 +11,10 @@ import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
 import { narrowPage, widenPage } from './turnedPage.ts'
 
 /*
- * Makes the back gesture work for a phone's screens. The trail is the source of truth, and changes at once
- * with the stores. The browser's history follows as soon as it can. Each entry contains its screen and all
- * those below, so that a reload keeps the whole way back. Only a step by the user in the history changes the
- * stores.
+ * Makes the back gesture work for a phone's screens. The trail, which is the list of screens from the first
+ * to the current one, is the source of truth and changes at once with the stores. The browser's history
+ * follows as soon as it can. Each entry contains its screen and all those below, so that a reload keeps the
+ * whole way back. Only a step by the user in the history changes the stores.
  *
  * After such a step, browsers skip the entries that a page adds before the user acts on it, and the next step
  * would leave the app. So a dialog that stays open reuses the entry that the step has left, and new entries
@@ -29,7 +29,7 @@ const STEP_LIMIT_MS = 1000
 const ACTIONS = ['pointerup', 'keydown'] as const
 
 let trail: Trail = []
-/** The trail of the last entry that the browser still has. */
+/** The screens in the last entry that the browser still has. */
 let furthest: Trail = []
 let mayAdd = true
 let hasScreens = true
@@ -195,6 +195,7 @@ function readEntry(): Trail | undefined {
 function writeEntry(how: 'pushState' | 'replaceState', screens: Trail): void {
   const others = isRecord(history.state) ? history.state : {}
   history[how]({ ...others, [ENTRY_KEY]: { ...screens.at(-1), below: screens.slice(0, -1) } }, '')
-  // Later entries stay, but are useless once an entry below them was overwritten by another screen.
+  // The browser keeps later entries, but they are useless once an entry below them was overwritten by another
+  // screen.
   if (how === 'pushState' || sharedDepth(screens, furthest) < screens.length) furthest = screens
 }

@@ -59,7 +59,7 @@ export function applyMobilePageState(screen: MobilePageHistoryState): void {
   const terminal = useShellTabStore.getState()
   const { terminalContext: folder } = screen
   if (left === 'terminal' && screen.page !== left) terminal.closePanel()
-  // Leaving the page has closed its terminals, and without a folder it can't open any.
+  // Reopen the folder's terminals, which were closed when the user left their page.
   else if (folder && !terminal.isOpen)
     terminal.openWorktreePanel(folder.projectId, folder.worktreePath ?? null)
   const threadId = screen.subagentContext?.threadId

@@ -7,7 +7,7 @@ import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
 
 type WideForm = {
   open?: (page: MobilePageHistoryState) => void
-  /** Whether the wide form is still open when the phone is turned back. */
+  /** Whether the content is still open in the wide window when the phone is turned back. */
   isOpen: () => boolean
 }
 

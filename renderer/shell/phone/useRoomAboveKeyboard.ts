@@ -11,7 +11,10 @@ export function useRoomAboveKeyboard(): void {
   useShorterWindow(!useCompactLayout() && isTouch)
 }
 
-/** The same for a phone's page with fields in its text. Composers, editors and sheets move by themselves. */
+/**
+ * Ends a phone's page above the keyboard if the page has fields in its text. Composers, editors and sheets
+ * move by themselves.
+ */
 export function usePageAboveKeyboard(isWanted = true): void {
   useShorterWindow(useCompactLayout() && isWanted)
 }

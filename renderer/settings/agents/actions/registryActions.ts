@@ -7,7 +7,9 @@ import { type MachineHost, refreshKind } from '../host/useMachineHost.ts'
 
 export const registryAgentKind = (agentId: string): string => `acp-generic:${agentId}`
 
-/** Returns the status of the agent kind that runs it, if the host could read it. */
+/**
+ * Installs an agent from the registry. Returns its status, or undefined if the host couldn't read the status.
+ */
 export async function installRegistryAgent(
   host: MachineHost,
   agentId: string,

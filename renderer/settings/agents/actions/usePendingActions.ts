@@ -5,14 +5,14 @@ import { showFailure } from '../../../frame/toast/showFailure.ts'
 import type { MachineHost } from '../host/useMachineHost.ts'
 
 /**
- * The running actions, by machine and subject. Kept outside the components, because an action outlives the
- * page that started it and must not start twice.
+ * The running actions, keyed by machine and by what they change. Kept outside the components, because an
+ * action outlives the page that started it and must not start twice.
  */
 const usePendingStore = create<Readonly<Record<string, string | undefined>>>(() => ({}))
 
 /**
- * Tracks the running actions of a machine. Each has a note, which is its phase or a text to show; `setNote`
- * changes it.
+ * Runs actions on a machine, such as installing an agent, and shows a note about each while it runs.
+ * `setNote` changes the note.
  */
 export function usePendingActions(
   { machine, isOnline }: MachineHost,
@@ -47,8 +47,8 @@ export function programNote(
 }
 
 /**
- * The subjects of pending actions. All agent pages use these keys, so each also shows what another page
- * started.
+ * The keys under which running actions are stored. All agent pages use the same keys, so each page also shows
+ * the actions that another page started.
  */
 export const programSubject = (kind: string) => `program:${kind}`
 export const signInSubject = (kind: string, runtimeId?: string) =>

@@ -21,7 +21,8 @@ export type AgentCatalogEntry = {
   docsUrl?: string
   installCommand: InstallCommand
   /**
-   * Registry entries for this same agent. With `nativeSupport`, the built-in kind replaces the registry one.
+   * The same agent's entries in the agent registry. Those with `nativeSupport` are hidden there, because the
+   * built-in agent replaces them.
    */
   acpRegistryAliases?: readonly { id: string; nativeSupport?: boolean }[]
   /**
@@ -31,7 +32,10 @@ export type AgentCatalogEntry = {
   adapterId?: string
   /** Whether the agent's panel shows the sign-in controls itself. */
   ownsAuthUi?: boolean
-  /** Whether the agent's panel renders the rows of the environments itself. */
+  /**
+   * Whether the agent's panel itself lists the places where the agent is installed, such as WSL
+   * distributions.
+   */
   ownsInstallRows?: boolean
   runtimeSlots?: AgentRuntimeSlots
   /** Whether the account must be requested from the host, because the agent's status doesn't include it. */
@@ -225,7 +229,7 @@ export const RUNTIME_SLOTS_BY_KIND: Readonly<Record<string, AgentRuntimeSlots>> 
 )
 
 /**
- * Lists the ways to install what is missing of the agent, the preferred one first. Omits those without a
+ * Lists the ways to install the agent or its missing parts, the preferred one first. Omits those without a
  * command for this system.
  */
 export function catalogInstallOptions(

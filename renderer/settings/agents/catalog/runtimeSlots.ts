@@ -10,7 +10,7 @@ export type InstallOption = {
   id: string
   installLabel: Message
   installCommand?: InstallCommand
-  /** The runtime that the command of a bundle installs. */
+  /** The runtime that `installCommand` installs, for an option that installs several runtimes. */
   commandRuntimeId?: string
   /** A registry agent that the host installs, after the command if there is one. */
   registryAgentId?: string
@@ -26,9 +26,7 @@ export type RuntimeSlot = InstallOption & {
   badge: string
   installedTag: Message
   notInstalledTag: Message
-  /**
-   * The agent setting that selects this runtime. A host that doesn't use the setting never runs the runtime.
-   */
+  /** The agent setting that selects this runtime. A host that ignores the setting never runs this runtime. */
   chosenBy?: string
   detect?: (status: AgentStatus) => SlotState
   sourceLabel?: typeof installSourceLabel
@@ -65,7 +63,7 @@ export function usableRuntimes(slots: AgentRuntimeSlots | undefined, status: Age
 
 /**
  * Lists the ways to install the missing runtimes, the preferred one first. While all are missing, that is the
- * bundle.
+ * bundle, which installs them together.
  */
 export function slotInstallOptions(
   slots: AgentRuntimeSlots,

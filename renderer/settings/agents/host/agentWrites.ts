@@ -9,7 +9,7 @@ export type ProfileChanges = Partial<Pick<AgentProfile, 'displayName' | 'config'
  * has changed then.
  */
 export type AgentWrites = {
-  /** Replaces the lists of the given keys. Other keys stay unchanged. */
+  /** Replaces the lists of hidden models under the given keys. The lists under other keys stay unchanged. */
   setHiddenModels: (listsByKey: Readonly<Record<string, readonly string[]>>) => Promise<void>
   setAgentSetting: (kind: string, key: string, value: boolean | string) => Promise<void>
   saveAgentSettings: (kind: string, values: AgentSettings, options?: FlushOptions) => Promise<void>

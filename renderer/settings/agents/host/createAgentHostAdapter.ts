@@ -26,8 +26,8 @@ export type AgentHostAdapter = Machine &
     /** Stays true while the host is offline, so that unsaved input in a profile isn't lost. */
     canManageProfiles: boolean
     /**
-     * Whether secret agent settings can be changed. A profile's variables can be edited wherever profiles
-     * can.
+     * Whether secrets in the agent settings can be changed. Secrets in a profile can be edited wherever the
+     * profile can.
      */
     canEditSecrets: boolean
     rediscoverAgents: (wslDistros?: readonly string[], scope?: AgentStatusScope) => Promise<AgentStatusLists>

@@ -28,7 +28,10 @@ export const useRemoteAgentProfilesStore = create<Record<string, RemoteAgentProf
 const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
   useRemoteAgentProfilesStore.setState({ [hostId]: undefined }),
 )
-/** The connection generation for which a read is queued but hasn't started. */
+/**
+ * For each host with a queued read that hasn't started: the number of the connection that requested it.
+ * Further requests from the same connection need no read of their own.
+ */
 const pendingLoads = new PerHost<number>()
 
 /**

@@ -38,7 +38,9 @@ function createOutputTracker(beginName: string, isPrinted: (text: string) => boo
   }
   return {
     push,
-    /** Replaces the output with the terminal's whole text. Its beginning may have scrolled away. */
+    /**
+     * Replaces the output with the terminal's whole text, in which the begin marker may have scrolled away.
+     */
     replace(snapshot: string) {
       hasBegun = !snapshot.includes(begin) && isPrinted(snapshot)
       text = ''

@@ -9,7 +9,7 @@ import {
   isOllamaModelName,
 } from './ollamaRules.ts'
 
-/* These scripts are one line each. They are typed into a shell on the machine that runs Ollama. */
+/* Each script is a single line, because it is typed into a shell on the machine that runs Ollama. */
 
 export const OLLAMA_MARKER_PREFIX = 'QUORVANE_OLLAMA_'
 

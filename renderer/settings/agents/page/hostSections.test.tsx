@@ -9,7 +9,10 @@ import { testAdapter } from '../host/testAdapter.ts'
 import { AgentHookPluginSection } from './AgentHookPluginSection.tsx'
 import { NativeMcpSetupSection } from './NativeMcpSetupSection.tsx'
 
-/* The app's own host supports neither of these sections, so the end-to-end tests don't cover them. */
+/*
+ * The app's own host supports neither hook plugins nor the setup of MCP servers in an agent's configuration,
+ * so the end-to-end tests don't cover these sections.
+ */
 
 const agent = { agentKind: 'codex', env: NATIVE_ENVIRONMENT }
 const button = (name: string) => page.getByRole('button', { name, exact: true })

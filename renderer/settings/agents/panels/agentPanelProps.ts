@@ -11,6 +11,6 @@ export type AgentPanelProps = {
   workspaceIsClientDevice?: boolean | undefined
   wslDistros: readonly string[]
   onOpenProfile?: ((profileKind: string) => void) | undefined
-  /** The rows of the environments, for a panel that renders them itself. */
+  /** The rows that show where the agent is installed, for a panel that renders them itself. */
   installRows?: ReactNode
 }

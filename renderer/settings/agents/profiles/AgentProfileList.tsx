@@ -58,7 +58,7 @@ export function AgentProfileList({
 
   function refresh() {
     const { connectionKey: key } = host
-    // After a failed read, nothing else reads the profiles again.
+    // Read the profiles again, too: after a failed read, nothing else does.
     if (key) loadRemoteAgentProfiles(key, connectionGeneration(key))
     void runRefresh('all', () => host.rediscoverAgents())
   }

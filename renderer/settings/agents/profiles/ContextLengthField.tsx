@@ -43,7 +43,8 @@ export function ContextLengthField({ typed, onChange, isDisabled, hint, children
           aria-invalid={isInvalid}
           disabled={isDisabled}
           value={typed.text}
-          // `onChange` isn't called between two invalid texts, because the field's value stays empty.
+          // `onChange` isn't called when one invalid text replaces another, because the field's value stays
+          // empty.
           onInput={({ currentTarget }) =>
             onChange({ text: currentTarget.value, isBadInput: currentTarget.validity.badInput })
           }
@@ -58,8 +59,8 @@ export function ContextLengthField({ typed, onChange, isDisabled, hint, children
 }
 
 /**
- * Returns the reason why this model can't get another context length, or undefined if it can. Restoring the
- * default doesn't need a terminal.
+ * Returns the reason why this model's context length can't be changed, or undefined if it can.
+ * `needsTerminal` is false for restoring the default, which runs no script.
  */
 export function whyNoContextLength(
   host: AgentHostAdapter,

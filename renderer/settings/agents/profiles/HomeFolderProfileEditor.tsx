@@ -29,7 +29,7 @@ type Props = {
   isInvalid?: boolean
 }
 
-/** Unsaved input, by machine and profile. */
+/** Unsaved input, keyed by machine and profile. */
 const typedFields = createTypedForm(
   'home-folder-profile',
   lazy(() => z.object({ name: text, folder: text }).partial()),

@@ -27,7 +27,7 @@ type Props = {
   instance: AgentProfile
   route: LocalModelRoute
   support: ProfileSupport
-  /** Returns the stored configuration with this route in it. */
+  /** Returns the profile's configuration, changed to use this local model. */
   configWith: (route: LocalModelRoute) => AgentProfile['config']
   moreLines?: readonly (readonly [string, string])[]
 }

@@ -53,8 +53,8 @@ async function prepareLocalRouteDraft(
 }
 
 /**
- * Points a route at the alias of its base model with this context length. Without a length, points it at the
- * base model again.
+ * Returns the route with another context length, for which Ollama creates a copy of the model. Without a
+ * length, the route leads to the original model again.
  */
 export async function withContextLength(
   host: AgentHostAdapter,

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { flag, lazy, text } from '../../../contracts/kit.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
-/** Unsaved input for a new profile, by machine and agent. */
+/** Unsaved input for a new profile, keyed by machine and agent. */
 export const typedProfile = createTypedForm(
   'new-profile',
   lazy(() =>

@@ -45,7 +45,7 @@ export function NativeAgentCard({
   const label = catalogLabel(entry)
   const installed = status?.installed ? status : undefined
   const update = installed && updates.entryFor(installed)
-  // For an agent behind an adapter, the host would return the adapter's version.
+  // Skip agents that need an adapter, because the host would return the adapter's version.
   const latest = useLatestVersion(
     host,
     status && !installed && !entry.adapterId ? kind : undefined,

@@ -8,11 +8,11 @@ import { AGENT_CATALOG } from '../catalog/agentCatalog.ts'
 
 export type PlacedAgent = {
   agent: AcpRegistryAgent
-  /** The agent kind in the catalog that is this same agent. */
+  /** The kind of the built-in agent that is this same agent, if there is one. */
   aliasKind: string | undefined
   hasNativeSupport: boolean
   record: InstalledAcpAgent | undefined
-  /** The installed statuses of the agent's own kind and of its alias. */
+  /** The statuses of the installed agent, both as a registry agent and as a built-in one. */
   statuses: AgentStatus[]
   isFromRegistry: boolean
   installedVersion: string | undefined
@@ -42,7 +42,8 @@ export function placeRegistryAgents(agents: readonly AcpRegistryAgent[], query: 
       matchesQuery(query, id, name, description, ...authors),
     )
     .map((agent) => place(agent, machine))
-    // Hide agents that the catalog shows, unless the user installed the registry's version.
+    // Hide agents that the page already lists as built-in ones, unless the user installed the registry's
+    // version.
     .filter(
       ({ hasNativeSupport, isFromRegistry, record }) =>
         !hasNativeSupport || (isFromRegistry && record?.installKind !== 'first-class'),
@@ -77,7 +78,8 @@ function place(agent: AcpRegistryAgent, { statuses, records, environment }: Mach
 }
 
 /**
- * Returns the version installed in an environment. A record without environments belongs to the native one.
+ * Returns the version installed in an environment. Without `installations`, the record describes the
+ * installation outside WSL.
  */
 function versionIn(
   { version, installations }: InstalledAcpAgent,

@@ -35,7 +35,7 @@ type Action =
 
 /**
  * Edits an agent's custom model providers, which the host stores with their keys. Each write names the
- * revision that it is based on.
+ * revision that it is based on, so that the host can refuse a stale one.
  */
 export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props) {
   const host = useAgentHostAdapter()
@@ -44,7 +44,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   const [isLoading, setLoading] = useState(true)
   const formPlace = [host.connectionKey ?? '', agentKind, agentEnvironmentKey(env)].join(' ')
   const [editedId, setEditedId] = useState(() => typedModelProvider.read(formPlace)?.of)
-  // Look it up in the latest list: another device may have changed or removed the provider.
+  // Look up the edited provider in the latest list, because another device may have changed or removed it.
   const edited = editedId === NEW ? NEW : list?.providers.find((provider) => provider.id === editedId)
   function closeForm() {
     typedModelProvider.forget(formPlace)
@@ -88,7 +88,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   }, [host.isOnline])
 
   function refresh() {
-    // Keep the form for a new provider open. After a conflict, the user refreshes the list and then adds the
+    // Keep the form for a new provider open: after a conflict, the user refreshes the list and then adds the
     // provider.
     if (edited !== NEW) closeForm()
     void run({ action: 'list' })

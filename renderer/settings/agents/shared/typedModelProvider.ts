@@ -2,7 +2,10 @@ import * as z from 'zod'
 import { lazy, text } from '../../../contracts/kit.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
-/** Unsaved input for a model provider, by host, agent and environment. Never contains its key. */
+/**
+ * Unsaved input for a model provider, keyed by host, agent and environment. Never contains the provider's
+ * key.
+ */
 export const typedModelProvider = createTypedForm(
   'model-provider',
   lazy(() =>

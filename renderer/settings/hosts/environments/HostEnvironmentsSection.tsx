@@ -11,7 +11,7 @@ import { retryManagedAuthority } from '../../../runtime/managed/discovery.ts'
 import { SETTINGS_HEADING_CLASS } from '../../../frame/controls/SettingsForm.tsx'
 import { ManagedEnvironmentsSection } from './ManagedEnvironmentsSection.tsx'
 
-/** The environments of this desktop's own host. */
+/** Lists the machines that this desktop's own host connects to over SSH. */
 export function HostEnvironmentsSection() {
   const status = useSyncExternalStore(subscribeManagedAuthorityStatus, getManagedAuthorityStatus)
   if (status.status === 'failed') {

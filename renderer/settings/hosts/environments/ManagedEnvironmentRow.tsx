@@ -28,8 +28,8 @@ const TRUST_LABELS: Partial<Record<string, ReturnType<typeof msg>>> = {
 const BAR_ORDER = ['connection', 'pair', 'toggle', 'edit', 'trust', 'upgrade', 'adopt', 'delete']
 
 /**
- * Describes the newer host version available for an environment. Environments keep their version until the
- * user upgrades them.
+ * Describes the newer version that is available for the host on this machine. The host keeps its version
+ * until the user upgrades it.
  */
 function describeUpgrade({ versions }: ManagedEnvironment): string | undefined {
   if (!versions || !isVersionNewer(versions.own, versions.running)) return undefined

@@ -48,7 +48,7 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
   function close(place: Place): void {
     typedEnvironment.forget(formPlaceOf(place))
     if (place === 'add') setAdding(false)
-    // Another dialog may have opened since.
+    // Close only this operation's dialog, because another one may have opened since.
     else setAsked((now) => (now === place ? undefined : now))
   }
   /**

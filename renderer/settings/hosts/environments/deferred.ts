@@ -1,11 +1,11 @@
 import { createDeferredComponent } from '../../../shell/deferred/createDeferredComponent.tsx'
 
-/** The environments of a paired host. */
+/** Lists the machines that a paired host connects to over SSH. */
 export const ManagedEnvironmentsSection = createDeferredComponent(
   async () => (await import('./ManagedEnvironmentsSection.tsx')).ManagedEnvironmentsSection,
 )
 
-/** The environments of this desktop. */
+/** Lists the machines that this desktop's own host connects to over SSH. */
 export const HostEnvironmentsSection = createDeferredComponent(
   async () => (await import('./HostEnvironmentsSection.tsx')).HostEnvironmentsSection,
 )

@@ -52,7 +52,10 @@ export function useEnvironmentActions(
   const { canUse, canManage } = controller
   const [running, setRunning] = useState<string>()
   const [fingerprint, setFingerprint] = useState<string>()
-  /** The id of the toast that offers to pair this device. The row offers that, too. */
+  /**
+   * The id of the toast that offers to pair this device. Stored to close the toast when the user pairs in the
+   * row instead.
+   */
   const [offer, setOffer] = useState<string>()
   const isConnected = state === 'connected'
   const isPaired = useRemoteServersStore(() => controller.isPaired(id))
@@ -81,7 +84,7 @@ export function useEnvironmentActions(
     const { label } = await controller.pairDevice(id)
     if (offer) toast.close(offer)
     toast.success(t('Paired with {name}', { name: label }))
-    // Pairing has also connected the environment.
+    // Pairing has also connected the environment, so load its new state.
     await controller.refresh()
   }
   async function trust(): Promise<void> {

@@ -16,7 +16,7 @@ export const typedSshMachine = createTypedForm(
   ),
 )
 
-/** Unsaved input for a machine that a host should reach over SSH, by host. */
+/** Unsaved input for a machine that a host should reach over SSH, keyed by host. */
 export const typedEnvironment = createTypedForm(
   'environment',
   lazy(() => z.object({ label: text, target: text, port: text, credentialRef: text })),

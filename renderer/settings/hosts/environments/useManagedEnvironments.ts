@@ -33,7 +33,10 @@ export const environmentStateLabel = (state: string): string => t(STATE_LABELS[s
 const NOTHING: ParentEnvironments = { environments: [] }
 const CONNECTING_POLL_MS = 2000
 
-/** Returns the environments of one host, and the actions that this device may use on them. */
+/**
+ * Returns a host's environments, which are machines that it reaches over SSH, and the actions that this
+ * device may use on them.
+ */
 export function useManagedEnvironments(parent: EnvironmentParentRef, parentScopes: readonly Scope[]) {
   const parentKey = parentKeyOf(parent)
   const entry = useManagedEnvironmentsStore(({ byParent }) => byParent[parentKey]) ?? NOTHING

@@ -17,7 +17,10 @@ import type { RemoteServer } from '../../../remote/servers/types.ts'
 import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
 import type { EnvironmentParentRef } from '../../../runtime/managed/authority.ts'
 
-/** The environments of one host, as far as this window has loaded them. */
+/**
+ * The environments of one host, which are machines that it reaches over SSH, as far as this window has loaded
+ * them.
+ */
 export type ParentEnvironments = {
   status?: 'loading' | 'ready' | 'error'
   environments: readonly ManagedEnvironment[]

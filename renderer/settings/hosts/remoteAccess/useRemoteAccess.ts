@@ -20,7 +20,7 @@ export type RemoteAccess = ReturnType<typeof useRemoteAccess>
 /** The state of remote access to this host, and the actions that change it. */
 export function useRemoteAccess() {
   const { value, error: readError, change } = useLoaded('pairing', () => callHost('getRemoteAccessPairing'))
-  /** Set after an error that leaves the actual state unknown. */
+  /** The error of a request after which it's unknown whether remote access is on. */
   const [failure, setFailure] = useState<string>()
   const [isToggling, setToggling] = useState(false)
   const [isRefreshing, setRefreshing] = useState(false)
@@ -74,7 +74,7 @@ export function useRemoteAccess() {
     } catch (refusal) {
       const now = await callHost('getRemoteAccessPairing').catch(() => undefined)
       if (now) take(now)
-      // If remote access was on before, it stays wanted, and the page shows the obstacle. So report only
+      // If remote access is turned on but can't start, the page already shows the reason. So report only
       // other errors.
       if (!now || !obstacleOf(now)) {
         const text = reportToggleFailure(refusal, () => void toggle(true))

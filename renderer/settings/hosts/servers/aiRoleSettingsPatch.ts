@@ -6,7 +6,7 @@ const ROLES: readonly ModelRole[] = ['titleGen', 'commitGen', 'conflictResolver'
 const MODE_KEYS = ['conflictResolverPresentationMode', 'wslConflictResolverPresentationMode'] as const
 
 /**
- * Returns the changed settings for a host's background tasks, in both of its environments. Empty if nothing
+ * Returns the changed settings for a host's background tasks, both inside and outside WSL. Empty if nothing
  * has changed. If one setting of a task has changed, all of them are included, because they depend on each
  * other.
  */

@@ -6,7 +6,8 @@ import { parentUnavailable } from '../../../remote/environments/parentAuthority.
 import type { RemoteServer } from '../../../remote/servers/types.ts'
 
 /**
- * Pairs with an environment again. Environments have no pairing link, so the parent host requests the access.
+ * Pairs again with a machine that another host connects to over SSH. Such a machine has no pairing link, so
+ * that host requests the access.
  */
 export function pairEnvironmentAgain({ transport }: RemoteServer): void {
   const pair = async () => {

@@ -30,7 +30,7 @@ type ArchivedDeletion = {
   key: string
   label: string
   threads: readonly Thread[]
-  /** The connection at the time of the question. The user's confirmation isn't valid for any other. */
+  /** The host's connection when the user was asked to confirm. The confirmation isn't valid for any other. */
   owner: HostConnectionAdapter | undefined
 }
 

@@ -29,8 +29,8 @@ export function AwakeConditionsRow({ row, value, onChange }: Props) {
     normalizePreventSleepWhen(value)
       .map((id) => t(LABELS[id]))
       .join(' · ') || t('Never')
-  // No host lets its agents use the screen. Show this condition only if it is already selected, so that the
-  // user can remove it.
+  // No host supports agents that control the screen. Show this condition only if it is already selected, so
+  // that the user can remove it.
   const offered = PREVENT_SLEEP_CONDITIONS.filter((id) => id !== 'computer-use' || value.includes(id))
 
   function handleChange(keys: readonly unknown[]) {

@@ -108,7 +108,7 @@ function SidebarShortcutOption({
       <Check aria-hidden className={`size-3.5 shrink-0 text-accent ${isVisible ? '' : 'invisible'}`} />
       <span className="text-muted *:size-4">{icon}</span>
       <span className="min-w-0 flex-1 truncate">{label}</span>
-      {/* An option can't contain a button. Keyboard users move the option itself. */}
+      {/* Not a button, because an option can't contain one. Keyboard users move the option itself. */}
       <span
         ref={handleRef}
         aria-hidden

@@ -15,7 +15,8 @@ import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCo
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 
 /**
- * The running imports, by host and session. Importing the same session again waits for the running import.
+ * The running imports, keyed by host and session. Importing the same session again waits for the running
+ * import.
  */
 const runningImports = new Map<string, Promise<string | undefined>>()
 /**

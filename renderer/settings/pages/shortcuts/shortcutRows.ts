@@ -21,7 +21,7 @@ export type ShortcutRow = {
   keys: string[]
   bindings: KeybindingEntry[]
   defaultBindings: KeybindingEntry[]
-  /** The condition for newly recorded chords. */
+  /** The condition under which newly recorded shortcuts apply. */
   whenTemplate: string | undefined
   searchText: string
 }

@@ -17,7 +17,8 @@ export const AGENTS_GENERAL_ROWS = defineRows('agentsGeneral', {
   providerOrderLock: {
     title: msg('Same order on all machines'),
     keywords: 'agents providers sync',
-    // In a browser, one of the connected hosts is the page's own.
+    // Offered only if another host is connected. In a browser, the page's own host is one of the connected
+    // hosts, so don't count it.
     isOffered: () =>
       Object.values(remoteServers.getState().runtime).filter(({ status }) => status !== 'offline').length >
       (isRemoteHttpWebsocketTransport() ? 1 : 0),

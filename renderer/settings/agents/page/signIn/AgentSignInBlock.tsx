@@ -9,7 +9,7 @@ import { CredentialsCard } from './CredentialsCard.tsx'
 import { SignInButtons, SignOutButton } from './SignInButtons.tsx'
 import { plainTerminalMethod, type SignInPlan, terminalMethodOf } from './signInRules.ts'
 
-/** The ways to sign in that the rows of the environments don't offer. */
+/** Shows the ways to sign in that the page doesn't already offer in the rows of the agent's installations. */
 export function AgentSignInBlock({ page, status }: { page: AgentPage; status: AgentStatus }) {
   const { signIn, registryId } = page
   return (

@@ -48,7 +48,7 @@ export function agentCanSignOut(status: AgentStatus, registryId: string | undefi
   return status.authState === 'authenticated' && (status.authLogoutSupported === true || hasCredentials)
 }
 
-/** Returns the agent's status from the view of one of its runtimes. */
+/** Returns the agent's status as if it consisted of only this runtime. */
 export function runtimeVariantStatus(status: AgentStatus, runtimeId: string): AgentStatus {
   const variant = status.runtimeVariants?.[runtimeId]
   return {
@@ -67,7 +67,7 @@ export function runtimeVariantStatus(status: AgentStatus, runtimeId: string): Ag
 }
 
 /**
- * Plans where the page offers to sign in. `installed` are the kind's statuses on the selected machine,
+ * Plans where the page offers to sign in. `installed` are the agent's statuses on the selected machine,
  * `everywhere` those on all machines.
  */
 export function planSignIn(
@@ -108,7 +108,8 @@ export function planSignIn(
 export type SignInPlan = ReturnType<typeof planSignIn>
 
 /**
- * Returns the sign-in methods of an environment's row. The first is its button, the others go into its menu.
+ * Returns the sign-in methods for one installation of an agent. Its row shows the first one as a button, and
+ * the others in a menu.
  */
 export function rowSignInMethods(status: AgentStatus, everywhere: readonly AgentStatus[]): AuthMethod[] {
   const byAgent =
@@ -126,8 +127,8 @@ export function rowSignInControls(status: AgentStatus, methods: readonly AuthMet
     installed &&
     (agentNeedsSignIn(status) || (authState === 'unknown' && hasMethod && !acpSessionEstablished))
   const offersSignOut = installed && authState === 'authenticated' && !warns && canLogout
-  // Also offer it if the state is unknown: some agents start a session without an account, then refuse the
-  // first message.
+  // Offer the sign-in even if it's unknown whether the user is signed in: some agents start a session without
+  // an account, then refuse the first message.
   return { warns, offersSignOut, offersSignIn: installed && hasMethod && !offersSignOut }
 }
 

@@ -67,7 +67,8 @@ export function ClaudeProfileEditor({
     models: modelRowsFrom(config),
     tiers: config.efforts ?? CLAUDE_EFFORT_TIERS,
   }
-  // Holds only the user's changes. Everything else follows the host, where another window may change it.
+  // `edits` holds only what the user has changed. Everything else follows the host, where another window may
+  // change it.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [edits, setEdits] = useState<ProfileEdits>(() => typedClaudeProfile.read(formPlace) ?? {})
   const form = applyEdits(edits, stored)

@@ -66,8 +66,8 @@ export function looksSensitiveVariableName(name: string): boolean {
 }
 
 /**
- * Puts the preset's variables first. Keeps a credential that the user has entered, under the preset's name
- * for it, but not if it belongs to another service: this one would receive it.
+ * Puts the preset's variables first. Keeps the user's credential under the name that the preset uses for it,
+ * unless the preset changes the server's address: the credential would be sent to another service.
  */
 export function mergePresetEnvironmentRows(
   preset: PresetVariables,

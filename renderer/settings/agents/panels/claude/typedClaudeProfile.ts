@@ -21,7 +21,7 @@ const ModelSchema = lazy(() =>
 
 const editOf = <Value>(value: z.ZodType<Value>) => z.object({ opened: value, draft: value })
 
-/** The unsaved changes of a profile, by machine and profile. */
+/** The unsaved changes of a profile, keyed by machine and profile. */
 export const typedClaudeProfile = createTypedForm<ProfileEdits>(
   'claude-profile',
   lazy(() =>
@@ -54,8 +54,8 @@ export const withoutSecrets = ({ variables, ...edits }: ProfileEdits): ProfileEd
 })
 
 /**
- * Whether the row still has the plain value that the host stores. Keep it even if the user has just marked
- * the row as sensitive: the host has no secret to restore yet, so the value would be lost.
+ * Whether the row still has the plain value that the host stores. Such a value is kept even if the user has
+ * just marked the row as sensitive: the host has no secret to restore yet, so the value would be lost.
  */
 const isStoredPlain = (row: EnvironmentRow, stored: readonly EnvironmentRow[]) =>
   stored.some(({ rowId, value, sensitive }) => rowId === row.rowId && value === row.value && !sensitive)

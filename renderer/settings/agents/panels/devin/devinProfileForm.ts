@@ -9,7 +9,7 @@ const DEVIN_REPOSITORY_PATTERN = /^[\w.-]+(\/[\w.-]+)+$/
 const LONGEST_ENTRY = 512
 const MOST_REPOSITORIES = 100
 
-/** The settings for Devin's cloud. `keep`, or no platform, uses the organization's default. */
+/** The settings for Devin's cloud. `keep` and an undefined platform stand for the organization's default. */
 export type DevinCloudForm = {
   repositoryMode: 'keep' | 'none' | 'list'
   repositoriesText: string
