@@ -4,8 +4,8 @@ import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimeEvent, RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
 /**
- * Shows the sub-agents that report under a session of their own. No call announces
- * them, so their items are created here.
+ * Shows the sub-agents that report in a separate session. No tool call announces them, so their timeline
+ * items are created here.
  */
 export type SubAgentSessions = {
   /** Returns the item to which the steps of this session belong. */

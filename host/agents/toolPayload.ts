@@ -44,7 +44,7 @@ export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | Tool
  */
 const wasKilled = ({ rawOutput }: ToolCallState) => valueAtPath(rawOutput, ['metadata', 'exit']) === null
 
-/** How OpenCode then explains this to its model. */
+/** OpenCode's note to its model that a command was killed, with the reason. */
 const KILL_NOTE = /\n*<shell_metadata>\n([^<]*)\n<\/shell_metadata>\s*$/
 const USER_STOPPED_IT = 'User aborted the command'
 
@@ -111,19 +111,21 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
     const reason = call.status === 'failed' ? shownResult(call) : undefined
     return defined({ ...common, ...fileChange(call), result: reason })
   }
-  // The plan has an item of its own.
+  // Leave out the input and the result, because the plan is shown as a separate item.
   if (planSteps(call.rawInput)) return defined(common)
-  // The result only tells the model which files it can edit.
+  // Leave out the result, which only tells the model which files it can edit.
   if (call.workflow) return defined({ ...common, args: call.rawInput, workflow: call.workflow })
   const result =
     type === 'mcp_tool_call' ? (mcpResult(call.rawOutput) ?? shownResult(call)) : shownResult(call)
-  // For the automatic review of a command. The input is mostly ids, and the result names the command, too.
+  // This is the automatic review of a command. Leave out its input, which is mostly ids. The result names the
+  // command, too.
   if (isReview(call)) return defined({ ...common, result })
   const payload = defined({ ...common, args: call.rawInput, result })
   if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })
   if (!isSubAgentCall(call)) return payload
   const title = valueAtPath(call.rawInput, ['description']) ?? call.title
-  // Claude has the task as the result until there is an answer. A sub-agent that was stopped never gives one.
+  // Claude reports the task itself as the result until there is an answer. A sub-agent that was stopped never
+  // gives one.
   const isTask = result !== undefined && result === valueAtPath(call.rawInput, ['prompt'])
   return {
     ...(isTask ? withoutKey(payload, 'result') : payload),
@@ -153,7 +155,7 @@ export const PLAN_PROPOSAL = 'ExitPlanMode'
 export function toolName({ name, kind, title, rawInput }: ToolCallState): string {
   if (planSteps(rawInput)) return 'TodoWrite'
   if (kind === 'switch_mode' && typeof valueAtPath(rawInput, ['plan']) === 'string') return PLAN_PROPOSAL
-  // Claude and Codex send nothing else by which to recognize this.
+  // Claude and Codex have no other sign that they are compacting the conversation.
   if (!name && kind === 'think' && title === 'Compact conversation') return 'compact'
   return name ?? kind ?? 'tool'
 }
@@ -197,15 +199,15 @@ export function commandOutput(call: ToolCallState): string | undefined {
   const texts = printed.filter((text) => typeof text === 'string')
   if (texts.length > 0) return texts.filter(Boolean).join('\n')
   const text = textOf(content)
-  // Before the command runs, some agents have its description or folder here.
+  // Before the command runs, some agents send its description or its folder instead of output.
   if (text === valueAtPath(rawInput, ['description']) || text?.startsWith('[current working directory '))
     return undefined
   return text?.replace(SHELL_END, '').replace(/[^\S\n]+$/gm, '')
 }
 
-/** How the output of a failed command begins, from some agents. */
+/** How some agents begin the output of a failed command. */
 export const EXIT_CODE_LINE = /^Exit code (\d+)(?:\n|$)/
-/** How every output ends, from others. */
+/** How some other agents end the output of every command. */
 const SHELL_END = /\n?<shellId: \w+ completed with exit code (\d+)>\s*$/
 
 function exitCode({ rawOutput, content }: ToolCallState): number | undefined {
@@ -223,7 +225,7 @@ function shownResult(call: ToolCallState): unknown {
   const { kind, status, rawOutput, content, locations } = call
   const parts = (content ?? []).flatMap((part) => (part.type === 'content' ? [part.content] : []))
   if (parts.some(({ type }) => type !== 'text')) return { content: parts }
-  // A fence around a sub-agent's answer is part of the answer.
+  // A code fence around a sub-agent's answer is part of the answer, so keep it.
   const isAnswer = status === 'completed' && isSubAgentCall(call)
   const text = textOf(content, isAnswer) ?? valueAtPath(rawOutput, ['output'])
   if (typeof text !== 'string') return valueAtPath(rawOutput, ['error']) ?? rawOutput

@@ -193,7 +193,7 @@ it('leaves out of a stopped command what its model is told of that', () => {
   expect(mapper.map(update('1', { _meta: { terminal_output_delta: { data: note } } }))).toEqual([])
 })
 
-// OpenCode reports both as completed.
+// OpenCode reports a killed command as completed, whatever the reason.
 it.each([
   ['the user stopped', 'User aborted the command', true, 'one\n'],
   ['took too long', 'terminated after 9 ms.', undefined, 'one\n\nterminated after 9 ms.'],
@@ -300,7 +300,7 @@ it('takes what a sub-agent tells its own helper for a task, and what it is told 
     })
   histories.apply('t', [...begins('lead'), ...begins('helper', 'lead')])
   histories.apply('t', tells('t', 'lead', 'Ask'))
-  // Both agents report the message.
+  // Both agents report the message, which must not show twice.
   for (const _side of ['lead', 'helper']) histories.apply('t', tells('lead', 'helper', 'Look'))
   histories.apply(
     't',

@@ -77,7 +77,7 @@ type OpenText = {
   stream?: RuntimeStream
   images?: Image[]
   messageId: string | undefined
-  /** The beginning of its text. */
+  /** The beginning of the message, which may turn out to only repeat a failure. */
   said?: string
 }
 /** The item of the sub-agent that speaks. Undefined for the thread's own agent. */
@@ -89,13 +89,16 @@ type OpenCall = {
   agentId?: string
   type: ToolItemType
   state: ToolCallState
-  /** As last sent to the clients. */
+  /** The payload that clients were last sent. */
   payload: RuntimePayload
   output: string | undefined
   hasPrinted?: boolean
   isDone: boolean
   isRefused: boolean
-  /** The call's sub-agent reports everything else itself. */
+  /**
+   * Whether the sub-agent that this call has started now reports its own progress. Updates of the call are
+   * then ignored.
+   */
   isHandedOver?: boolean
   /** The call's turn has ended. The agent may still report how a call ended that it had to stop. */
   isPast: boolean
@@ -116,7 +119,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   const plans = new Map<Speaker, string>()
   const subAgents = createSubAgentSessions(threadId)
   const calls = new Map<string, OpenCall>()
-  /** By terminal: the item that shows it, or its output until there is one. */
+  /** Keyed by terminal: the item that shows it, or its output until there is one. */
   const terminals = new Map<string, { itemId?: string; early: string }>()
 
   function closeText(speaker: Speaker): RuntimeEvent[] {
@@ -301,7 +304,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const payload = { steps }
     const planId = plans.get(speaker)
     if (planId) return [{ type: 'item.updated', threadId, itemId: planId, payload }]
-    // An empty plan replaces one from an earlier turn. A sub-agent has no earlier turn.
+    // An empty plan only serves to replace one from an earlier turn. A sub-agent has no earlier turn.
     if (steps.length === 0 && speaker) return []
     const itemId = randomUUID()
     plans.set(speaker, itemId)
@@ -391,7 +394,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
         return subAgents.message(update)
       case 'usage_update': {
         const { used, size, cost } = update
-        // A sub-agent has a context of its own.
+        // A sub-agent has a separate context, so only show its size on the sub-agent's item.
         if (speaker) {
           return [
             { type: 'item.updated', threadId, itemId: speaker, payload: { progress: { tokens: used } } },

@@ -115,7 +115,7 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
         ? await taken.session
         : await replaceSession(taken.session, start).catch(() => undefined)
       if (session && session.signIn !== 'missing') return session
-      // The user may have signed in since the agent was started.
+      // The agent isn't signed in, but the user may have signed in since it was started. So start a new one.
       taken.ending.abort()
       start.signal?.throwIfAborted()
       return launch(start)

@@ -24,9 +24,10 @@ type Sum = Record<
 >
 
 /**
- * Returns a function that counts what a sub-agent of Codex has used, each time that it comes to rest. Codex
- * itself only reports the size of the context, and records the rest in the sub-agent's session. The first
- * count found there isn't included: it is from the conversation that started the sub-agent, or from long ago.
+ * Returns a function that counts what a sub-agent of Codex has used. Call it when the sub-agent starts and
+ * each time that it stops working. Codex itself only reports the size of the context, and records the rest in
+ * the sub-agent's session. The first count found there isn't included: it is from the conversation that
+ * started the sub-agent, or from long ago.
  */
 export function countCodexSubAgents(definition: Pick<AgentDefinition, 'home' | 'env'>) {
   const counted = new Map<string, Promise<Sum>>()

@@ -87,7 +87,10 @@ const KNOWN_METERS: Record<string, string> = {
   monthly_cap: 'extra-usage',
 }
 
-/** Converts the account's quota from the protocol. Any other pool than the plan's own is for one model. */
+/**
+ * Converts the account's quota from the protocol. Besides the limits of the whole plan, it may have limits
+ * for single models.
+ */
 export function windowsOfQuota(quota: unknown): UsageWindow[] {
   const pools = QuotaSchema.safeParse(quota).data?.pools ?? []
   return pools.flatMap(({ poolId, label: pool, meters }) =>

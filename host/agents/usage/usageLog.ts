@@ -16,13 +16,15 @@ export type TurnUsage = {
 
 export type SpentInTurn = Spent & {
   threadId: string
-  /** `helper`, or `role:` and the id of a crew's role. Undefined for the thread's own agent. */
+  /**
+   * `helper` for a sub-agent, or `role:` and an id for one with a role. Undefined for the thread's own agent.
+   */
   member?: string
   provider: string
   model: string | undefined
   /** Needed because agents report the cost of the whole session, also of a resumed one. */
   sessionId: string
-  /** Whether the session has a history, which may have had a cost elsewhere. */
+  /** Whether the session has earlier turns, whose cost may not be recorded here. */
   isResumed?: boolean
   /** The duration of the whole turn. Only its last record has it. */
   durationMs?: number | undefined

@@ -9,8 +9,8 @@ export function createUsageProcedures(
   { store, settings }: Pick<HostContext, 'store' | 'settings'>,
   usage: UsageLog,
 ): Procedure[] {
-  // Never from a cache, because the host has the figures itself. A provider that the user has just enabled is
-  // named in the request, which may arrive before the setting.
+  // The host has the figures itself, so it needs no cache. A provider that the user has just enabled is named
+  // in the request, which may arrive before the setting.
   const readUsage = ({ providerIds = [] }: ProviderUsageRequest) => ({
     snapshots: readProviderUsage(store).filter(({ providerId }) =>
       providerIds.length > 0
@@ -37,7 +37,7 @@ export function sumByModel(turns: readonly TurnUsage[]) {
     const key = JSON.stringify([turn.member, turn.provider, turn.model])
     groups.set(key, [...(groups.get(key) ?? []), turn])
   }
-  // The lead comes first, though its helpers end their turns before it.
+  // The main agent comes first, though its sub-agents end their turns before it.
   const leadFirst = [...groups.values()].sort(
     ([a], [b]) => Number(Boolean(a!.member)) - Number(Boolean(b!.member)),
   )

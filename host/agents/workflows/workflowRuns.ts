@@ -207,7 +207,7 @@ function numbers<Name extends string>(fields: { [name in Name]?: unknown }, ...n
   return pick(fields, names, (value): value is number => typeof value === 'number' && Number.isFinite(value))
 }
 
-/** Returns those of the named fields, or of all, whose values have the wanted type. */
+/** Returns the fields whose values have the wanted type. Without names, looks at all fields. */
 function pick<Name extends string, Value>(
   fields: { [name in Name]?: unknown },
   names: readonly Name[],

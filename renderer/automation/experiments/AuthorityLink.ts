@@ -22,8 +22,8 @@ const MAX_READS = 3
 const MAX_SENDS = 3
 
 /**
- * A connection's access to the host's experiments. Once another connection has replaced it, it no longer
- * changes the store.
+ * A connection's access to the experiments that the host stores. Once another connection has replaced it, it
+ * no longer changes the store in this window.
  */
 export class AuthorityLink {
   readonly host: ManagedLoopbackHost
@@ -109,7 +109,7 @@ export class AuthorityLink {
     throw new ManagedExperimentOutcomeUncertainError()
   }
 
-  /** Another command has finished meanwhile, so read the actual state from the host. */
+  /** Another command has finished in the meantime, so read the experiment's current state from the host. */
   private async settleByRead({ kind, experimentId }: ExperimentCommand): Promise<Experiment | undefined> {
     const { experiments } = await this.refresh().catch((error: unknown) => {
       throw new ManagedExperimentOutcomeUncertainError(error)

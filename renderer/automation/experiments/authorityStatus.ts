@@ -7,7 +7,7 @@ export type ExperimentAuthorityStatus =
 
 const published = createStore<ExperimentAuthorityStatus>(() => ({ status: 'idle' }))
 
-/** Stays `idle` except in the desktop app with its own host. */
+/** Whether this window can change experiments. Stays `idle` except in the desktop app with its own host. */
 export const getManagedExperimentAuthorityStatus = published.getState
 export const subscribeManagedExperimentAuthorityStatus: (listener: () => void) => () => void =
   published.subscribe

@@ -49,7 +49,7 @@ export function failThreads(threadIds: readonly string[]): void {
 }
 
 export function retireThreads(threadIds: readonly string[]): void {
-  // The checkpoints contain files of the deleted worktree.
+  // Forget the threads' checkpoints, because they contain files of the deleted worktree.
   useAppStore.setState(({ fileCheckpointsByThread: known }) => ({
     fileCheckpointsByThread: Object.fromEntries(
       Object.entries(known).filter(([id]) => !threadIds.includes(id)),

@@ -20,7 +20,9 @@ import { closeExperimentNotices } from './experimentNotices.ts'
 import { commitManagedExperimentChange, commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
 import { inTurn, isAuthorityAvailable, withExperimentOperation } from './withExperimentOperation.ts'
 
-/** Removes the remaining worktrees of a decided experiment. Resolves to true if none is left. */
+/**
+ * Removes the remaining worktrees of an experiment whose winner was chosen. Resolves to true if none is left.
+ */
 export function retryExperimentCleanup(experimentId: string): Promise<boolean> {
   return withExperimentOperation(
     experimentId,

@@ -210,7 +210,7 @@ describe('a launch', () => {
     ])
       await expect(sendToThread({ threadId, ...command })).rejects.toMatchObject({ code: 'experiment_owned' })
 
-    // A thread that was added to the experiment's group there can be removed again.
+    // If the phone has added an unrelated thread to the experiment's group, it can remove that thread again.
     const guest = {
       threadId: 'guest',
       projectId: project.id,
@@ -272,7 +272,7 @@ describe('a launch', () => {
       const start = { threadId: asked, agentKind, config, prompt: 'Fix', projectLocation: project.location }
       await host.client.post('/api/threads/start', start)
       if (place === 'without') {
-        // The record looks like this until all worktrees exist.
+        // Until all worktrees exist, the host's record looks like this.
         const { revision, experiments } = await onHost()
         const pending = candidates.map(({ worktreePath: _path, ...one }) => ({
           ...one,

@@ -131,7 +131,7 @@ async function mergeCandidate(
 
 /**
  * Warns that the candidates have changed since the judgement. Includes a button to confirm the winner,
- * because the list has none for it.
+ * because the list of candidates has no such button for the current winner.
  */
 function warnOfChanges({ id, candidates }: Experiment, winner: ExperimentCandidate): false {
   const text = t('The candidates have changed since they were judged. Judge again, or crown one yourself.')

@@ -123,7 +123,9 @@ export async function commitManagedExperimentRemoval(
   )
 }
 
-/** Repeats a commit while there are conflicts. `commit` receives a link with a known revision. */
+/**
+ * Repeats a commit while there are conflicts. Before each attempt, the link has loaded the host's revision.
+ */
 async function untilNoConflict<Result>(commit: (link: AuthorityLink) => Promise<Result>): Promise<Result> {
   const link = await openLink()
   for (let attempt = 1; ; attempt += 1) {

@@ -8,8 +8,8 @@ import type { ClientSubmission } from '../../threads/submissions/submissionRecor
 type Configuration = Pick<ExperimentLaunchRequest, 'baseBranch' | 'candidates'>
 
 /**
- * Restores the candidates of an experiment whose text returns to the draft. Without them, the text would be
- * sent to a single agent in the project's folder.
+ * When the text of an experiment returns to the draft, selects the experiment's agents there again. Without
+ * them, the text would be sent to a single agent in the project's folder.
  */
 export function restoreDraftCandidates({ content }: ClientSubmission): void {
   const { intent, configuration, checkpoint } = content

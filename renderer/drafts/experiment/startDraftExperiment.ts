@@ -24,8 +24,8 @@ export type DraftExperimentStart = {
 }
 
 /**
- * Starts an experiment, and stores its submission until then. Unless every candidate starts, the draft gets
- * its text back. Never rejects.
+ * Starts an experiment, in which several agents get the same prompt. The prompt is stored until then, and
+ * returns to the draft unless every agent starts. Never rejects.
  */
 export async function startDraftExperiment(start: DraftExperimentStart): Promise<void> {
   const { project, baseBranch, prompt, segments, content } = start

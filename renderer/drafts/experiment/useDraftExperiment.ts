@@ -76,8 +76,8 @@ export function useDraftExperiment(
   }
 
   return {
-    // The quick composer can't start experiments. It still shows this for an existing one, so that its text
-    // isn't sent as a plain thread.
+    // The quick composer can't start experiments. It still shows the list of candidates if the draft already
+    // has one, so that its text isn't sent to a single agent.
     isOffered:
       candidates !== undefined || (isReady && isOwnDraft && !props.quickComposer && !isHomeProject(project)),
     candidates,

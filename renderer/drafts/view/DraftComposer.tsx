@@ -147,7 +147,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         toolbarLayoutKey={`${worktree.isAvailable} ${worktree.mode} ${worktree.hasChanges} ${worktree.branch}`}
         attachmentDropScope="panel"
         onAttachFiles={attach}
-        // Always the project's own folder. A worktree contains its own copy of the file.
+        // The paths of dropped files stay relative to this folder. It's always the project's own, because a
+        // worktree contains its own copies of the files.
         draftRoot={{ projectLocation: project.location, remoteServerId: project.remoteServerId }}
         onPasteFiles={paste}
         onImportFiles={importFiles && ((files) => void importFiles(files).then(attach, showFailure))}

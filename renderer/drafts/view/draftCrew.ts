@@ -39,8 +39,8 @@ export function followSavedCrew(
 }
 
 /**
- * Connects the draft with the crew section and the list of roles. Returns undefined until an agent is
- * selected.
+ * Lets the controls for a crew, which is a team of sub-agents, read and change that of the draft. Returns
+ * undefined until an agent is selected.
  */
 export function draftCrewOwner(
   { agents, agent, selection, patch, pickModel }: DraftSelectionState,

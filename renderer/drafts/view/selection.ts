@@ -316,7 +316,10 @@ function startInMode(target: Selection, { agents, defaults }: SelectionContext):
 /** Plan mode is kept when the user selects another agent. */
 const wantsPlan = ({ config }: Selection): boolean => config.mode === 'plan'
 
-/** Returns undefined if the model belongs to no family. */
+/**
+ * Selects the model of the new agent that belongs to the same family as the previous one. Returns undefined
+ * if there is no such family.
+ */
 function carryFamily(previous: Selection, target: Selection, { agents }: SelectionContext): SelectionStep {
   const source = configuredAgent(agents, previous)
   const agent = agentInMode(agents, target)

@@ -25,7 +25,8 @@ export function useDraftContent(
         listener(isolatedDraft.initialContent)
         return () => undefined
       }
-      // The user has discarded the draft, and its stored content is already empty. The composer follows that.
+      // The user has discarded the draft, and its stored content is already empty, so the composer will be,
+      // too.
       useAppStore.getState().consumeDraftContentDiscard(projectId)
       return watchStoredDraft('project', projectId, listener, () => reloadProjectDraft(projectId))
     },
@@ -48,7 +49,8 @@ export function useDraftContent(
     const first = pendingComposerSeeds[projectId]
     if (!first) return
     clearComposerSeed(projectId)
-    // Each seed is inserted before the existing text, so start with the last one.
+    // A seed is a text that another view has prepared for this composer. Each one is inserted before the
+    // existing text, so start with the last one.
     for (const seed of [first, ...(first.queued ?? [])].toReversed()) {
       const segments = [{ kind: 'text', content: seed.text } as const]
       // Prefer the plugin's skill, because another one may have the same name.
@@ -58,7 +60,7 @@ export function useDraftContent(
       seed.enableMcpServerIds?.forEach(switchOn)
     }
   })
-  // Wait for the list of skills, because the seed's skill must be in it.
+  // If the prepared text starts with a skill, wait for the list of skills.
   const canTake = seed !== undefined && (!seed.bindLeadingSkill || areSkillsKnown)
   useEffect(() => {
     if (canTake) takeSeed()

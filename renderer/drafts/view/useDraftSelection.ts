@@ -104,8 +104,8 @@ export function useDraftSelection(props: AgentChoiceProps) {
   function changeTools(change: (flags: ToolFlags) => ToolFlags): void {
     if (draftSelection) return setOwnTools(change)
     const next = change(draftChoices(project.id).tools ?? {})
-    // Store undefined instead of an empty object, which would count as a selection. Another tab's text would
-    // lose its worktree then.
+    // Store undefined instead of an empty object, which other tabs would take for a selection. It would
+    // replace theirs, such as the selected worktree.
     setDraftChoices(project.id, { tools: Object.keys(next).length > 0 ? next : undefined })
   }
 

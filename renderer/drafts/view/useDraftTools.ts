@@ -61,7 +61,8 @@ export function useDraftTools(project: Project, { agent, tools, selection, patch
     /** Whether the agent uses the MCP servers from its own settings. */
     isFixed,
     /**
-     * Turns on a tool that a mention, a plugin or a seed needs. Does nothing if the agent doesn't support it.
+     * Turns on a tool that the draft needs, for instance because its text mentions it. Does nothing if the
+     * agent doesn't support it.
      */
     switchOn(toolId: string): void {
       const offered = [

@@ -34,7 +34,7 @@ export function useDraftWorktree(
   const hasChanges = useGitStatusStore(({ statuses: { [projectId]: status } }) =>
     Boolean(status && hasUncommitted(status)),
   )
-  // The default branch for new worktrees may have been deleted.
+  // Ignore the project's default branch for new worktrees if it was deleted.
   const usualBase = useGitStatusStore(({ branches: { [projectId]: list } }) =>
     !list || list.branches.some(({ name }) => name === project.worktreeBaseBranch)
       ? project.worktreeBaseBranch

@@ -45,7 +45,7 @@ export function useMcpProbeStates(
         show({
           status: 'unavailable',
           errorCode: 'probe-unavailable',
-          // For example, because the server's secrets are locked.
+          // The check itself has failed, for example because the server's secrets are locked.
           message: translateErrorMessage(error),
         }),
     )

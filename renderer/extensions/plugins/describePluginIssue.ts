@@ -3,7 +3,7 @@ import { t } from '../../frame/text/t.ts'
 
 type PluginIssue = PluginEntry['diagnostics'][number]
 
-/** The issues for which the host's message contains details about the invalid member. */
+/** The issues for which the host's message contains details, such as the name of an invalid field. */
 const WITH_DETAILS = [
   'manifest-unreadable',
   'manifest-invalid',

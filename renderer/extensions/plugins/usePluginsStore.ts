@@ -83,7 +83,7 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
 
 export function resetPluginsStore(): void {
   generation += 1
-  // The skills belonged to another host, too.
+  // Reload the skills as well, because they belonged to another host.
   usePluginsStore.setState(({ revision }) => ({
     pluginsByScope: {},
     loadedScopes: {},

@@ -16,7 +16,7 @@ import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
 type Props = {
   state: AuxiliaryPanelState
-  /** Receives the element into which the device workspace renders its title. */
+  /** Receives the element for the title of the page with connected devices. */
   deviceSlot: RefCallback<Element>
 }
 

@@ -7,8 +7,8 @@ export type PanelFacts = {
   /** Whether each tab has content. */
   isOpen: Record<RightPanelTab, boolean>
   /**
-   * Whether the docks were opened and have content. Pictures and files alone make their tab available, but
-   * don't select it.
+   * Whether the docks, which are an overview of the thread, were opened and have content. Pictures and files
+   * alone make their tab available, but don't select it.
    */
   docksHaveContent: boolean
 }
@@ -26,7 +26,7 @@ const FALLBACK_ORDER: readonly RightPanelTab[] = [
   'ports',
   'terminal',
 ]
-/** The tabs that can be selected while closed, unless the docks have content. */
+/** The tabs that can be selected even without content, unless the thread's overview has content. */
 const STAY_WHEN_CLOSED: readonly RightPanelTab[] = ['terminal', 'files', 'git', 'usage', 'notes']
 
 /** Returns the tab to show when this one is requested. */

@@ -56,8 +56,8 @@ const showsFolder = ({ activeTab, isOpen, isGlobalTerminal }: AuxiliaryPanelStat
   (activeTab === 'git' || activeTab === 'files' || (activeTab === 'terminal' && !isGlobalTerminal))
 
 /**
- * Returns the current folder. The last one of a closed tab may be the worktree of a thread that was archived
- * meanwhile.
+ * Returns the current folder, not the last one of a closed tab. That may be the worktree of a thread that was
+ * archived in the meantime.
  */
 function folderInView() {
   const isAnyOpen = selectActiveProjectId(useAppStore.getState()) !== null

@@ -17,7 +17,10 @@ const GROUP = 'thread-dock-order'
 
 type Props = { thread: Thread; visible: boolean }
 
-/** Shows all docks of a thread that have content, in the order chosen by the user. */
+/**
+ * Shows all docks of a thread that have content, such as its plan and pictures, in the order chosen by the
+ * user.
+ */
 export function ThreadDocksOverview(props: Props) {
   return (
     <PanelActivity visible={props.visible}>

@@ -85,7 +85,8 @@ export class EditorModels {
 
   #create(path: string, text: string): OpenModel {
     const uri = Uri.parse(fileUriForLocationPath(this.#location, path))
-    // The same file may be open with its relative and absolute path, or in an editor that is closing.
+    // Another model may already have this URI: the file may be open with its relative and absolute path, or
+    // in an editor that is closing.
     const ownUri = editor.getModel(uri) ? uri.with({ fragment: crypto.randomUUID() }) : uri
     const open: OpenModel = { model: editor.createModel(text, editorLanguageForPath(path), ownUri), text }
     this.#chooseLineEnds(open.model, text)

@@ -29,7 +29,7 @@ type CompletionItem = {
 }
 export type CompletionAnswer = CompletionItem[] | { items?: CompletionItem[] }
 
-/** In the order of the protocol's numbers, which start at 1. */
+/** The kinds of suggestions, in the order of the protocol's numbers, which start at 1. */
 const KINDS =
   'Text Method Function Constructor Field Variable Class Interface Module Property Unit Value Enum Keyword Snippet Color File Reference Folder EnumMember Constant Struct Event Operator TypeParameter'.split(
     ' ',

@@ -16,7 +16,7 @@ import { LspSessionManager } from './LspSessionManager.ts'
 import { registerLspProviders } from './registerLspProviders.ts'
 
 const sessions = new LspSessionManager(registerLspProviders)
-// The host may keep running for days after this window has closed.
+// Stop the servers when this window closes, because the host may keep running for days.
 addEventListener('pagehide', () => sessions.stopAll())
 
 /** Connects the current file to its language server, if the user has turned these on. */

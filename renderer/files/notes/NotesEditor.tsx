@@ -45,7 +45,7 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
     ...options,
     editable: !isReadOnly,
     onUpdate({ editor: changed }) {
-      // Converted through JSON, because the editor's objects may have members that are undefined.
+      // Convert the document through JSON, because the editor's objects may have members that are undefined.
       written.current = changed.isEmpty
         ? null
         : (JSON.parse(JSON.stringify(changed.getJSON())) as ProjectNotes['doc'])

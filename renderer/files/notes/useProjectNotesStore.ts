@@ -84,8 +84,8 @@ globalThis.document?.addEventListener(
 globalThis.addEventListener?.('beforeunload', () => useProjectNotesStore.getState().flushAll())
 
 /**
- * The internal state of a project's notes. An entry has unsaved edits unless it is the same object as
- * `confirmed`.
+ * The internal state of a project's notes. The shown notes have unsaved edits unless they are the same object
+ * as `confirmed`.
  */
 type SyncState = {
   confirmed?: ProjectNotesEntry
@@ -95,7 +95,7 @@ type SyncState = {
   savesAgain: boolean
   /** The save that the host hasn't answered. */
   sent?: { writer: NotesWriter; notes: ProjectNotesEntry } | undefined
-  /** The entry that the host refused, after the user has seen the error. */
+  /** The notes that the host refused to save. Set after the user has seen the error. */
   refused?: ProjectNotesEntry
   /** Whether the user has been told that the host is offline. */
   isHostAway?: boolean

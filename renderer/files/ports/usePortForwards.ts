@@ -45,7 +45,10 @@ export function usePortForwards(server: RemoteServer) {
     void reload()
   }
 
-  /** If the host doesn't have this forward any more, the list is outdated. */
+  /**
+   * Returns the path for opening a forwarded port. If the host doesn't have this forward any more, reloads
+   * the list.
+   */
   async function enter(id: string): Promise<string | undefined> {
     try {
       const { enterPath } = await withClient(key, (client) => client.enterPortForward(id))

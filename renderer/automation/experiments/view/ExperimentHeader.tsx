@@ -19,7 +19,7 @@ type Props = {
   hasJudge: boolean
   onJudge: () => void
   onShowResults: () => void
-  /** Set if a decided experiment still has worktrees. */
+  /** Set if worktrees are left although the winner was chosen. */
   onRetryCleanup: (() => void) | undefined
 }
 

@@ -21,7 +21,7 @@ import { crewScopeFor, useCrewsForScope } from '../../../thread-pane/crews/useCr
 
 const MAX_NAME_LENGTH = 40
 
-/** Offers to use the winning crew for new threads in the project. */
+/** Offers to use the winner's crew, which is its team of sub-agents, for new threads in the project. */
 export function ExperimentWinnerCrewCard({ project, winner }: { project: Project; winner: Thread }) {
   const { crews, upsertCrew } = useCrewsForScope(crewScopeFor(project.location, undefined))
   /** The name of the crew to save. Set while its field is shown. */
@@ -42,7 +42,8 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
       crew,
     }
     useAppStore.getState().updateProjectDraftConfig(project.id, chosen)
-    // Also store it on the host and in the project's draft. Otherwise these would override it.
+    // Also store the crew on the host and in the project's draft, whose own values would otherwise override
+    // it.
     setProjectDraftConfigOnHost(project.id, chosen)
     const drafts = getComposerDraftStore()
     const picked = drafts?.selection('project', project.id)

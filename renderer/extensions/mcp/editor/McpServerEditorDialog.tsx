@@ -61,7 +61,7 @@ export function McpServerEditorDialog({ formPlace, opened, server, neighbours, o
     setDraft: setForm,
     isEdited,
   } = useEdit(stored, typed && { opened: stored, draft: typed.form })
-  /** The server that contains the members without a field in the form. */
+  /** The server as last read from JSON. It also contains settings for which the form has no field. */
   const [readBase, setBase] = useState(typed?.base)
   const base = readBase ?? server
   const [mode, setMode] = useState<Mode>('form')

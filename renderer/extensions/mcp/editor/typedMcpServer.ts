@@ -28,7 +28,7 @@ const TypedSchema = lazy(() =>
       url: text,
       headersText: text,
     }),
-    /** The server as read from JSON, including members without a field. */
+    /** The server as last read from JSON. It also contains settings for which the form has no field. */
     base: McpServerConfigSchema.optional(),
   }),
 )

@@ -136,7 +136,7 @@ it('offers to take a deleted server out of the agents into which the user had pu
     saveServers: async (changed: McpServerConfig[]) => void (servers = changed),
   }
   await deleteMcpServer(source, servers[0]!, undefined)
-  // The offer appears only after the notice with Undo has closed.
+  // The offer to remove the server from agents, too, appears only after the notice with Undo has closed.
   told.mock.calls[0]?.[1]?.onClose?.()
   await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(2))
   const offer = told.mock.calls.find(([text]) => typeof text === 'string' && text.includes('Codex'))

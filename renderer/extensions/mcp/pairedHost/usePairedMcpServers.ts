@@ -148,8 +148,8 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
       }, signal).catch((failure: unknown) => {
         if (!isDone) throw failure
       })
-      // The command succeeded, but its connection was lost. The lists loaded by the new one may be older, so
-      // reload them.
+      // The command succeeded, but its connection was lost. The new connection may have loaded the lists
+      // before the change, so reload them.
       if (!global) return setRetries((count) => count + 1)
       setLists((known) => known && { ...known, global })
       if (!workspaceScope) return

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 
 export type MemorySyncProgress = {
   phase: 'exporting' | 'syncing' | 'propagating'
-  /** Starts at 1. It is 0 while exporting. */
+  /** The number of the host that is being synced, starting at 1. It is 0 while exporting. */
   current: number
   total: number
   hostLabel?: string

@@ -41,7 +41,10 @@ type Input = {
   query: string
 }
 
-/** Returns the receipt of an installed package. Only plugins in the user's own folder have one. */
+/**
+ * Returns the record of a plugin's installation from a catalog. Only plugins in the user's own folder have
+ * one.
+ */
 export function findInstallation(
   { plugin }: LocalizedPlugin,
   { installations }: PluginCatalogResult,

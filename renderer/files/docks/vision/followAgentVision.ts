@@ -9,8 +9,8 @@ const PAUSE_MS = 1000
 type HostAdapter = NonNullable<ReturnType<typeof hostAdapterForThreadId>>
 
 /**
- * Whether each connection's host supports this. Otherwise the host would refuse every request, which fills
- * the browser's console with errors.
+ * Whether the host of each connection can report what an agent sees. Otherwise it would refuse every request,
+ * which fills the browser's console with errors.
  */
 const offers = new Map<string, boolean>()
 
