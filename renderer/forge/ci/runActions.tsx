@@ -6,7 +6,7 @@ import type { ActionMenuItem } from '../pull-requests/parts/ResponsiveActionMenu
 import { isRunCompleted, isRunFailed } from './runState.ts'
 
 export type RunHandlers = {
-  /** Whether this device may only watch. */
+  /** Whether this device may only view runs. */
   isReadOnly: boolean
   onRerun: (run: ActionsRun, failedOnly: boolean) => unknown
   onCancel: (run: ActionsRun) => unknown

@@ -9,8 +9,8 @@ import { useProjectMachineResolver } from '../../projects/machines/useProjectMac
 export type CiProjectSwitch = ReturnType<typeof useCiProjectSwitch>
 
 /**
- * The projects whose runs can be shown, with copies on several machines as one entry, and the machines of the
- * selected one.
+ * Returns the projects whose runs can be shown, and the machines of the selected one. A project that is on
+ * several machines is a single entry.
  */
 export function useCiProjectSwitch(
   activeProjects: readonly Project[],

@@ -30,8 +30,8 @@ const CLOCK_TOLERANCE_MS = 5000
 export type GitHubActionsData = ReturnType<typeof useGitHubActionsData>
 
 /**
- * The user's choices and running actions. They belong to one scope: the page's target and the account that
- * reads it.
+ * The user's selections and running actions. `scope` identifies the project, run and account that they are
+ * for. With another scope, they start empty.
  */
 type Choices = {
   scope: string
@@ -47,7 +47,8 @@ type Choices = {
 }
 
 /**
- * A start that the forge has accepted but doesn't list yet. `again` is the run that was restarted, if any.
+ * A run that was requested, but isn't in the forge's list yet. `again` is the earlier run if the user
+ * restarted one.
  */
 type Started = { at: number; again?: ActionsRun }
 
@@ -76,7 +77,10 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const choices = kept?.scope === scope ? kept : initial
   const choose = (change: Partial<Choices>) =>
     setKept((before) => ({ ...(before?.scope === scope ? before : initial), ...change }))
-  /** Like `choose`, but for late results: a no-op if the page shows another scope by then. */
+  /**
+   * Like `choose`, but for late results. Does nothing if the page shows another project, run or account by
+   * then.
+   */
   const amend = (change: Partial<Choices>) =>
     setKept((before) => (before?.scope === scope ? { ...before, ...change } : before))
   const reload = (...names: (keyof typeof versions)[]) =>
@@ -85,8 +89,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       ...Object.fromEntries(names.map((name) => [name, before[name] + 1])),
     }))
 
-  // Cache only if the project names its account. Otherwise the answer may come from another account each
-  // time.
+  // Only cache the data if the project has a fixed account. Otherwise, each answer may come from another
+  // account.
   const cacheOf = <Name extends keyof typeof ciCaches>(name: Name) => (account ? ciCaches[name] : undefined)
   const projectKey = project && ciKey(project.id, account ? accountKey(account) : '')
   const inProject = () => projectPayload(project!)
@@ -169,7 +173,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     return () => clearTimeout(timer)
   }, [isSettled, isUnfinished, isAwaited, workflowKey, versions])
 
-  /** Runs one action at a time, for all runs together. */
+  /** Runs an action on a run. Does nothing while another action is running, even on another run. */
   async function act(one: ActionsRun, work: () => Promise<unknown>, done: string): Promise<boolean> {
     if (!project || choices.pendingRunId !== undefined) return false
     choose({ pendingRunId: one.id })
@@ -263,7 +267,10 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     selectedRun,
     selectedRunId: runId,
     loadingRun: run.isLoading,
-    /** Why the jobs of the run are unknown. The list only has the run itself. */
+    /**
+     * Why the selected run's jobs couldn't be loaded. The run itself may still be shown, because the list
+     * contains it.
+     */
     runError: run.value ? undefined : textOf(run.error),
     isFindingRun,
     pendingRunId: choices.pendingRunId,
@@ -275,7 +282,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     /** Keeps the workflow, so that its list stays when the run is closed. */
     selectRun: (id: number | undefined) => choose({ runId: id, workflowId }),
     /**
-     * Selects the current workflow explicitly: the default depends on the pins, and would change with them.
+     * Also selects the current workflow explicitly. Otherwise, the page could switch to another one, because
+     * the default depends on the pins.
      */
     togglePin(id: number): void {
       if (!project) return

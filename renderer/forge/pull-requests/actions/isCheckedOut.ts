@@ -41,7 +41,8 @@ export function isCheckedOut(
   if (commit && commit === headSha) return true
   if (isFromUnknownRemote(head)) return false
   if (tracking === undefined) return true
-  // Agents push without setting an upstream.
+  // Agents push without setting an upstream, so the branch only counts as a different one if somebody else
+  // created the pull request.
   if (!tracking.endsWith(`/${branch}`)) return viewerDidAuthor !== false
   return !headRemote || tracking === `${headRemote}/${branch}`
 }

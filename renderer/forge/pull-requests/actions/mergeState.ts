@@ -17,7 +17,7 @@ import {
 } from '../../../state/git/pullRequests/badgeState.ts'
 import { checksOfHead, combineChecksStatus } from '../../../state/git/pullRequests/ciChecks.ts'
 
-/** What the merge controls need to know about a pull request. */
+/** The state of a pull request as the merge controls show it. */
 export type PrMergeStateSummary = {
   /** `draft`, `open`, `merged` or `closed`. Undefined without a pull request. */
   state: string | undefined
@@ -34,7 +34,7 @@ export type PrMergeStateSummary = {
   statusLabel: string | undefined
   isPendingChecksBlock: boolean
   isAwaitingReview: boolean
-  /** Whether the block will end without a change to the code. */
+  /** Whether the merge is only waiting for something, such as a review, and needs no change to the code. */
   isSoftBlock: boolean
   isBlocked: boolean
   blockReason: string | undefined
@@ -61,8 +61,8 @@ const REASONS: Record<string, Message> = {
   HAS_HOOKS: msg('The repository runs checks of its own before it accepts a merge.'),
 }
 /**
- * States that don't block a merge. With `HAS_HOOKS`, the forge accepts any merge and runs its hooks
- * afterwards, so as a block it would prevent every merge.
+ * States that don't block a merge. `HAS_HOOKS` means that the forge accepts any merge and runs its hooks
+ * afterwards. As a block, it would prevent every merge.
  */
 const FREE = new Set(['CLEAN', 'DRAFT', 'UNKNOWN', 'HAS_HOOKS'])
 

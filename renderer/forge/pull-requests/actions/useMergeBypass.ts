@@ -2,8 +2,8 @@ import { useState } from 'react'
 import type { PrMergeStateSummary } from './mergeState.ts'
 
 /**
- * The user's permission to merge despite a block. It is only valid for the rule that it was given for, since
- * another one may start to block.
+ * Stores whether the user has chosen to merge although something blocks it. The choice only applies to the
+ * rule that blocked the merge at that time, not to others that may block it later.
  */
 export function useMergeBypass({
   bypassLabel,

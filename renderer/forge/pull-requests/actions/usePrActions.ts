@@ -46,7 +46,7 @@ type Options = {
 
 export type PrActions = ReturnType<typeof usePrActions>
 
-/** For errors that ask the user to reload, while the page already reloads itself. */
+/** How long to show an error that asks the user to reload, although the page already reloads itself. */
 export const RELOADED_TIMEOUT_MS = 10_000
 
 const store = useGitStatusStore.getState
@@ -105,7 +105,7 @@ export function usePrActions(options: Options) {
     } catch (error) {
       if (!isSamePr(pr)) return undefined
       handleError(error)
-      // The action may have succeeded anyway.
+      // Reload the pull request, because the action may have succeeded anyway.
       if (isOutcomeUncertainError(error)) onRefresh()
       return undefined
     } finally {
@@ -122,7 +122,8 @@ export function usePrActions(options: Options) {
         const api = pullRequestApi(pr.source)
         await api.merge({ ...on, method, admin }, (seenHead ?? pr.headSha) || undefined)
         if (!isSamePr(pr)) return
-        // With a source, read the state again: the forge may have put the pull request into a merge queue.
+        // The forge may have put the pull request into a merge queue, so read its state again. Without
+        // `source`, assume that it was merged.
         const read = pr.source && (await api.details(on).catch(() => undefined))
         if (!isSamePr(pr)) return
         const merged = read?.pr ?? (pr.source ? pr : { ...pr, state: 'merged' })
@@ -140,8 +141,8 @@ export function usePrActions(options: Options) {
   function tellRefusedMerge(error: unknown, method: PrMergeMethod, admin: boolean): void {
     const text = translateErrorMessage(error)
     const pr = current()
-    // Ignore method and commit, so that a successful merge withdraws the error even if one of them has
-    // changed.
+    // Ignore method and commit when matching a merge with an earlier error, so that a successful merge
+    // removes the error even if one of them has changed.
     const identify: FailureOptions['identify'] = ([payload]) =>
       isRecord(payload) && [payload.projectLocation, payload.prNumber]
     if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') {
@@ -239,7 +240,10 @@ export function usePrActions(options: Options) {
     return isCheckedOut(checkout, { ...pr, headBranch }, branches) ? status : undefined
   }
 
-  /** Returns what the checkout has that a merge on the forge would leave out. */
+  /**
+   * Returns whether the checkout has commits or edits that aren't in the pull request, so a merge on the
+   * forge wouldn't include them.
+   */
   async function findLeftOut(): Promise<'commits' | 'edits' | undefined> {
     const pr = current()
     const checkout = pr && (await readCheckout(pr).catch(() => undefined))

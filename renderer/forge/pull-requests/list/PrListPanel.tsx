@@ -30,7 +30,7 @@ type Props = {
   /** The key of the open pull request. */
   selectedKey?: string | undefined
   onOpen: (entry: PrListEntry) => void
-  /** Adds a machine menu, for the page of a phone. */
+  /** Adds a menu to select the machine. Used on phones. */
   machine?: { id: string; onChange: (id: string) => void }
 }
 

@@ -4,7 +4,7 @@ import { usePullRequestListController } from './usePullRequestListController.ts'
 
 type Props = { desktopId?: string; onDesktopChange?: (desktopId: string) => void }
 
-/** The page of a phone with the pull requests of one machine. */
+/** The pull requests of one machine, as a full page on a phone. */
 export function PullRequestsView({ desktopId, onDesktopChange }: Props) {
   const controller = usePullRequestListController(desktopId)
   return (

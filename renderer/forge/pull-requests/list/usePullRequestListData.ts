@@ -40,10 +40,10 @@ type Listed = {
   viewerLogin?: string | undefined
 }
 type Answers = {
-  /** The projects and the state that the answers belong to. */
+  /** Identifies the projects and the state (such as open or closed) for which `listed` was loaded. */
   scope: string
   listed: Readonly<Record<string, Listed>>
-  /** The read that the failures belong to. */
+  /** Identifies the attempt to load them in which the failures occurred. */
   load: string
   failures: readonly { projectId: string; message: string }[]
   isDone: boolean

@@ -5,7 +5,7 @@ export type PrTab = 'summary' | 'timeline' | 'changes' | 'guide'
 
 type NavigationState = {
   tab: PrTab
-  /** The file of the changes tab to scroll to. */
+  /** The file to which the changes tab scrolls. */
   focusedFile: { path: string; line?: number; side?: DiffSide } | null
   /** The commit whose changes are shown. Null for all commits. */
   commitScope: string | null
@@ -24,7 +24,10 @@ const FRESH: NavigationState = { tab: 'summary', focusedFile: null, commitScope:
 
 const NavigationContext = createContext<PrOverlayNavigation | null>(null)
 
-/** The user's place within a pull request. Starts again when `resetKey` changes. */
+/**
+ * Provides which tab, file and commit of a pull request the user is looking at. Resets this when `resetKey`
+ * changes.
+ */
 export function PrOverlayNavigationProvider({
   resetKey,
   children,

@@ -26,7 +26,7 @@ import { PrListHeaderControls, PrListSidePanel } from './PrListSidePanel.tsx'
 import { DesktopPrOverlayContent, MobilePrOverlayContent } from './PrOverlayContent.tsx'
 import { PrOverlayNavigationProvider } from './PrOverlayNavigation.tsx'
 
-/** The list of pull requests beside the open one. On a phone, each has a page of its own. */
+/** The list of pull requests beside the open one. On a phone, each has a separate page. */
 export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   const isCompact = useCompactLayout()
   const controller = usePullRequestListController()
@@ -47,7 +47,8 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   const escapeRef = useCloseOnEscape(ask.open ? closeAsk : close)
   const isCovered = isCompact && scope !== undefined && ask.open
   useClosedByBack(isCovered, closeAsk)
-  // The page for questions has a composer, which avoids the keyboard by itself.
+  // Not needed while the questions to the agent are shown, because their composer avoids the keyboard by
+  // itself.
   usePageAboveKeyboard(!isCovered)
   const askPanel = scope && ask.open && (
     <PrAskPanel key={key} prNumber={scope.prNumber} session={ask} variant={isCompact ? 'page' : 'panel'} />
@@ -118,7 +119,10 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   )
 }
 
-/** Says where the list is. On phones and with a collapsed side panel, shows the list itself. */
+/**
+ * Shown while no pull request is open. Refers to the list on the left, or shows the list itself if there is
+ * no room for it there.
+ */
 function NothingOpen({ controller }: { controller: PrListController }) {
   const isCompact = useCompactLayout()
   const { isCollapsed } = useSidebarCollapse()

@@ -25,7 +25,8 @@ export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
   const conversationId = error ? undefined : threadId
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    // The field of the first question had the focus and was unmounted.
+    // The text field of the first question is replaced by the conversation. If it had the focus, move that to
+    // the conversation's composer.
     const isUnclaimed = document.activeElement === document.body
     if (conversationId && isUnclaimed) useAppStore.getState().requestComposerFocus(conversationId)
   }, [conversationId])

@@ -12,7 +12,10 @@ export type PrAskPromptInput = {
   title?: string | undefined
   description?: string | undefined
   files?: readonly PrFile[] | undefined
-  /** Whether the agent's folder is at the pull request's head, possibly there, or elsewhere. */
+  /**
+   * Whether the agent's folder contains the newest commit of the pull request, or possibly another one.
+   * Undefined if the pull request isn't checked out.
+   */
   checkout?: 'head' | 'unverified' | undefined
   question: string
   /** What the question is about, such as a diff. */

@@ -20,8 +20,8 @@ type Options = LaunchPreferences & {
 export type PrAskAgent = { agentKind: string; config: ThreadConfig }
 
 /**
- * Chooses the agent of the project's next draft, if it can chat, with the user's preferred model and without
- * permission to change anything.
+ * Chooses the agent that would be used for a new thread in the project, among those that can chat. Uses the
+ * user's preferred model, but no permission to change anything.
  */
 export function choosePrAskAgent({
   agents,

@@ -27,7 +27,7 @@ import { launchPrAskThread, PrAskLaunchError } from './launchPrAskThread.ts'
 /** The conversation about one pull request. Kept as long as the overlay is open. */
 type Conversation = {
   threadId?: string | undefined
-  /** Whether the agent has the first question. Later ones are normal messages. */
+  /** Whether the agent has received the first question. Later ones are sent as normal messages. */
   isLaunched?: boolean
   isStarting?: boolean
   failure?: { message: string; uncertain: boolean; prompt: string } | undefined
@@ -113,7 +113,7 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
     try {
       const outcome = await sendPromptToThread(id, text)
       if (outcome.kind === 'refused') showFailure(outcome.error)
-      // Anything but a refusal may have arrived, and must not be sent twice.
+      // Unless the host refused the question, it may have reached the agent, so it must not be sent again.
       return outcome.kind !== 'refused'
     } finally {
       change(key, { isStarting: false })

@@ -19,7 +19,7 @@ type Props = ReviewPlace & {
   draftsByPath: ReadonlyMap<string, PrDraftComment[]>
 }
 
-/** How many sections are rendered at once. The rest follows between frames. */
+/** How many files are rendered at once. The rest follows between frames. */
 const FIRST_SECTIONS = 8
 
 const NO_THREADS: PrReviewThread[] = []

@@ -52,7 +52,7 @@ export function PrChangesTab() {
   const commitDiff = usePrCommitDiff(commit)
   const commitText = commitDiff.state.status === 'ready' ? commitDiff.state.diff : undefined
 
-  // While the source changes, the store may still have the data of another pull request with the same number.
+  // The store may still have the data of another repository's pull request with the same number.
   const isOwn = prSourceKey(scope.source) === prSourceKey(details?.source)
   const entries = useMemo(() => {
     const patches = splitRawDiffByFile(commit ? (commitText ?? '') : isOwn ? (storedDiff ?? '') : '')
@@ -120,7 +120,7 @@ export function PrChangesTab() {
       onSelect={(path) => {
         if (!isFlow) return navigation.select(path)
         setTreeOpen(false)
-        // The list is only laid out once the tree is gone.
+        // Wait until the tree is closed, because the list of changes has no layout while the tree covers it.
         queueMicrotask(() => navigation.select(path))
       }}
     />

@@ -18,7 +18,7 @@ import { PrFileDiff } from './PrFileDiff.tsx'
 
 export type DiffViewOptions = { mode: DiffLayout; wrap: boolean; hideWhitespace: boolean }
 
-/** Where the user's own comments are stored. Without `headSha`, lines take no comments. */
+/** Where the user's own comments are stored. Without `headSha`, the user can't comment on lines. */
 export type ReviewPlace = { draftKey: string; headSha: string | undefined; commentsEnabled: boolean }
 
 type Props = ReviewPlace & {
