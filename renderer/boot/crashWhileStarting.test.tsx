@@ -44,6 +44,6 @@ it('keeps the crash screen when the start goes on, and tries one that fails no m
   crash()
   await expect.poll(() => parts.failedRenders).toBeGreaterThan(0)
   await letRender()
-  // React itself retries a failed render.
+  // React itself retries a failed render a few times, so this isn't 1.
   expect(parts.failedRenders).toBeLessThan(5)
 })

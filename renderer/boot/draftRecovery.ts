@@ -37,8 +37,9 @@ export function watchUnsavedDrafts(): void {
 type StoredDrafts = Record<DraftOwnerKind, Record<string, DraftContent>>
 
 /**
- * Completes what earlier sessions left unfinished, before composers show their drafts. What remains
- * afterwards is offered to the user. Never fails: the window starts with the drafts that it could read.
+ * Restores the drafts of earlier sessions before composers show them, and clears those that were sent.
+ * Submissions that remain afterwards are offered to the user. Never fails: the window starts with the drafts
+ * that it could read.
  */
 export async function initializeClientDraftRecovery(): Promise<void> {
   let isKept = webStorage() !== undefined
@@ -95,13 +96,16 @@ function clearDraft(scope: string) {
   if (owner?.kind === 'thread') clearThreadDraftContent(owner.id)
 }
 
-/** Whether the user's text isn't lost with the record, because it is in a draft or was sent to a host. */
+/**
+ * Whether the record of a submission can be deleted, because its text is also in a draft or was sent to a
+ * host.
+ */
 function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean {
   const { state, scope } = submission
   const owner = parseScope(scope)
   // Accepted submissions that couldn't be completed above are left for a later start.
   if (state === 'accepted' || !owner) return false
-  // A launch only clears its draft when it is sent, so the draft still has the text.
+  // The draft of a new thread is only cleared when the thread is sent, so it still contains the text.
   if (owner.kind === 'project' && !isLocalCheckpoint(submission) && state === 'prepared') return true
   if (state !== 'failed' && state !== 'prepared') return false
   const draft = drafts[owner.kind === 'project' ? 'project' : 'thread'][owner.id]

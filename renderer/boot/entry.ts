@@ -47,7 +47,7 @@ async function startDesktopWindow(host: HostObject) {
   globalThis.quorvane = readBridge()
 }
 
-/** For a window with a standalone server, which it reaches like a paired host. */
+/** Starts a window that belongs to a standalone server. The server is added to the list of paired hosts. */
 async function startAttachedWindow(host: HostObject, attach: unknown) {
   const { installAttachedDesktopRuntime } = await import('../runtime/startup.ts')
   installAttachedDesktopRuntime(host, attach)
@@ -60,7 +60,7 @@ async function startAttachedWindow(host: HostObject, attach: unknown) {
     await Promise.all([rehydrate(), useAppStore.persist.rehydrate()])
     await ensureStandaloneOwner(attach)
   } catch {
-    // The window works with what its stores contain, and the server stays in the list of hosts.
+    // If storage fails, the window still works with what its stores contain.
   }
 }
 

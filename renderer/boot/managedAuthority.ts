@@ -6,8 +6,8 @@ import type { EnvironmentParentRef } from '../runtime/managed/authority.ts'
 type ManagedParent = Extract<EnvironmentParentRef, { kind: 'managed' }>
 
 /*
- * Environments on a desktop's machine are reached through that desktop's own back end. If the back end goes
- * away or is replaced, their connections are closed. Once it is ready, they are opened again.
+ * Some machines ("environments") are reached through the back end of this desktop window. If the back end
+ * stops or is replaced, the connections to them are closed. Once it is ready, they are opened again.
  */
 
 let isWatching = false
@@ -19,7 +19,8 @@ export async function watchManagedAuthority(): Promise<void> {
   isWatching = true
   const { subscribeManagedAuthorityStatus } = await import('../runtime/managed/authority.ts')
   subscribeManagedAuthorityStatus(() => {
-    // The next status change runs this again, and the servers also reconnect automatically.
+    // Failures can be ignored: the next status change runs this again, and the servers also reconnect
+    // automatically.
     syncManagedEnvironmentServers().catch(() => undefined)
   })
 }
@@ -46,7 +47,7 @@ export async function syncManagedEnvironmentServers(): Promise<void> {
   if (!parent || parent.hostDesktopId === formerParent?.hostDesktopId) return
   const { servers, reconnectServer } = useRemoteServersStore.getState()
   for (const server of serversBelow(servers, parent)) {
-    // The store keeps retrying.
+    // A failure can be ignored, because the store keeps retrying.
     reconnectServer(remoteServerConnectionKey(server)).catch(() => undefined)
   }
 }
@@ -59,7 +60,7 @@ const serversBelow = (servers: readonly RemoteServer[], { hostDesktopId }: Manag
       transport.parent.hostDesktopId === hostDesktopId,
   )
 
-/** Returns the same record if no server was connected. */
+/** Marks connected servers as offline. Returns the same record if there are none. */
 function markOffline(
   runtime: RemoteServersState['runtime'],
   servers: readonly RemoteServer[],

@@ -36,7 +36,7 @@ export function recoverFromStaleBuild(failure: unknown): boolean {
   }
   if (!markReload()) return false
   isReloading = true
-  // An unreachable host causes the same error.
+  // An unreachable host causes the same error, so only reload once the host responds.
   void whenPageIsServed().then(() => location.reload())
   return true
 }

@@ -31,10 +31,11 @@ export function startFolders(): void {
   keepUnsavedText()
   askAfterRefusal(agreeToPrograms)
 
-  // These start working immediately, so all ports must be set before. Until read, settings have defaults.
+  // These use the ports immediately, so all ports must be set before. Settings have their defaults until they
+  // are read.
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
-  // Only one window has to do this.
+  // Only one window has to sync the memories of agents.
   if ((readBridge()?.windowKind ?? 'main') === 'main') {
     ignoreFailure(
       import('../extensions/memory/sync/startMemorySyncScheduler.ts').then((memory) =>

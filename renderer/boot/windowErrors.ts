@@ -7,7 +7,7 @@ const RESIZE_OBSERVER_NOISE = [
   'ResizeObserver loop limit exceeded',
 ]
 
-/** Whether the browser itself raised the error, and it means nothing to the page. */
+/** Whether the browser itself raised this error, and the page can ignore it. */
 export function isBenignError({ error, message, filename, lineno, colno }: ErrorEvent): boolean {
   const isOpaque = /^Script error\.?$/.test(message) && !error && !filename && lineno === 0 && colno === 0
   return (

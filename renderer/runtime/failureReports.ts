@@ -11,8 +11,8 @@ type Call = { name: string; args: readonly unknown[] }
 type Identify = (args: readonly unknown[]) => unknown
 
 /**
- * Arguments with the written content or the state that it is based on. Both may have changed when the user
- * tries again.
+ * Arguments that may have changed when the user tries again: what the user wrote, and the state on which it
+ * is based.
  */
 const CHANGING =
   /^(content|text|prompt|segments|message|title|body|description|revision|requestId|baseModifiedAtMs|expected[A-Z]\w*)$/

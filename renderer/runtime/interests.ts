@@ -22,7 +22,7 @@ export interface RendererEventInterestHandle {
    * event.
    */
   readonly ready: Promise<void>
-  /** Whether events have been arriving without a gap since before this interest was retained. */
+  /** Whether events have been arriving without a gap since before this interest was registered. */
   readonly continuous: boolean
   release(): void
 }

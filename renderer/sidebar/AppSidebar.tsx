@@ -23,8 +23,8 @@ import { SidebarRail } from './rail/SidebarRail.tsx'
 import { useSidebarUiStore } from './useSidebarUiStore.ts'
 
 /**
- * When collapsed, the lists stay mounted behind the rail, so that they reappear at once and at the same
- * scroll position.
+ * When the sidebar is collapsed to a narrow bar, the lists stay mounted behind it, so that they reappear at
+ * once and at the same scroll position.
  */
 export function AppSidebar() {
   const isCompact = useCompactLayout()

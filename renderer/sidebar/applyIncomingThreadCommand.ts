@@ -13,7 +13,10 @@ const REMOVALS: ReadonlySet<ThreadCommand['kind']> = new Set([
   'delete-worktree-group',
   'remove-threads',
 ])
-/** By then most commands have been answered, and threads that this window has deleted are gone. */
+/**
+ * After this time, most commands have been answered, and threads that this window has deleted are no longer
+ * listed.
+ */
 const ANSWERED_MS = 1000
 
 /**
@@ -30,10 +33,11 @@ export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey
   const meant = threads.filter(
     ({ id, remoteId = id, remoteServerId }) => remoteServerId === connectionKey && hostIds.has(remoteId),
   )
-  // A command on a pinned thread usually comes from this window, which handles the rest itself.
+  // A thread is pinned while this window runs a command on it. It is probably this command, and the code that
+  // sent it handles the rest.
   const named = meant.filter(({ id }) => !isThreadPinned(id))
-  // The command may also have arrived during another change by this window. A deleted thread would then stay
-  // for as long as it is shown, so try again later.
+  // However, the command can also come from another window. A thread that was deleted there would remain
+  // visible here, so try again later.
   if (named.length < meant.length && REMOVALS.has(command.kind))
     setTimeout(() => applyIncomingThreadCommand(command, connectionKey), ANSWERED_MS)
   const [thread] = named

@@ -82,7 +82,9 @@ function storeInBackground(request: Request, response: Response): void {
   void store(request, copy)
 }
 
-/** If the disk is full, only the copy is missing. */
+/**
+ * Stores a copy of a response. Failures, such as a full disk, are ignored, because the page has the response.
+ */
 const store = (request: Request | string, copy: Response) =>
   caches
     .open(CACHE_NAME)

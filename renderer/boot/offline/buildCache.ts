@@ -60,7 +60,10 @@ export async function findStoredPage(): Promise<Response | undefined> {
   return (await cache.match(PAGE, { ignoreVary: true })) ?? findStored(PAGE)
 }
 
-/** Deletes the caches before this worker's own. Newer workers may still be filling those after it. */
+/**
+ * Deletes the caches of older builds. Those of newer builds are kept, because their workers may still be
+ * filling them.
+ */
 export async function dropOlderBuilds(): Promise<void> {
   const names = await caches.keys()
   const own = names.indexOf(CACHE_NAME)

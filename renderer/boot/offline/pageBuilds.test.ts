@@ -25,7 +25,7 @@ it.each([
     'https://desk.test/thread/a',
   ],
   ['no page of this build', { version: 'new' }, []],
-  // For example, on a first visit to a busy machine.
+  // A page can be too busy to answer on a first visit, and a reload could interrupt the pairing.
   ['no page that is too busy to answer', undefined, []],
 ])('loads %s anew', async (_name, answer, expected, url = 'https://desk.test/#token=a') => {
   const loaded: string[] = []

@@ -16,7 +16,7 @@ scope.addEventListener('install', (event) => event.waitUntil(storeBuild().then((
 scope.addEventListener('activate', (event) => {
   const takeOver = async () => {
     await scope.clients.claim()
-    // In a separate event, because pages can only load after this one has ended.
+    // Reload the pages in a separate event, because they can't load before this one has ended.
     scope.registration.active?.postMessage({ type: 'refresh-build-clients' })
   }
   event.waitUntil(takeOver())

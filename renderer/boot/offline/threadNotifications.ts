@@ -59,7 +59,7 @@ export async function openNotification({ data }: { data: unknown }): Promise<voi
   // browsers only bring a page to the front within a second after the click.
   await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, WAKING_MS))])
   await page.focus().catch(() => undefined)
-  // The page has opened the thread itself and keeps its state.
+  // The page has opened the thread itself, so don't reload it, which would lose its state.
   if ((await answer).isTaken) return
   // Navigating fails if another worker controls the page.
   const shown = await page.navigate(url).catch(() => undefined)

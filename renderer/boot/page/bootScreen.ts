@@ -56,7 +56,7 @@ export function bootScreen() {
       }
       if (typeof stored.locale === 'string' && stored.locale !== 'system') locale = stored.locale
     } catch {
-      // Use the browser's language instead.
+      // If the settings can't be read, the browser's language is used.
     }
     const wanted = locale.toLowerCase()
     const language = (code: string) => code.split('-')[0]
@@ -72,11 +72,12 @@ export function bootScreen() {
     retry!.hidden = state !== 'failed'
   }
 
-  // Until the client applies its theme.
+  // Use the page's background, because the client hasn't applied its theme yet.
   screen.style.background = document.documentElement.style.backgroundColor
   show('loading')
   new MutationObserver(finish).observe(root, { childList: true })
-  // The rest is for pages that outlive their build. A desktop window restarts together with its host.
+  // The rest handles missing files and new builds, which only concerns browsers. A desktop window restarts
+  // together with its host.
   if (globalThis.quorvaneHost) return
   retry.textContent = texts[3]
   retry.addEventListener('click', () => recover(true))
@@ -142,8 +143,8 @@ export function bootScreen() {
     } catch {
       // Without storage, only the address will show the time of this reload.
     }
-    // A new worker usually reloads the page before this delay ends. If the host's certificate isn't trusted,
-    // there is no worker.
+    // Give a new service worker time to reload the page first. Without a worker, for example because the
+    // host's certificate isn't trusted, reload immediately.
     reloadWithin(registration || workers?.controller ? 8000 : 0)
     registration?.update().catch(() => undefined)
   }
@@ -230,13 +231,14 @@ export function bootScreen() {
     const { type, version } = (data ?? {}) as { type?: unknown; version?: unknown }
     if (type !== 'quorvane-build-activated' || !ports[0]) return
     if (version !== build) {
-      // Without an answer, the worker keeps this build's files and asks again when the page is next visible.
+      // A reload would lose the text. Without an answer, the worker keeps this build's files and asks again
+      // later.
       if (holdsUnsavedText()) return
       reloadWithin(8000)
     }
     ports[0].postMessage({ version: build, path: location.pathname, hash: location.hash })
   })
-  // Otherwise, the browser holds messages back until the whole page has loaded.
+  // Without this call, the browser holds the worker's messages back until the whole page has loaded.
   workers.startMessages()
   checkQuietly()
   addEventListener('pageshow', checkQuietly)

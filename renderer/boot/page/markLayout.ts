@@ -20,6 +20,6 @@ export function markLayout() {
       (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
     if (isInstalled && isIos) root.style.height = '100lvh'
   } catch {
-    // The client runtime determines the same marks again.
+    // A failure can be ignored, because the client runtime sets the same marks later.
   }
 }

@@ -5,12 +5,13 @@ import { callHost } from '../../runtime/bridge.ts'
 
 type AskedFolder = { start: string; answer: (path: string | undefined) => void }
 
-/** The request that `AskedFolderPicker` shows. */
+/** The open request for a folder, which `AskedFolderPicker` shows. */
 export const useAskedFolder = create<{ asked: AskedFolder | null }>(() => ({ asked: null }))
 
 /** Lets the user select a folder on this computer. Opens the app's own dialog if the system has none. */
 export async function pickFolder(start?: string | Promise<string | undefined>): Promise<string | undefined> {
-  // Otherwise, a first start would show the found agents while the user looks at the system's dialog.
+  // Keep other dialogs from opening behind the system's dialog, such as the list of found agents at the first
+  // start.
   const release = openDialogs.hold()
   try {
     return await askForFolder(await start)

@@ -138,7 +138,8 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
             value={address}
             onEnter={clone}
             onChange={(typed) => {
-              // Keep the typed address visible, even if another runtime has accounts to choose from.
+              // Stay in this mode, because another runtime may have accounts, and their repositories would
+              // replace the typed address.
               setChosenMode('url')
               setAddress(typed)
               propose(projectNameFromCloneSource(typed))

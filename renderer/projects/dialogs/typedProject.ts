@@ -9,7 +9,7 @@ export const typedClone = createTypedForm(
   lazy(() => z.object({ address: text, name: text.optional() })),
 )
 
-/** Unsaved input for the location of a new project, by dialog. */
+/** Unsaved input for the location of a new project. Each dialog has its own. */
 export const typedDestination = createTypedForm(
   'project-destination',
   lazy(() => z.object({ runtimeKey: text, picked: text })),
@@ -17,7 +17,7 @@ export const typedDestination = createTypedForm(
 
 const MODES = ['folder', 'create', 'clone'] as const
 
-/** Unsaved input for a project that the user adds to a host on a phone, by host. */
+/** Unsaved input for a new project in the phone layout, stored separately for each host. */
 export const typedHostProject = createTypedForm(
   'host-project',
   lazy(() =>
@@ -28,7 +28,7 @@ export const typedHostProject = createTypedForm(
   ),
 )
 
-/** Unsaved input for a project on the settings page of a host, by host. */
+/** Unsaved input for a new project on the settings page of a host, stored separately for each host. */
 export const typedHostProjectFields = createTypedForm(
   'host-project-fields',
   lazy(() =>

@@ -15,7 +15,7 @@ import { useProjectGroup } from './useProjectGroups.ts'
 
 export type ProjectEnvironmentMenuProps = MoveDraftOptions & {
   currentProjectId: string
-  /** Called instead of moving the draft. */
+  /** If set, it is called with the selected project, and the draft isn't moved. */
   onSelect?: (projectId: string) => void
   filterProject?: (projectId: string) => boolean
 }

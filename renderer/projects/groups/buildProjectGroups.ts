@@ -3,7 +3,7 @@ import { isLocalProject, projectEnvironmentKey } from '../machines/machine.ts'
 
 /** The same project on several machines, with at most one member on each. */
 export type ProjectGroup = {
-  /** The id of the first member, the anchor. */
+  /** The id of the first member. */
   id: string
   anchor: Project
   members: Project[]
@@ -83,8 +83,8 @@ export function buildProjectGroups(
 export type ProjectGroupBucket = { id: string; group: ProjectGroup | undefined; members: Project[] }
 
 /**
- * Combines the copies of each project, for lists with one row per project. A bucket is named after its first
- * project in the list.
+ * Combines the copies of each project, for lists with one row per project. A row has the id of its first
+ * project.
  */
 export function groupProjectsByGroup(
   projects: readonly Project[],

@@ -2,7 +2,10 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import { projectEnvironmentKey } from '../machines/machine.ts'
 import type { ProjectGroup, ProjectGroupOverrides } from './buildProjectGroups.ts'
 
-/* The user's changes to the groups. Pass each result to `setOverrides` of `useProjectGroupStore`. */
+/*
+ * These functions return the user's changed grouping of projects. Pass it to `setOverrides` of
+ * `useProjectGroupStore`.
+ */
 
 export function detachProjectFromGroup(
   overrides: ProjectGroupOverrides,
@@ -19,7 +22,10 @@ export function pinProjectGroup(
   return createManualProjectGroup(overrides, group.members)
 }
 
-/** Returns undefined if both groups have a member in the same environment. */
+/**
+ * Combines two groups. Returns undefined if both have a project on the same machine, because a group may only
+ * contain one of each.
+ */
 export function mergeProjectGroups(
   overrides: ProjectGroupOverrides,
   first: ProjectGroup,

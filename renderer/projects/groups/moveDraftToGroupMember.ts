@@ -19,7 +19,7 @@ import { useProjectGroupStore } from './useProjectGroupStore.ts'
 export type MoveDraftOptions = {
   /** The pane that contains the draft. Undefined if the draft fills the window. */
   paneId?: string | undefined
-  /** Called instead of opening the target's draft. */
+  /** If set, it is called instead of opening the draft in its new project. */
   onSelectProject?: ((projectId: string) => void) | undefined
 }
 
@@ -39,8 +39,8 @@ export function moveDraftToGroupMember(
   const { candidates } = draftChoices(sourceId)
   useProjectGroupStore.getState().markProjectUsed(targetId)
   if (isMoving) carryOver(content, source, target)
-  // Without a text, move the candidates only if the target's draft is empty, because its text was written for
-  // something else.
+  // The agents selected for an experiment belong to the moved text. If no text is moved, only take them along
+  // if the other project's draft is empty, because its text was written for something else.
   const isTheirs = isMoving || isEmptyDraft(app.draftContents[targetId] ?? emptyDraft)
   if (candidates && isTheirs && canExperiment(target)) setDraftChoices(targetId, { candidates })
   app.discardDraftContent(sourceId)
@@ -67,7 +67,8 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
   const isAlone = isEmptyDraft(held ?? emptyDraft)
   const isPlanned = ({ id }: Project) => drafts?.selection('project', id)?.mode === 'plan'
   const asksForPlan = isPlanned(source) || (!isAlone && isPlanned(target))
-  // Drop earlier selections in the target's empty draft, because they don't belong to this text.
+  // If the other project's draft is empty, drop its earlier selections, because they don't belong to this
+  // text.
   if (isAlone) forgetDraftChoices(target.id)
   drafts?.transferIdentity('project', source.id, target.id)
   app.saveDraftContent(target.id, held ? mergeDraftContent(moved, held) : moved)

@@ -28,7 +28,7 @@ export function getProjectGroups(): ProjectGrouping {
   const sources = [projects, manualGroups, statuses]
   if (last?.sources.every((source, index) => source === sources[index])) return last.grouping
 
-  // The git status changes whenever a file is saved, but the remotes rarely do.
+  // Only compare the remotes, because the rest of the git status changes whenever a file is saved.
   const repoKeys = new Map(projects.map(({ id }) => [id, remoteKeyOf(statuses[id]?.remoteInfo)]))
   const inputs = [projects, manualGroups, ...repoKeys.values()]
   const grouping =

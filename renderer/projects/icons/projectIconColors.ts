@@ -12,7 +12,8 @@ export const PROJECT_ICON_COLORS = [
 ].map((color) => ({ ...color, css: `var(--project-icon-${color.id})` }))
 
 /**
- * Returns the CSS color of a stored one, which is an id in the palette or six lower-case hexadecimal digits.
+ * Converts a project's stored icon color to CSS. It is an id in the palette or six lower-case hexadecimal
+ * digits.
  */
 export function projectIconColorCss(value: string | undefined): string | undefined {
   return PROJECT_ICON_COLORS.find(({ id }) => id === value)?.css ?? customIconColorCss(value)

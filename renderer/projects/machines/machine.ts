@@ -20,7 +20,7 @@ export type ProjectRemoteInfo = {
 export type MachineStatus = 'online' | 'connecting' | 'offline'
 
 export type Machine = {
-  /** The environment key. */
+  /** The result of `projectEnvironmentKey`. */
   id: string
   ref: MachineRef
   kind: 'local' | 'local-wsl' | 'remote' | 'remote-wsl'

@@ -14,7 +14,7 @@ export function connectionKeyOfRuntimeKey(key: RuntimeKey): string | undefined {
   return key.startsWith(MACHINE) ? key.slice(MACHINE.length) : undefined
 }
 
-/** Only for keys of this machine. */
+/** Call this only with keys of this machine, not of paired ones. */
 export function runtimeChoiceOfKey(key: RuntimeKey): RuntimeChoice {
   return key === 'native' ? { kind: 'native' } : { kind: 'wsl', distro: key }
 }

@@ -12,7 +12,7 @@ import { runProjectCommand, setRemoteProjectSynced } from '../../remote/servers/
 
 type Props = {
   connectionKey: string
-  /** With the id that the host uses. */
+  /** The project as its host lists it, with the host's own id. */
   project: Project
   isSynced: boolean
   canManage: boolean

@@ -6,7 +6,7 @@ import { pairedHostAdapter } from './pairedHostAdapter.ts'
 import type { HostAdapter } from './types.ts'
 
 /**
- * Returns the adapter of the host that owns a thread or project, or undefined for a row that only exists in
+ * Returns the adapter of the host that owns a thread or project, or undefined for one that only exists in
  * this window.
  */
 export function hostAdapterFor(record: OwnedRecord | null | undefined): HostAdapter | undefined {

@@ -17,7 +17,8 @@ import { commitManagedThreadRows } from '../rows/commitManagedRows.ts'
 import type { HostAdapter } from './types.ts'
 
 /**
- * Creates the adapter for a row of a desktop window's own back end. It is bound to the current connection.
+ * Creates the adapter for a thread or project of a desktop window's own back end. It is bound to the current
+ * connection.
  */
 export function managedHostAdapter(hostId: string): HostAdapter {
   const session = getManagedLoopbackHost()

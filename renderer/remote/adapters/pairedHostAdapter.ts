@@ -33,8 +33,8 @@ import { scheduleServerRefresh } from '../connect/refresh.ts'
 import { changedRowSequence, threadStateSequence } from '../connect/rowSequences.ts'
 
 /**
- * Creates the adapter for a row of a paired host. It is bound to the current connection, and `isCurrent`
- * returns false once that was replaced.
+ * Creates the adapter for a thread or project of a paired host. It is bound to the current connection, and
+ * `isCurrent` returns false once that was replaced.
  */
 export function pairedHostAdapter(connectionKey: string, hostId: string): HostAdapter {
   const key = connectionKey
@@ -59,7 +59,8 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
       return isConnected()
     },
     get omitsHistoryScrollback() {
-      // These hosts send the scrollback over the socket, which resumes where it broke off.
+      // Hosts with this capability send the terminal output over the socket, and resume it after a lost
+      // connection.
       return terminalCursorSyncOf(key) !== undefined
     },
     get recentHistoryKey() {
@@ -115,13 +116,14 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
 }
 
 /**
- * Uses the latest row, because the thread may have been renamed or seen while its history was being read, and
- * the row won't be read again. The options of the live session are only part of histories, so they are kept.
+ * Replaces the thread's fields in a history by those from the host's list if they are newer, because the
+ * thread may have been renamed or seen while its history was being read. The options of the live session are
+ * only part of histories, so they are kept.
  */
 function withNewestRow(key: string, snapshot: ThreadSnapshot): ThreadSnapshot {
   const { thread, snapshotSeq } = snapshot
   const isOutdated = (changedRowSequence(key, thread.id) ?? 0) > snapshotSeq
-  // In this case, the caller ignores the row of the history anyway.
+  // If an event has changed the thread's state since then, the caller ignores the history's fields anyway.
   const hasMovedOn = (threadStateSequence(key, thread.id) ?? 0) > snapshotSeq
   const rows = isOutdated && !hasMovedOn ? remoteServers.getState().runtime[key]?.threads : undefined
   const row = rows?.find(({ id }) => id === thread.id)

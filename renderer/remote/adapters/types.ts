@@ -6,15 +6,15 @@ import type { ThreadOrderFence } from '../../threads/actions/catalog/makeThreadO
 import type { HostConnectionAdapter } from '../../threads/hostConnectionAdapter.ts'
 
 /**
- * The host that owns a row, either a paired one or the window's own back end. Histories need more of its
- * members than the actions on threads do.
+ * The host that owns a thread or project: either a paired one or the window's own back end. Actions on
+ * threads only need `HostConnectionAdapter`. The other members are for loading histories.
  */
 export interface HostAdapter extends HostConnectionAdapter {
   /** Identifies the source of the thread's history. */
   readonly authority: string | undefined
   /**
-   * Like `authority`, but changes when the host's event numbering restarts, since that invalidates earlier
-   * scans.
+   * Like `authority`, but also changes when the host restarts its event numbering. Histories then have to be
+   * read as a whole, because the host can't send only the changes since the last read.
    */
   readonly historyResumeAuthority: string | undefined
   /** Records which of the host's events this window has applied. */
@@ -30,11 +30,11 @@ export interface HostAdapter extends HostConnectionAdapter {
   readonly runsOnThisMachine: boolean
   readonly catalogOrder: ThreadOrderFence
   /**
-   * Calls the listener on every state change after the connection was replaced. Returns a function that
+   * Calls the listener once the connection was replaced, possibly several times. Returns a function that
    * unsubscribes.
    */
   onReplaced: (listener: () => void) => () => void
-  /* These convert the host's records to this window's ids. */
+  /* These convert the ids in a host's records to the ids that this window uses. */
   projectSnapshot: (snapshot: ThreadSnapshot) => ThreadSnapshot
   projectRuntimeItems: (items: readonly HostRuntimeItem[]) => HostRuntimeItem[]
   projectThread: (thread: Thread) => Thread

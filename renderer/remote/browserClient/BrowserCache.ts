@@ -62,11 +62,11 @@ export class BrowserCache {
           this.#trim(records)
         }
       })
-      // Abort here instead of in the timer. `abort` throws if the write has finished and only its event is
-      // late.
+      // `abort` throws if the write has finished and only its event is late. Call it here, where that is
+      // caught, and not in the timer.
       await withinTime(done).catch(() => transaction.abort())
     } catch {
-      // The next start reads the data from the host instead.
+      // Without a cached record, the next start reads the data from the host.
     }
   }
 
@@ -127,7 +127,8 @@ export class BrowserCache {
       request.onsuccess = () => {
         const connection = request.result
         if (hasGivenUp) return connection.close()
-        // Phones close the connections of background pages, which may stay open for days.
+        // Phones close the database connections of background pages. Such a page may be used again days
+        // later, so open a new connection then.
         connection.onclose = () => {
           this.#connection = undefined
         }

@@ -14,7 +14,10 @@ export interface BoundHost {
   connectionKey: string
   platform?: string | undefined
   appVersion?: string | undefined
-  /** Undefined for an environment, whose session provides them. */
+  /**
+   * Undefined for a machine that is reached through another host, because the session with it provides the
+   * images.
+   */
   images?: HostImages | undefined
 }
 

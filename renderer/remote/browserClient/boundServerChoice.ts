@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { lazy, text } from '../../contracts/kit.ts'
 import { readStoredJson, writeStoredJson } from '../../contracts/settings/storedValues.ts'
 
-/** The host that this page is bound to, and whether it has been online since. */
+/** The host that this page is bound to, and whether it has been online since the page was bound to it. */
 export const boundServerChoice: { connectionKey: string | undefined; hasBeenOnline: boolean } = {
   connectionKey: undefined,
   hasBeenOnline: false,

@@ -13,8 +13,8 @@ const STORAGE_KEY = 'quorvane.browser.keybindings.v1'
 const PATH = 'browser-storage://keybindings.json'
 
 /**
- * Whether the browser reserves a shortcut, so that only an installed app receives it. Firefox uses the last
- * one to open a private window.
+ * Whether the browser reserves a shortcut, so that only an installed app receives it. Firefox uses
+ * Ctrl+Shift+P to open a private window.
  */
 const isKeptByBrowser = ({ key = '' }: KeybindingEntry) =>
   /^Ctrl\+(?:(?:Shift\+)?(?:[NTW]|Tab|Page.*)|Shift\+P)$/.test(key)

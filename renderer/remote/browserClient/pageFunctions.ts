@@ -8,7 +8,10 @@ import { getKeybindings, setKeybindings } from './browserKeybindings.ts'
 /** Other protocols could run code in the page, or start another program. */
 const OPENABLE = new Set(['http:', 'https:', 'mailto:'])
 
-/** Functions that the page implements itself. It stores no rows, since they are read from the hosts. */
+/**
+ * Functions that the page implements itself. It has no database, since projects and threads are read from the
+ * hosts.
+ */
 export const pageFunctions = {
   dbGetProjects: async () => [],
   dbGetThreads: async () => [],

@@ -27,8 +27,8 @@ export function pickBrowserFiles(filters: readonly FileFilter[] = []): Promise<F
     }
     input.addEventListener('change', settle)
     input.addEventListener('cancel', settle)
-    // Only guess if the browser has no `cancel` event, since the timeout could miss files that are reported
-    // late.
+    // Browsers without a `cancel` event only show by the returning focus that the dialog was closed. Don't
+    // rely on that in others, since files that are reported late would be missed.
     if (!('oncancel' in input)) window.addEventListener('focus', settleSoon)
     input.click()
   })

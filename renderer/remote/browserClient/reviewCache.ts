@@ -102,7 +102,8 @@ export async function callForgeProcedureCached(
     result = await client.callRemoteProcedure(name, payload)
   } catch (error) {
     const isRead = isRemoteRoutedProcedure(name) && RemoteOwnerRouteTable[name].scope === 'session:read'
-    // `withClient` wraps a lost connection in an error with a message for the user.
+    // `withClient` wraps a lost connection in an error with a message for the user, so check the cause as
+    // well.
     const isAway =
       isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
     const cached = isRead && isAway ? await readCached() : undefined

@@ -38,7 +38,7 @@ const sentIfPresent: ReadonlySet<string> = new Set(DESKTOP_SETTINGS_KEYS_SENT_IF
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
 
-/** The bound host's settings as far as this window knows them. */
+/** The bound host's settings. Undefined while they aren't known. */
 let mirror: DesktopSettings | undefined
 /**
  * The last known settings. Unlike `mirror`, they are kept after a failure, because the user's unsent changes
@@ -109,8 +109,8 @@ function rebaseUnsent(before: Settings, theirs: Settings): void {
 }
 
 /**
- * Applies a change that another view has made directly on the host. `generation` has to be read before the
- * change.
+ * Applies a change that another view has made directly on the host. Pass the `generation` from before the
+ * change, so that the result is ignored if the page was bound to another host in the meantime.
  */
 export function mirrorDesktopSettingsEdit(
   settings: DesktopSettings,

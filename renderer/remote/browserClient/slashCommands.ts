@@ -17,8 +17,8 @@ type LoadCommands = (agentKind: string) => Promise<SlashCommandReport>
 const LOADS_AT_ONCE = 3
 
 /**
- * The commands of a host by agent kind. Each new report of the agents replaces this record, so late answers
- * to earlier requests are ignored.
+ * The slash commands of a host, keyed by agent. Each new report about the agents replaces this record, so
+ * late answers to earlier requests are ignored.
  */
 interface EndpointCommands {
   commands: Map<string, SlashCommands>
@@ -26,7 +26,9 @@ interface EndpointCommands {
 }
 const byEndpoint = new Map<string, EndpointCommands>()
 
-/** Adds slash commands to a new report, for all agents whose commands were requested before. */
+/**
+ * Adds slash commands to a new report about the agents, for all agents whose commands were requested before.
+ */
 export async function refreshAgentSlashCommandCache<Lists extends AgentLists>(
   endpoint: string,
   statuses: Lists,

@@ -59,7 +59,7 @@ it('keeps the 20 newest threads, without what ended with their sessions', async 
       ...stored,
       thread: { ...stored.thread, sessionConfigOptions: [] } as never,
     })
-    // Records with the same timestamp have no defined order.
+    // Wait until the clock has advanced, because records with the same timestamp have no defined order.
     await new Promise((resolve) => setTimeout(resolve, 2))
   }
   expect(await browserThreadSnapshots.read('t0')).toBeUndefined()

@@ -18,7 +18,7 @@ const none: HostCatalogCapabilities = {
   bulkThreadRemoval: false,
 }
 
-/** Read once per connection, even if that fails. */
+/** The answer of the back end, which is asked once per connection, even if that fails. */
 let probe: { seq: number; answer: Promise<HostCatalogCapabilities> } | undefined
 
 export const hostSupportsProjectCommandResults = () => supports('projectCommandResults')

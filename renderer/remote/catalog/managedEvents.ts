@@ -14,7 +14,7 @@ export function handleManagedHostEvent(
   space: EventSpace = 'loopback',
 ): void {
   if (!isRecord(event)) return
-  // Histories only use the sequences of the loopback connection.
+  // Events of the desktop shell are numbered separately, so their numbers mean nothing for histories.
   if (sequence === undefined || space !== 'loopback') return intakeSupervisorEvent(event)
   const changesRow = event.type === 'thread-state' || event.type === 'thread-exited'
   managedRowSequences.recordApplied(sequence, changesRow ? supervisorEventThreadIds(event) : [])

@@ -9,7 +9,7 @@ import { hasHostBridge } from '../../runtime/hostObjects.ts'
  * `remoteServerId`. The window reaches it over HTTP, like a paired host.
  */
 
-/** Used for the back end's rows wherever those of a paired host have a connection key. */
+/** Stands in for a connection key, which the back end's projects and threads don't have. */
 export const MANAGED_ROOT_CATALOG_KEY = 'managed-root'
 
 /** Schedules reading the back end's rows again. */
@@ -37,7 +37,7 @@ export function isManagedRootHost(): boolean {
 
 export interface ManagedRootOwner {
   kind: 'managed-root'
-  /** The id of the row, even if that is a project. */
+  /** The id of the thread or project. */
   threadId: string
 }
 

@@ -49,7 +49,8 @@ it('ends with the rows and the order of a catalog that changes while its pages a
   proxy.requests.length = 0
   await commandElsewhere(threadIds.pop()!, { kind: 'delete' })
   await expect.poll(() => proxy.requests.join()).toMatch(/mode=inventory[^,]*cursor=/)
-  // Delete a thread that the walk has already passed, and create one beyond its frontier.
+  // While the client reads the pages, delete a thread from a page that it has already read, and create one
+  // that belongs to a later page.
   await commandElsewhere(threadIds[0]!, { kind: 'delete' })
   await createElsewhere()
   await expect.poll(client.rows).toEqual(await world.hostRows())
@@ -63,7 +64,7 @@ it('notices by the next event that it has missed one', async () => {
   }
   proxy.eventsToSkip = 1
   const threadId = await createElsewhere()
-  // This event doesn't concern the lists.
+  // Any later event shows that one is missing, even one that doesn't concern the lists.
   await host.client.call('refreshAgentStatuses', { wslDistros: [] })
   await expect.poll(() => client.rows().join()).toContain(threadId)
 })

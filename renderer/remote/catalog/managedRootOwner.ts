@@ -17,7 +17,8 @@ import { createManualOrderConvergence } from './manualOrderConvergence.ts'
 import { removalPendingProjects } from './removalPendingProjects.ts'
 
 /**
- * Registers the owner for the rows of the window's own back end, which are those without a `remoteServerId`.
+ * Registers the functions with which the catalog sync reads and writes the rows of the window's own back end.
+ * These are the rows without a `remoteServerId`.
  */
 export function registerManagedRootOwner(health: {
   onCommitted: (kind: CatalogKind) => void
@@ -57,7 +58,8 @@ export function registerManagedRootOwner(health: {
     reportProtocolError: (_key, error, kind) => health.onProtocolError(error, kind),
     appliedThreadSeq: (_key, threadId) => managedRowSequences.threadSequence(threadId),
     connectionSeq: () => managedRowSequences.appliedSequence(),
-    // Only events count here, because this socket never resumes.
+    // The number of a list's last event is only needed to resume a socket there, and this socket never
+    // resumes.
     bumpConnectionSeq: () => undefined,
     protectedThreadIds: managedRootProtectedThreadIds,
     manualOrderConvergence: createManualOrderConvergence((_key, kind, ids) =>
@@ -67,7 +69,10 @@ export function registerManagedRootOwner(health: {
   })
 }
 
-/** Returns threads that are visible, held, or not yet known to the back end. */
+/**
+ * Returns the threads to keep even if the back end doesn't list them: those that are visible, in use, or not
+ * yet known to the back end.
+ */
 export function managedRootProtectedThreadIds(): Set<string> {
   const { view, provisioningWorktreeThreadIds: provisioning, pendingThreadLaunches } = useAppStore.getState()
   return new Set([

@@ -12,7 +12,7 @@ export const managedRootCatalogStatus = store.getState
 export const subscribeManagedRootCatalogStatus: (listener: () => void) => () => void = store.subscribe
 export const useManagedRootCatalogStatus = (): ManagedRootCatalogStatus => useStore(store)
 
-/** Resolves when the first page of the back end's lists was read, which includes the rows of threads. */
+/** Resolves once the first page of the back end's projects and threads was read. */
 export function managedRootCatalogRead(): Promise<void> {
   return new Promise((resolve) => {
     const check = () => {

@@ -146,7 +146,7 @@ it('lets a row decide that came while the change was on its way', async () => {
   receive({ title: 'elsewhere' })
   writes[0]!.succeed()
   await renamed
-  // Only the next row shows whether "elsewhere" is older or newer.
+  // This row may be older than the change, so the local title is kept until the next row.
   expect(receive({ title: 'elsewhere' }).title).toBe('new')
   expect(receive({ title: 'new' }).title).toBe('new')
   expect(useAppStore.getState().pendingByThreadId).toEqual({})

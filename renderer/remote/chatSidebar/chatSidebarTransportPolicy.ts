@@ -25,7 +25,8 @@ const DescriptorSchema = lazy(() =>
 type Descriptor = z.infer<typeof DescriptorSchema>
 
 /**
- * The access that the extension has granted. There is at most one, and a retired grant is never used again.
+ * The access that the extension has granted. There is at most one grant at a time, and an ended one is never
+ * used again.
  */
 type Grant = {
   descriptor: Descriptor
@@ -50,7 +51,7 @@ const sockets = new Set<WebSocket>()
 const retireListeners = new Set<() => void>()
 
 export const chatSidebarTransportPolicy: RemoteTransportPolicy & {
-  /** Grants access to the host of a bootstrap record if the extension currently confirms it. */
+  /** Grants access to a host if the extension currently confirms it. */
   authorize: (bootstrap: { endpoint: string; pairingUrl: string }) => Promise<void>
 } = {
   async authorize({ endpoint, pairingUrl }) {

@@ -91,7 +91,8 @@ async function renewTokens(connectionKey: string): Promise<void> {
   try {
     await requireClient(connectionKey).refreshTokens()
   } catch (error) {
-    // Retrying wouldn't help. The next request shows the error to the user.
+    // If the host refuses the token, retrying wouldn't help, and the next request shows the error to the
+    // user.
     if (!isRefusedRefreshGrant(error)) throw error
   }
 }
@@ -125,7 +126,8 @@ export function createTokenLifecycle(
       forgetRefreshToken(subject)
       dropRefusedRefreshToken(subject)
       setSessionExpired(key)
-      // An environment has to be paired again through its parent.
+      // Only mark hosts that the user can pair again directly, not those that are reached through another
+      // host.
       if (subject.kind === 'connection') updateServerRecord(key, (server) => ({ ...server, isRefused: true }))
     },
   }
@@ -162,7 +164,7 @@ function warnOfOtherHost(key: string): void {
       onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),
     },
   })
-  // Wait for this host, since reconnects of others don't resolve the problem.
+  // Close the warning when this host is connected again.
   const stop = hostSocketChanged.listen((changed) => {
     if (changed === key && isConnectionLive(key)) notices.end(key)
   })

@@ -29,8 +29,8 @@ export async function withClient<Result>(
     const message = t('remote.server.unreachable')
     if (statusNow() !== 'connecting' && !isReconnectPending(key)) {
       setRemoteServerFailure(key, 'offline', message)
-      // Events are still arriving, so perhaps only this request took too long. Refresh, since no new socket
-      // would set the host back to online.
+      // Events are still arriving, so perhaps only this request took too long. A refresh then sets the host
+      // back to online, since no new socket will do that.
       if (isConnectionLive(key)) scheduleServerRefresh(key)
     }
     throw new Error(message, { cause: error })

@@ -39,7 +39,7 @@ export class FrameDecoder {
           return result.ok ? result.message : undefined
         },
         renew: () => this.#lane.renew(),
-        // Keep the lane, which the next socket uses as well.
+        // Keep the connection to the worker, because the next socket uses it as well.
         dispose: () => undefined,
       },
       onFrame,

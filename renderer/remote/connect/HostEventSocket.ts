@@ -66,7 +66,7 @@ const BLOCKED_SOCKETS = 3
  * events are still shown. After a whole night, the user doesn't want one for each thread.
  */
 const SHORT_BREAK_MS = 5 * 60_000
-/** When each host last sent a message. A dead socket can stay open long after that. */
+/** When each host last sent a message. The time at which its socket closed could be much later. */
 const lastHeard = new PerHost<number>()
 
 /**
@@ -353,7 +353,10 @@ export class HostEventSocket implements HostSocketEntry {
     this.#reconnectLater()
   }
 
-  /** Environments have a grant of their own, which isn't stored under their connection key. */
+  /**
+   * Whether this client has a refresh token for the host. That of a machine behind another host isn't stored
+   * under its connection key.
+   */
   #canRenewSession(): boolean {
     const server = findRemoteServer(remoteServers.getState(), this.#key)
     const subject = server && tokenSubjectOf(server)
@@ -377,7 +380,10 @@ export class HostEventSocket implements HostSocketEntry {
     setRemoteServerStatus(this.#key, 'offline', t('remote.server.unreachable'))
   }
 
-  /** Stops reconnecting, because only the user can solve the problem. Without a message, by pairing again. */
+  /**
+   * Stops reconnecting, because only the user can solve the problem. Without a message, the status asks the
+   * user to pair again.
+   */
   #giveUp(message?: string): void {
     hostEventSocketRegistry.forget(this.#key)
     this.dispose()

@@ -29,7 +29,7 @@ import { setHostRows } from './setHostRows.ts'
 const hostOf = (key: string) => remoteServers.getState().runtime[key]
 const serverOf = (key: string) => findRemoteServer(remoteServers.getState(), key)
 
-/** Registers the owner through which the catalog sync reads and writes the rows of paired hosts. */
+/** Registers the functions with which the catalog sync reads and writes the rows of paired hosts. */
 export function registerRemoteCatalogOwner(): void {
   const owner = { id: 'remote-servers', ownsConnection: (key: string) => serverOf(key) !== undefined }
   registerCatalogSyncOwner(owner, deps)
@@ -115,7 +115,8 @@ const deps: CatalogSyncDeps = {
     const known = threadsById(threads)
     const shown = shownPanes(view).flatMap((paneId) => localIdOfRemoteThread(key, paneId) ?? [])
     const open = openThread?.desktopId === key ? [...shown, openThread.threadId] : shown
-    // After a reload, the creation of a shown thread may still be on its way. All others were deleted.
+    // After a reload, the host may not have created a visible thread yet. All other threads that it doesn't
+    // list were deleted.
     const mayBeOnItsWay = (id: string) => {
       const thread = known.get(remoteThreadId(key, id))
       return !thread || !canResumeAgent(thread)

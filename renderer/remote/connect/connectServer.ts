@@ -140,7 +140,7 @@ function describeAnew(
   host: HostEnvironmentDescriptor,
   hostCapabilities: HostCapabilities,
 ): RemoteServer {
-  // Another machine's host currently responds at this address.
+  // Another machine's host currently responds at this address, so its description doesn't apply.
   if (server.transport?.kind !== 'environment' && server.desktopId !== host.desktopId) return server
   const isRenamedHere = server.remoteLabel !== undefined && server.remoteLabel !== server.label
   const needsCacheId = !server.recentHistoryCacheId && server.desktopId === host.desktopId

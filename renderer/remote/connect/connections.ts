@@ -18,9 +18,9 @@ import { closeRemoteServerEventSocket } from './eventSocket.ts'
 import { cancelScheduledRefresh } from './refresh.ts'
 
 interface ConnectRequest {
-  /** Replaces the current socket, which may be dead without having noticed. */
+  /** Replaces the current socket, which may be dead without having been closed. */
   force?: boolean
-  /** The user requested it, so hide the last error immediately. */
+  /** Set if the user requested the connection, to hide the last error immediately. */
   showConnecting?: boolean
   /** Also asks the parent of an environment to reconnect it. */
   wakesEnvironment?: boolean

@@ -161,7 +161,7 @@ it('shows a host as offline whose socket never opened, tries on at growing inter
     times.push(Date.now() - lostAt)
   }
   expect(times).toEqual([1000, 2000, 4000, 8000, 16_000, 20_000, 20_000])
-  // The host issued a ticket for each of them.
+  // The host has responded to requests in the meantime, but that must not hide the problem with its sockets.
   setHostRows('desk', {})
   expect(remoteServers.getState().runtime.desk?.message).toMatch("WebSocket that Quorvane needs doesn't open")
   lastSocket().open()
@@ -184,7 +184,7 @@ it('stops when the host speaks another protocol', async () => {
   await connect()
   await vi.advanceTimersByTimeAsync(300_000)
   expect(websocketTicket).toHaveBeenCalledOnce()
-  // The client may still understand the host's other answers.
+  // The client may still understand other responses of the host, but they must not hide the error.
   setHostRows('desk', { threads: [] })
   expect(remoteServers.getState().runtime.desk).toMatchObject({
     status: 'error',
@@ -266,7 +266,7 @@ it('notices a host that restarted after events were lost, though its rows were r
   lastSocket().open()
   lastSocket().tell({ type: 'ready', seq: 3, epoch: 'two' }, event(4))
   expect(connectionSequence('desk')).toBe(4)
-  // Otherwise no list of the host would ever be considered newer.
+  // The old number is higher than all new ones, so every list of the restarted host would look outdated.
   expect(threadStateSequence('desk', 'open')).toBeUndefined()
 })
 

@@ -3,7 +3,10 @@ import { interestedThreadIds } from '../../runtime/connections/threadInterestWir
 import { useAppStore } from '../../state/app/store.ts'
 import { remoteServers } from '../servers/state.ts'
 
-/** Cached by the host's list of rows, which changes far less often than events ask for it. */
+/**
+ * The ids in each host's list of threads. Cached, because every event needs them, but the list rarely
+ * changes.
+ */
 const idsOfRows = new WeakMap<readonly Thread[], ReadonlySet<string>>()
 
 /**
@@ -28,7 +31,7 @@ function idsOf(threads: readonly Thread[]): ReadonlySet<string> {
   return ids
 }
 
-/** Threads created in this window, which the host lists only once their worktree is ready. */
+/** Returns the threads created in this window, which the host lists only once their worktree is ready. */
 function threadsOnTheirWay(connectionKey: string): string[] {
   const { threads, provisioningWorktreeThreadIds: provisioning } = useAppStore.getState()
   if (Object.keys(provisioning).length === 0) return []

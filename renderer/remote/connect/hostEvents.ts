@@ -108,8 +108,8 @@ function deliver(
 }
 
 /**
- * Waits for the events that follow. In the meantime, the user may have seen or answered the thread on another
- * device, which only later events show.
+ * Shows a missed notification if it is still relevant. Waits for the following events first, because they
+ * show whether the user has seen or answered the thread on another device.
  */
 function tellIfStillNews(connectionKey: string, event: HostMessage): void {
   const notice = projectRemoteThreadEvent(connectionKey, event)
@@ -157,14 +157,14 @@ function withoutKnownEvents(connectionKey: string, message: HostMessage, seq: nu
 function takeChangedRows(connectionKey: string, event: HostMessage, seq: number): boolean {
   const rows = event.type === 'remote-threads-changed' && RowsSchema.safeParse(event.rows).data
   if (!rows || !applyChangedThreadRows(connectionKey, rows, seq)) return false
-  // Pages that were requested earlier contain older rows.
+  // Pages of the list that were requested before this event contain older rows, which must not replace these.
   for (const { id } of rows) noteChangedRowSequence(connectionKey, id, seq)
   return true
 }
 
 function noteCatalogChange(connectionKey: string, type: string, seq: number, isForwarded: boolean): void {
   const isAboutAgents = agentStatusEvents.has(type)
-  // The event concerns a thread that this window doesn't know yet.
+  // The event concerns a thread that this window doesn't know yet, so the list has to be read again.
   const isUnknownThread = threadStateEvents.has(type) && !isForwarded
   if (!isAboutAgents && !catalogEvents.has(type) && !isUnknownThread) return
   if (!isAboutAgents) noteCatalogChangeSequence(connectionKey, seq)

@@ -65,9 +65,7 @@ export function scheduleServerRefresh(key: string, options?: RefreshOptions): vo
   scheduleRefresh(key, GATHER_MS, options)
 }
 
-/**
- * Hosts for which a read failed. The changes it was for won't be reported again, so it has to be repeated.
- */
+/** Hosts whose last read failed. They won't report the same changes again, so the read has to be repeated. */
 const owed = new PerHost<true>()
 
 export const noteOwedRefresh = (key: string): void => owed.set(key, true)

@@ -6,11 +6,11 @@ import { PerHost } from '../../runtime/connections/connectedHost.ts'
  */
 
 interface RowSequences {
-  /** By host thread id: the last event that changed the thread's state. */
+  /** The last event that changed the thread's state. Keyed by the host's thread id. */
   threads: Map<string, number>
   /**
-   * By host thread id: the last event that contained the thread's row. It doesn't cover data that only the
-   * thread's history has.
+   * The last event that contained the thread's row. Keyed by the host's thread id. It doesn't cover data that
+   * only the thread's history has.
    */
   rows: Map<string, number>
   /** The last event that added, removed or renamed rows. */

@@ -50,7 +50,8 @@ it('trusts no connection after its machine has slept with the page in sight', as
   page.sleepFor(8 * 3_600_000)
   await Promise.resolve()
   expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect: true })
-  // The timer fires after the other signs of the same sleep, and must not interrupt the new connections.
+  // After this sleep, the timer fires later than the page's own events. It must not trigger a second
+  // reconnect.
   page.hideFor(8 * 3_600_000)
   await Promise.resolve()
   vi.advanceTimersByTime(10_000)

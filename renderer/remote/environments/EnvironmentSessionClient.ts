@@ -29,7 +29,7 @@ export class EnvironmentSessionClient extends RemoteHostClient {
   readonly images: ImageReadiness
   readonly #parent: ParentAuthority
   readonly #imageCache: ImageResolutionCache
-  /** The parent's tickets, by those of the environment. */
+  /** Maps the environment's tickets to those of the parent. */
   readonly #mediaTickets = new Map<string, string>()
   readonly #socketTickets = new Map<string, { ticket: string; expiresAt: number }>()
   #isDisposed = false
@@ -74,7 +74,8 @@ export class EnvironmentSessionClient extends RemoteHostClient {
     try {
       return await super.requestJson(path, options, flags)
     } catch (error) {
-      // The parent's token isn't renewed automatically during a refresh of the environment's token.
+      // While the environment's token is being refreshed, the parent's isn't renewed automatically, so do it
+      // here.
       if (!flags.isTokenRefresh || !isParentRefusal(error)) throw explainUnreachable(error)
       await this.#renewParent()
       return super.requestJson(path, options, flags)

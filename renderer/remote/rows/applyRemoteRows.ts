@@ -96,7 +96,7 @@ function applyRows(
     for (const thread of missing) {
       const { id, remoteId = id } = thread
       if (spared.includes(thread)) continue
-      // The thread may still exist, if only its project is now hidden in this client.
+      // If the host still lists the thread, only its project was hidden in this client, so keep the draft.
       const keepsDraft = threads?.some((row) => row.id === remoteId) === true
       forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId }, { keepsDraft })
     }
@@ -144,7 +144,7 @@ function refreshGitStates(key: string): void {
   for (const project of useAppStore.getState().projects) {
     if (project.remoteServerId !== key || isHomeProject(project)) continue
     const status = statuses[project.id]
-    // Without a repository on a forge, only the host itself changes the status.
+    // Poll only repositories with a remote, because the host reports all other changes itself.
     if (status?.remoteInfo) ignoreFailure(refreshProjectGitStatus(project, 'poll', 'status'))
     // Rows arrive several times during start-up, but the status only has to be read once.
     else if (!status) ignoreFailure(refreshProjectGitStatus(project, 'initial', 'full'))

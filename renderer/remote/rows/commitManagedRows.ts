@@ -29,7 +29,7 @@ export function commitManagedThreadRows(rows: readonly Thread[], staleThreadIds:
     const { thread, pending } = mergeIncomingThreadRow({ ...state, pendingByThreadId }, local, row)
     pendingByThreadId = pending
     if (local && thread.archived && !local.archived) archivedIds.push(row.id)
-    // Otherwise the host hasn't yet applied the user's change to another agent.
+    // If the agents differ, the host hasn't applied the user's change to another agent yet.
     const isOfSameAgent = thread.agentKind === row.agentKind
     if (isOfSameAgent && !isSameData(configs[row.id], row.config))
       configs = setKey(configs, row.id, row.config)

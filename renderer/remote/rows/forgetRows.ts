@@ -38,8 +38,8 @@ export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecor
 }
 
 /**
- * Deletes everything that this window stores about a project that its host no longer has. `removedElsewhere`
- * is the project's row if another client removed it, which the user is then told.
+ * Deletes everything that this window stores about a project that its host no longer has. If another client
+ * removed the project, pass its row as `removedElsewhere` to notify the user.
  */
 export function forgetProjectLocally(
   projectId: string,

@@ -22,7 +22,7 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
     ]
   })
   if (foundKeys.length === 0) return
-  // These hosts were paired again in the other window, and issued new tokens.
+  // The other window has paired with these hosts, so load the new tokens.
   const { servers } = remoteServers.getState()
   const found = servers.filter((server) => foundKeys.includes(remoteServerConnectionKey(server)))
   const subjects = found.flatMap((server) => tokenSubjectOf(server) ?? [])

@@ -90,7 +90,7 @@ export async function runProjectCommand(
   } finally {
     endIntent()
   }
-  // Other commands may create a project, whose row the callers need.
+  // Other commands may create a project. Their callers need its row, so wait until the list was read.
   if (command.kind === 'update') scheduleServerRefresh(key)
   else await refreshServer(key)
   return result

@@ -61,7 +61,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
    */
   #known: StoredServersState | undefined
   #unwritten = noChanges
-  /** Counts the changes that are being written, by what they affect. */
+  /** The number of running writes for each host or field, keyed by the results of `changeMarkers`. */
   readonly #pending = new Map<string, number>()
 
   getItem(name: string): Promise<StorageValue<StoredServersState> | null> {
@@ -154,7 +154,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const changes = await this.#foreignChanges(known, state)
       changes.fields = changes.fields.filter((change) => !this.#isPending(fieldMarker(change)))
       if (Object.values(changes).every((list: unknown[]) => list.length === 0)) return
-      // This window may have changed something in the meantime.
+      // Read `#known` again, because this window may have changed something in the meantime.
       this.#known = applyForeignChanges(this.#known ?? known, changes)
       apply(changes)
     })

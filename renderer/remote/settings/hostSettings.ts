@@ -62,7 +62,7 @@ function withPatch(settings: DesktopSettings, patch: HostSettingsPatch): Desktop
   try {
     return { ...settings, ...patch(settings) }
   } catch {
-    // `updateHostSettings` reports the error to its caller.
+    // Leave out the failed change. `updateHostSettings` reports the error to its caller.
     return settings
   }
 }

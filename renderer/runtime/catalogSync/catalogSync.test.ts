@@ -178,7 +178,7 @@ it('takes a changed row that came with its event, unless the lists have to tell'
   expect(applyChangedThreadRows(KEY, [testThread('new')], 1)).toBe(false)
   expect(applyChangedThreadRows(KEY, [renamed], 1)).toBe(true)
   expect(world.rows[0]?.title).toBe('Newer')
-  // Rows that were read since then are newer.
+  // The lists that were read since then are newer than the event.
   world.sequence = 2
   expect(applyChangedThreadRows(KEY, [testThread('a')], 2)).toBe(false)
 })

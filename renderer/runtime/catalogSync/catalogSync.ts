@@ -20,8 +20,8 @@ import {
 const retired = new PerHost<number>()
 
 /**
- * Shows the first page of a host's lists, and starts reading the others. `mark` is the removal mark from
- * before the snapshot was requested.
+ * Shows the first page of a host's lists, and starts reading the others. `mark` is the result of
+ * `catalogRemovalMark` from before the snapshot was requested.
  */
 export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot, mark: number): void {
   const state = ensureCatalogSyncState(key)
@@ -142,7 +142,7 @@ function commitSnapshot(
   const isWhole = commitCatalogThreadRows(deps, key, snapshot.threads, snapshot.snapshotSeq)
   if (!isWhole) state.threads.needsInventory = true
   for (const kind of CATALOG_KINDS) {
-    // A running paint pass has already read further than the snapshot.
+    // A pass that is already reading the host's order is further ahead than the snapshot.
     state[kind].paint ??= {
       cursor: kind === 'threads' ? snapshot.threadsNextCursor : snapshot.projectsNextCursor,
       proof: { reads: snapshot.reads },

@@ -29,7 +29,7 @@ const LONGEST_PAUSE_MS = 500
 
 /**
  * Call before reading each further page. A host with thousands of threads has dozens of pages. Rows that
- * arrive while the window is rendering restart that, so it would stay empty until the last page.
+ * arrive while the window is rendering make it start over, so it would stay empty until the last page.
  */
 export const pauseBeforePage = () => untilIdle(LONGEST_PAUSE_MS)
 

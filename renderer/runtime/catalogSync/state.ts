@@ -14,21 +14,21 @@ export interface CatalogSyncState extends Record<CatalogKind, CatalogListState> 
   passesStarted: boolean
   lastReconcileAt: number
   reconcileKind: CatalogKind
-  /** The removal mark of the last removal on this connection. */
+  /** The result of `catalogRemovalMark` at the last removal on this connection. */
   lastRemovalAt: number
 }
 
 export interface CatalogListState {
   paint?: CatalogPaintRecord
   isPainting: boolean
-  /** Whether the paint pass has to start over at the first page. */
+  /** Whether the list has to be read in the host's order again, starting at the first page. */
   needsRepaint: boolean
   inventory?: InventoryPassRecord
   isInventoryRunning: boolean
   isInventoryScheduled: boolean
-  /** Whether something may have changed since the last walk began. */
+  /** Whether something may have changed since the last complete read of the list began. */
   needsInventory: boolean
-  /** The attempt in which a walk was restarted because the host repeated a cursor. */
+  /** The attempt in which a complete read of the list was restarted because the host repeated a cursor. */
   restartedInAttempt?: number
 }
 
@@ -36,7 +36,10 @@ export interface CatalogPaintRecord {
   /** The cursor of the next page, or null at the end of the list. */
   cursor: string | null
   proof: BoundedReadProof | undefined
-  /** The owner's order generation at the start of the paint pass. */
+  /**
+   * The `manualOrderConvergence` generation at the start, which shows whether the order was changed here
+   * since.
+   */
   generation: number
   orderedIds: readonly string[]
 }

@@ -4,8 +4,8 @@ import type { HostRequests } from './core.ts'
 import { RemoteRequestError } from './errors.ts'
 
 /**
- * Hosts without support for bounded reads ignore the limits and send their usual answer, so nothing is
- * guaranteed about a `legacy` page.
+ * A read is "bounded" if the host limits the size of its answer as requested. Other hosts ignore the limits
+ * and send their usual answer, so nothing is guaranteed about a `legacy` page.
  */
 export type BoundedReadResult<Page> =
   | { negotiation: 'bounded'; page: Page }
@@ -19,7 +19,7 @@ export type BoundedReadErrorCode =
   | 'cursor_mismatch'
   | 'invalid_request'
 
-/** Thrown if a host violates the protocol of bounded reads or doesn't serve them. */
+/** Thrown if a host exceeds the requested limits, sends an invalid page, or doesn't serve bounded reads. */
 export class BoundedReadError extends Error {
   override name = 'BoundedReadError'
   readonly code: BoundedReadErrorCode

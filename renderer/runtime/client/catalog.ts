@@ -38,8 +38,8 @@ import { checkProjectInventoryFrontier, checkThreadInventoryFrontier } from './i
 import { HostSession } from './tokens.ts'
 
 /**
- * `page` returns rows in display order. `inventory` returns every row up to a frontier that the first page
- * sets.
+ * `page` returns rows in display order. `inventory` returns every row up to a last one, which the first page
+ * determines.
  */
 export type ListMode = 'page' | 'inventory'
 

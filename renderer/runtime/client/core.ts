@@ -193,15 +193,15 @@ export class HostRequests extends CertPinnedEndpoint {
     const noted = this.filesNoted
     let isAway = !this.isConnected()
     return sendUntilArrived(async () => {
-      // After a lost connection, both requests wait for it. The files have to be recorded first, before the
-      // agent changes them.
+      // After a lost connection, the message and the request to record the project's files both wait for the
+      // host. Recording has to come first, because the agent will change the files.
       if (isAway) await noted
       isAway = true
       return send()
     }, TUNNEL_MS)
   }
 
-  /** Settles when the host has recorded the files for the next message. */
+  /** Settles when the host has recorded the state of the project's files before the next message. */
   protected filesNoted: Promise<unknown> = Promise.resolve()
 
   #deliver(path: string, options: RemoteRequestOptions): Promise<unknown> {
@@ -339,7 +339,8 @@ export class HostRequests extends CertPinnedEndpoint {
         this.requestScheduler.noteOverload(this.requestOrigin, delay)
         const again = attempt < this.maxOverloadRetries && mayBeSentAgain(method, headers, error)
         if (!again || !call.hasTimeFor(delay)) throw error
-        // If the caller aborts during the delay, the outcome is only unknown if this refusal left it open.
+        // If the caller aborts during the delay, it must not be told that the host may have acted, unless
+        // this refusal left that open.
         call.dispatched = leavesOutcomeOpen(error)
         await abortableDelay(delay, call.signal)
       }

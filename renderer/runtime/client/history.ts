@@ -242,7 +242,7 @@ export class HostHistory extends HostProjects {
     return pages.toReversed().flat()
   }
 
-  /** Reads the newest page, for values that can be derived from it. */
+  /** Reads the newest page, for callers that only need the thread's goal or its context usage. */
   async boundedHistoryDerivedPage(threadId: string): Promise<Partial<BoundedHistoryPage>> {
     const { page } = await this.boundedThreadHistory(threadId, {
       completedTurnsLimit: 1,

@@ -85,7 +85,8 @@ export async function sendAndResolveOutcome(
       } catch (error) {
         if (!isLost(error) || Date.now() > deadline) throw error
       }
-      // Something on the way may cut off this request but let the question through, so pause here, too.
+      // A proxy may cut off this request every time but let the question about its outcome through, so pause
+      // here, too.
       await pause()
     }
   }

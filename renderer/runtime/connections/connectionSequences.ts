@@ -92,8 +92,8 @@ export function forgetConnectionSequences(connectionKey: string): void {
 }
 
 /**
- * Identifies the event history that a thread's scans belong to. Sequences of different epochs can't be
- * compared.
+ * Identifies the event numbering under which a thread's history was read. Sequences of different epochs can't
+ * be compared.
  */
 export function pairedHistoryResumeAuthority(connectionKey: string): string {
   return `${connectionKey}\0${connections.get(connectionKey)?.session.epoch ?? ''}`

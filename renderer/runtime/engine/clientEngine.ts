@@ -1,4 +1,7 @@
 import { ClientEngineHost } from './clientEngineHost.ts'
 
-/** The engine of this window. Everyone shares it, so that its limits apply to the whole window. */
+/**
+ * Parses and serializes large data for this window in a worker. There is only one, so that its limits apply
+ * to the whole window.
+ */
 export const clientEngine = new ClientEngineHost()

@@ -10,7 +10,7 @@ interface Coverage {
   readonly authority: string
   /** Every event up to here is in the loaded history. */
   appliedSeq: number
-  /** Every control event up to here was seen. */
+  /** Up to here, every event was applied, except perhaps for those with the conversation itself. */
   controlSeq: number
   coverageLost: boolean
   unsafe: boolean

@@ -17,8 +17,8 @@ export interface HistoryPageRequest {
 export type RuntimeItemsPage = Pick<HistoryItemsPage, 'items' | 'nextCursor'>
 
 /**
- * Reads older items of a thread on screen, in the bounded pages that its host promised. Returns undefined if
- * the host breaks that promise or the thread was reloaded meanwhile; the caller then reads a plain page.
+ * Reads older items of a visible thread, if its host can limit the size of pages. Returns undefined if the
+ * host exceeds the limits or the thread was reloaded meanwhile. The caller then reads a plain page.
  */
 export async function readViewedThreadHistoryPage(
   client: RemoteHostClient,

@@ -12,11 +12,14 @@ export interface HistorySession {
   withClient<Result>(work: (client: RemoteHostClient) => Promise<Result>): Promise<Result>
 }
 
-/** A thread on screen whose host promised, with the newest page, to serve older ones in bounded pages. */
+/** A visible thread whose host can limit the size of pages. */
 export interface ViewedThread {
   readonly viewThreadId: string
   readonly session: HistorySession
-  /** The host's promise from the first page, which every further request must include. */
+  /**
+   * The first page, which showed that the host supports this. Requests for older pages have to include it as
+   * `after`.
+   */
   readonly proof: { reads?: unknown }
   readonly compactDetails: boolean
 }
@@ -30,8 +33,8 @@ export interface RemoteTurnsPage {
 const viewed = new Map<string, ViewedThread>()
 const turnPages = new Map<string, RemoteTurnsPage>()
 /**
- * The viewed threads of each host. They are forgotten with the host: after pairing again, it no longer knows
- * the pages that it promised.
+ * The visible threads of each host. They are removed together with the host, whose earlier pages can't be
+ * continued after it is paired again.
  */
 const viewedOfHost = new PerHost<Set<string>>((threadIds) => threadIds.forEach(forgetViewedThread))
 

@@ -5,7 +5,7 @@ export function bridgeCancellationError(): Error {
   return new DOMException('The remote request was cancelled.', 'AbortError')
 }
 
-/** Leaves the request phase open, since the host may have processed the request. */
+/** Doesn't specify a `requestPhase`, since the host may have processed the request. */
 export function connectionLostError(cause: unknown): RemoteRequestError {
   return new RemoteRequestError(hostUnreachableError().message, 0, 'network', { cause })
 }

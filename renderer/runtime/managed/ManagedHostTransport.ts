@@ -4,8 +4,8 @@ import { isLoopbackDataPlaneCall, routeLoopbackDataPlaneCall } from './loopbackR
 import type { ManagedIpcTransport } from './ManagedIpcTransport.ts'
 
 /**
- * Sends calls that paired clients could make too over the loopback connection, and all others to the desktop
- * shell.
+ * Sends calls over the loopback connection if paired clients can make them, too, and all others to the
+ * desktop shell.
  */
 export class ManagedHostTransport implements HostTransport {
   readonly version = HOST_TRANSPORT_VERSION

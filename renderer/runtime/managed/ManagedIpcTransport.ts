@@ -51,7 +51,10 @@ export class ManagedIpcTransport {
     return () => this.#listeners.delete(listener)
   }
 
-  /** Delivers an event unless its sequence is not newer than the last one of its space. */
+  /**
+   * Delivers an event, unless its number shows that it was already delivered. Each `space` has its own
+   * numbering.
+   */
   dispatchSequencedEvent(event: unknown, sequence: number | undefined, space: EventSpace): void {
     if (sequence !== undefined) {
       if (sequence <= this.#lastBySpace[space]) return
@@ -78,8 +81,8 @@ export class ManagedIpcTransport {
       this.#dispatch({ type: 'thread-scrollback-resync', threadId }, undefined, 'loopback')
     }
     for (const threadId of runtimeThreadIds.filter(isMeant)) {
-      // After a general loss, events may be missing even from the changes that the host would report for the
-      // history.
+      // If events of all threads were missed, the host may also be unable to list all changes to a history.
+      // Forgetting how much was read makes views load the whole history again.
       if (!threadIds) forgetRuntimeHistoryScans(threadId)
       this.#dispatch({ type: 'thread-reset', threadId }, undefined, 'loopback')
     }

@@ -58,7 +58,7 @@ export class ShellOwnerRegistry<Owner = ShellOwner> {
     this.#records.clear()
   }
 
-  /** Keeps the record of a newer start with the same id. */
+  /** Removes the record of a shell, unless a newer start with the same id has replaced it. */
   #drop(shellId: string, record: { owner: Owner }): void {
     if (this.#records.get(shellId) === record) this.#records.delete(shellId)
   }

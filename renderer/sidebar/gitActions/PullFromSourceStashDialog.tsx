@@ -67,7 +67,7 @@ async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDial
     'pulling',
     ({ withFlag }) =>
       withFlag('isPullingFromSource', pull).catch((error: unknown) => {
-        // The merge is waiting to be committed, and the local changes have been restored.
+        // If a hook refused the commit, the merge itself is done, and the local changes have been restored.
         isDone ||= isRefusedByHook(error)
         showGitError(error)
       }),

@@ -21,6 +21,9 @@ export async function pullWorktreeFromSource(projectId: string, worktreePath: st
   if (target) await pullSourceBranch(target)
 }
 
-/** Undefined for a worktree of an experiment, which merges its winner itself. */
+/**
+ * Undefined for a worktree of an experiment, in which several agents solve the same task. The experiment
+ * merges the best solution itself.
+ */
 const findMergeTarget = (projectId: string, worktreePath: string) =>
   findExperimentByWorktree(projectId, worktreePath) ? undefined : findReviewTarget(projectId, worktreePath)

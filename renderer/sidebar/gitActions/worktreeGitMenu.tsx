@@ -46,7 +46,7 @@ export function useWorktreeGitMenuItems(
   const state = useGitStatusStore(
     useShallow((git) => (worktreePath ? worktreeGitMenuState(git, projectId, worktreePath) : undefined)),
   )
-  // An experiment merges its winner itself.
+  // In an experiment, several agents solve the same task. It has its own command to merge the best solution.
   const isOfExperiment = useExperimentsStore(
     () => findExperimentByWorktree(projectId, worktreePath) !== undefined,
   )

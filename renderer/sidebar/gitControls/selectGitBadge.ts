@@ -24,8 +24,8 @@ export function selectGitBadge(git: GitState, projectId: string, worktreePath?: 
   const status = folderStatus(git, projectId, worktreePath)
   const summary = git.prData[targetPrKey(projectId, worktreePath)]
   const isActive = pullRequestIsActive(summary?.state)
-  // A worktree exists for its pull request, so show it even if it has ended. The project's own folder is used
-  // for other work by then.
+  // A worktree exists for its pull request, so show that even if it is merged or closed. The project's own
+  // folder is used for other work by then.
   const shown = worktreePath || isActive ? summary : undefined
   const checks = shown ? checksOfHead(shown, git.prDetails[prDetailsKey(projectId, shown.number)]) : undefined
   const kind = !status

@@ -41,7 +41,7 @@ export type DoneLabelEntry = {
   collapseKey: string
   collapsed: boolean
   doneCount: number
-  /** Excludes the candidates of experiments, which are only removed together with their experiment. */
+  /** Excludes threads that belong to an experiment, because they are only removed together with it. */
   doneThreads: Thread[]
 }
 export type SidebarListEntry =
@@ -124,7 +124,8 @@ export function buildSidebarThreadEntries(input: SidebarListInput): SidebarListE
   const { projectId, visibleLimit, doneVisibleLimit, openThreadIds, liveBackgroundThreadIds } = input
   const isDone = (entry: SidebarGroupingEntry) => threadsOf(entry).every(({ done }) => done)
   const isOpen = (entry: SidebarGroupingEntry) => threadsOf(entry).some(({ id }) => openThreadIds?.has(id))
-  // Otherwise an agent that waits for the user could be hidden below threads that have finished since.
+  // Threads in use stay visible. Otherwise an agent that waits for the user could be hidden below newer
+  // threads.
   const isProtected = (entry: SidebarGroupingEntry) =>
     isOpen(entry) ||
     threadsOf(entry).some((thread) => liveBackgroundThreadIds?.has(thread.id) || asksUser(thread))
@@ -159,7 +160,7 @@ export function buildSidebarThreadEntries(input: SidebarListInput): SidebarListE
 /** Whether the thread waits for the user. A limit or a collapsed group must not hide that. */
 export const asksUser = (thread: Thread) => threadIconTone(thread) === 'attention'
 
-/** Protected entries are visible even beyond the limit. */
+/** Entries for which `isProtected` returns true are visible even beyond the limit. */
 export function selectVisibleEntries<Entry>(
   entries: readonly Entry[],
   limit: number,

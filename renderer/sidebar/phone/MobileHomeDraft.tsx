@@ -10,8 +10,9 @@ import { MobileComposeDock } from '../../thread-pane/compose/phone/MobileCompose
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 
 /**
- * Follows `projectId` only while it is collapsed. Text being written must not move to another project, or
- * disappear because the host is briefly unreachable.
+ * A collapsed composer for a new thread in the given project. While it is expanded, changes of `projectId`
+ * are ignored, so that the user's text doesn't move to another project, or disappear because the host is
+ * briefly unreachable.
  */
 export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | undefined }) {
   const [isExpanded, setExpanded] = useState(false)
@@ -27,7 +28,7 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
   }
   const unsent = useAppStore((state) => {
     const draft = isExpanded || !project ? undefined : state.draftContents[project.id]
-    // A draft may contain photos but no text.
+    // A draft may contain photos but no text, so show their names then.
     return (
       draft && (segmentsToPromptText(draft.segments) || draft.attachments.map(({ name }) => name).join(', '))
     )

@@ -65,7 +65,10 @@ type Props = {
 export const useExperimentOf = (groupId: string | undefined) =>
   useExperimentsStore(({ experiments }) => experiments[groupId ?? ''])
 
-/** A candidate of an experiment has only few actions, because it is managed together with its experiment. */
+/**
+ * A thread that belongs to an experiment has only few actions, because it is managed together with the
+ * experiment.
+ */
 export function ThreadMenu(props: Props) {
   const { thread, surface, canRename } = props
   const { id, status, worktreePath, projectId } = thread

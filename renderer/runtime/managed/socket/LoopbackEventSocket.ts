@@ -20,7 +20,8 @@ export interface LoopbackEventSocketDeps extends FrameSourceOptions, Omit<Socket
   onTerminalReady?: (send: HostMessageSender) => void
   onTerminalLost?: () => void
   /**
-   * Events can be missed before and after each change, so everything that is watched has to be read again.
+   * Called when the socket has opened or closed. Events can be missed before and after that, so everything
+   * that is watched has to be read again.
    */
   onActiveChanged: (isActive: boolean) => void
 }
