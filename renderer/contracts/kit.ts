@@ -25,7 +25,10 @@ export const nonEmpty = z.string().min(1)
 export const flag = z.boolean()
 export const count = z.int().nonnegative()
 
-/** The content of a file. Pages and workers have separate realms, so this checks the tag, not the class. */
+/**
+ * The content of a file. Checks the type's name, because `instanceof` fails for bytes from a worker or
+ * another window.
+ */
 export const bytes = lazy(() =>
   z.custom<Uint8Array>(
     (value) => Object.prototype.toString.call(value) === '[object Uint8Array]',

@@ -11,7 +11,10 @@ export function assertJsonWithinBounds(value: unknown, maxBytes: number): void {
   }
 }
 
-/** `path` has the containers of the node, to detect cycles. The same object may occur on different paths. */
+/**
+ * `path` has the objects and lists that contain this node, to detect cycles. The same object may occur in
+ * several places.
+ */
 function checkNode(node: unknown, depth: number, path: Set<object>): void {
   if (depth > MAX_DEPTH) throw new RangeError('JSON data exceeds the nesting bound.')
   if (node === null || typeof node === 'string' || typeof node === 'boolean' || Number.isFinite(node)) return

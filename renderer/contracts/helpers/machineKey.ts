@@ -17,7 +17,7 @@ export function formatMachineKey(machine: MachineRef): string {
 }
 
 export function parseMachineKey(key: string): MachineRef | undefined {
-  // A desktop id may contain any text, so only the last `/wsl:` can belong to the environment.
+  // A desktop id may contain any text, so only the last `/wsl:` can start the name of a WSL distribution.
   const mark = key.lastIndexOf('/wsl:')
   const distro = key.slice(mark + '/wsl:'.length)
   if (mark >= 0 && !distro) return undefined

@@ -1,6 +1,9 @@
 import type { ImportableSession } from '../procedures/groups/sessionImport.ts'
 
-/** Used by the host to filter its list, and by the client to filter its cached one until the host answers. */
+/**
+ * The host filters its list of sessions with this function, and so does the client with its cached list until
+ * the host answers.
+ */
 export function matchesSessionFilter(
   session: ImportableSession,
   { agentKind, cwd, query = '' }: Partial<Record<'agentKind' | 'cwd' | 'query', string | undefined>>,

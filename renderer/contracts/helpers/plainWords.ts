@@ -1,4 +1,7 @@
-/** Removes Markdown from a line, for places that show plain text. Keeps `**` in a path and `a[0](b)`. */
+/**
+ * Removes Markdown from a line, for places that show plain text. Keeps `**` in paths, and code such as
+ * `a[0](b)`.
+ */
 export function plainWords(line: string): string {
   return line
     .replace(LINK, '$1')

@@ -14,7 +14,7 @@ export function isPlanProposalCall(payload: RuntimePayload): boolean {
 export const proposedPlan = (payload: RuntimePayload): string | undefined =>
   isPlanProposalCall(payload) ? planOf(payload) : undefined
 
-/** The proposed plan and the path of its file, in a form for another agent. */
+/** Returns the proposed plan and the path of its file as text that another agent can continue from. */
 export function planProposalText(payload: RuntimePayload): string | undefined {
   const plan = proposedPlan(payload)
   if (plan === undefined) return undefined

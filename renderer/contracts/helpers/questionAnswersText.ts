@@ -1,6 +1,6 @@
 import { QuestionAnswerRecordSchema } from '../records/threads/threadInput.ts'
 
-/** The user's answers to an agent's questions, in a form for another agent. */
+/** Returns an agent's questions and the user's answers as text that another agent can continue from. */
 export function questionAnswersText(payload: unknown): string | undefined {
   return QuestionAnswerRecordSchema.safeParse(payload)
     .data?.questions.map(({ question, selected, customAnswer }) => {

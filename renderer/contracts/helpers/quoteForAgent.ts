@@ -9,7 +9,10 @@ export function quoteForAgent(heading: string, text: string, limit: number): str
   return `${heading}:\n${fence}text\n${shown}\n${fence}`
 }
 
-/** Returns only what the user has written, without such quotations and others with the same kind of fence. */
+/**
+ * Returns only what the user has written. Removes the quotations of `quoteForAgent`, and others that have the
+ * same kind of fence.
+ */
 export const withoutQuotations = (text: string): string => text.replace(/^(`{3,})text\n[^]*?\n\1$/gm, '')
 
 /** Doesn't cut a surrogate pair in two. */

@@ -1,6 +1,9 @@
 import { QuestionAnswerRecordSchema } from '../records/threads/threadInput.ts'
 
-/** The text of the timeline row with the answers to an agent's questions, in the same order. */
+/**
+ * Returns the text that the timeline shows for an agent's questions and the user's answers, for copying and
+ * searching.
+ */
 export function shownAnswersText(payload: unknown): string {
   const questions = QuestionAnswerRecordSchema.safeParse(payload).data?.questions ?? []
   const isAnswered = questions.some(({ selected, customAnswer }) => selected.length > 0 || customAnswer)

@@ -16,8 +16,8 @@ export function textMatchOffsets(text: string, query: string, caseSensitive: boo
 export const withoutMarkup = (markdown: string): string => withProse(markdown, proseWithoutMarkup)
 
 /**
- * The same for a message of the user. These are shown as written, except for fences, the marks of bold text
- * and the addresses of links.
+ * Returns the visible text of a message from the user. Such messages are shown as written, except for fences,
+ * the marks of bold text and the addresses of links.
  */
 export const withoutUsersMarkup = (text: string): string =>
   withProse(text, (prose) =>
@@ -65,7 +65,10 @@ const EMPHASIS =
 const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
 
-/** Chinese, Japanese and Korean text has no spaces around emphasized words. */
+/**
+ * Chinese, Japanese and Korean text has no spaces around emphasized words, so also remove marks of emphasis
+ * inside words.
+ */
 const withoutMarksInWords = (text: string): string =>
   text.replace(
     /(?<![\\/*])(\*{1,3}|~~)(?=[^\s*])([^\n*]*[^\s*])\1(?!\*)/g,

@@ -14,7 +14,7 @@ export function latestWorkflowActivityAt(
   return times.length > 0 ? Math.max(...times) : undefined
 }
 
-/** Whether the run is still active. A manifest without a status belongs to an active run. */
+/** Whether the run is still active. A run without a status counts as active. */
 export function isWorkflowRunActive(run: Pick<WorkflowRun, 'status'>): boolean {
   return run.status === undefined || run.status === 'running'
 }

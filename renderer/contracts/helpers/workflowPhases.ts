@@ -4,8 +4,8 @@ export const flatObject = /\{[^{}]*\}/g
 export const textPattern = String.raw`(['"\x60])((?:\\.|(?!\1)[^\\])*)\1`
 
 /**
- * Returns the phases that a workflow's script declares, or else those that it calls. Only reads the script
- * and never runs it.
+ * Returns the phases that a workflow's script declares, or else those that it passes to `phase()`. Only reads
+ * the script and never runs it.
  */
 export function workflowPhases(script: string): WorkflowPhase[] {
   const list = /\bphases\s*:\s*\[([\s\S]*?)\]/.exec(script)?.[1]

@@ -4,7 +4,7 @@ export function decodeBase64Bytes(
 ): { text: string; bytes: Uint8Array<ArrayBuffer> } | undefined {
   const normalized = isStandardBase64(text) ? text : normalizeBase64(text)
   if (normalized === undefined) return undefined
-  // Enough to determine the type.
+  // The first bytes are enough to determine the type of the image.
   const leading = atob(normalized.slice(0, 44))
   return { text: normalized, bytes: Uint8Array.from(leading, (char) => char.charCodeAt(0)) }
 }

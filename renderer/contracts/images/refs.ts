@@ -12,7 +12,7 @@ import { decodeBase64Bytes, parseDataUrl, sniffImageMime, svgMimeOf } from './im
  */
 
 type Value = Readonly<Record<string, unknown>>
-/** Object keys and list indexes, starting at the tool call. */
+/** The path to a value in a tool call: object keys and list indexes. */
 type Place = (string | number)[]
 
 const ToolImageRefSchema = lazy(() =>
@@ -21,7 +21,7 @@ const ToolImageRefSchema = lazy(() =>
     itemId: nonEmpty,
     mime: z.string().startsWith('image/'),
     bytes: z.number(),
-    /** The image's original position in the stored item. */
+    /** The path to the image in the stored item: object keys and list indexes. */
     path: z.array(z.union([z.string(), z.number()])).min(1),
     /** A small version of the image. */
     preview: z
@@ -34,7 +34,7 @@ export type ToolImageRef = z.infer<typeof ToolImageRefSchema>
 
 export function readToolImageRef(value: unknown): ToolImageRef | undefined {
   const ref = isRecord(value) ? value.__quorvaneImageRef : undefined
-  // Return the same object, because lists compare references by identity.
+  // Return the given object instead of the parsed copy, because lists compare references by identity.
   return ref !== undefined && ToolImageRefSchema.safeParse(ref).success ? (ref as ToolImageRef) : undefined
 }
 
@@ -46,7 +46,7 @@ export function findToolOutputImage(call: unknown): ToolImageRef | undefined {
   return undefined
 }
 
-// In the order in which they are checked.
+// The keys under which tools return images, in the order in which they are checked.
 const IMAGE_VALUE_KEYS = 'dataUrl data_url image b64_json base64 png data src content text'.split(' ')
 const IMAGE_LIST_KEYS = ['images', 'data', 'content', 'output']
 
@@ -165,7 +165,8 @@ export function toImageDataUrl(
   const mime = sniffImageMime(decoded.bytes) ?? fallbackMime
   if (!mime?.startsWith('image/')) return undefined
   const head = `data:${mime};base64`
-  // Most are normalized already. This avoids a copy, which would be as long as the image.
+  // Most data URLs are normalized already. Return these unchanged, since a copy would be as long as the
+  // image.
   if (given?.head === head && given.body === decoded.text) return { dataUrl: text.trim(), mime }
   return { dataUrl: `${head},${decoded.text}`, mime }
 }
@@ -230,7 +231,7 @@ const ATTACHMENT_DIR_PATTERN = /(?:^|\/)\.quorvane(?:[-.][a-z0-9._-]+)?\/attachm
 
 /**
  * Whether the call only read files that the user had attached, which the timeline already shows.
- * `userAttachments` has the keys of further attachments.
+ * `userAttachments` has the normalized paths of attachments that aren't in the app's attachments folder.
  */
 export function isAttachmentOnlyToolOutput(call: unknown, userAttachments?: ReadonlySet<string>): boolean {
   if (!isReadImageToolCall(call)) return false

@@ -2,8 +2,8 @@ import * as z from 'zod'
 import type { RemoteAdapterOwner, RemoteRouteEntry } from './remoteRoute.ts'
 
 /*
- * Turns the catalogue's rows into descriptors. Schemas are built on first use and then cached: building all
- * of them at start would take longer than showing the first screen.
+ * Turns the tables of procedures into descriptors. Schemas are built on first use and then cached: building
+ * all of them at start would take longer than showing the first screen.
  */
 
 /** `main-local`: the desktop shell's own process. `supervisor`: the host process that runs agents and git. */
@@ -18,7 +18,7 @@ export interface ProcedureDescriptor<
   readonly transport: ProcedureTransport
   readonly payloadSchema: z.ZodType<Payload>
   parseArgs(...args: Args): Payload
-  /** Absent: the result isn't checked. `VOID_RESULT`: there is none. */
+  /** If absent, the result isn't validated. `VOID_RESULT` means that the procedure returns nothing. */
   readonly resultSchema?: z.ZodType<Result> | undefined
   readonly remote?: RemoteRouteEntry | undefined
   readonly adapter?: RemoteAdapterOwner | undefined
@@ -50,11 +50,13 @@ export type ProcedureRow = {
    */
   args?: (...args: never[]) => unknown
   result?: Deferred | Unchecked<unknown>
-  /** Only needed if it differs from the rest of the group. */
+  /** Only needed if the procedure runs in another process than the rest of its group. */
   transport?: ProcedureTransport
-  /** How to call it on another desktop. Without this or `adapter`, it only runs on the local host. */
+  /**
+   * How to call the procedure on another desktop. Without this or `adapter`, it only runs on the local host.
+   */
   remote?: RemoteRouteEntry
-  /** Set instead of `remote` if other desktops serve the procedure through an endpoint of its own. */
+  /** Set instead of `remote` if other desktops have a separate HTTP endpoint for the procedure. */
   adapter?: RemoteAdapterOwner
 }
 

@@ -63,7 +63,7 @@ export const manages = (owner: RemoteOwnerKind, details?: Details): RemoteRouteE
 })
 
 /**
- * What determines the desktop, for procedures that have an endpoint of their own there. A terminal is found
- * by its shell, else by its thread.
+ * Which member of a payload determines the desktop, for procedures with a separate HTTP endpoint. The desktop
+ * of a terminal is that of its shell or else of its thread.
  */
 export type RemoteAdapterOwner = 'project' | 'thread' | 'terminal' | 'desktop'

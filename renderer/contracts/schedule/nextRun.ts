@@ -85,8 +85,8 @@ function* cronMatches(expression: string, after: number): Generator<number> {
 }
 
 /**
- * Calculates with timestamps. Setting the minutes of a Date in an hour that occurs twice would return to the
- * first occurrence.
+ * Calculates with timestamps, because an hour occurs twice when clocks are set back. Setting the minutes of a
+ * Date in that hour would always return to its first occurrence.
  */
 function nextHourlyRun(minute: number, now: number): string {
   const minutesAhead = (minute - new Date(now).getMinutes() + 60) % 60 || 60

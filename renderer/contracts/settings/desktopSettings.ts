@@ -29,7 +29,7 @@ function optionalSchemasOf<Key extends SharedSettingsKey>(keys: readonly Key[]) 
   }
 }
 
-/** Hosts already remove credentials before they answer. Reading removes them once more. */
+/** Hosts should never send credentials. Remove them here too, in case one does. */
 const agentSettings = SETTINGS.agentSettings.schema.transform(withoutAgentSecrets)
 
 export const DesktopSettingsSchema = z.object({
@@ -50,7 +50,7 @@ export const DesktopSettingsPatchSchema = z.object({
 })
 export type DesktopSettingsPatch = z.infer<typeof DesktopSettingsPatchSchema>
 
-/** The form in which such a change is sent. Older hosts ignore `changedFrom`. */
+/** A change as clients send it. `changedFrom` has the values before the change. Older hosts ignore it. */
 export const DesktopSettingsWriteSchema = DesktopSettingsPatchSchema.extend({
   changedFrom: DesktopSettingsPatchSchema.optional(),
 })

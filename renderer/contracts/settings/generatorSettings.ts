@@ -3,7 +3,10 @@ import { flag, text } from '../kit.ts'
 import { SelectionBindingSchema } from '../records/threads/threadConfig.ts'
 import { setting } from './setting.ts'
 
-/** The model of a generator, as the user selected it in the model picker. */
+/**
+ * The model for a task that the host starts itself, such as writing commit messages. Selected by the user in
+ * the model picker.
+ */
 export const GeneratorSelectionSchema = z.strictObject({
   model: text,
   effort: text.optional(),
@@ -31,8 +34,8 @@ export const GENERATORS = [
 export type Generator = (typeof GENERATORS)[number]
 
 /**
- * The settings of one generator. With "auto", the host chooses the agent. An empty model or effort means that
- * none was chosen.
+ * The settings of one of these agents. With "auto", the host chooses the agent. An empty model or effort
+ * means that none was chosen.
  */
 export function generatorSettings(anchor?: string) {
   const options = { ...(anchor && { anchor }), desktop: 'shared' as const }

@@ -9,7 +9,10 @@ export interface SettingsHost {
    * and the host keeps those that it has.
    */
   setSharedSettings: (change: SettingsWrite) => Promise<unknown>
-  /** Called after a refused change was undone, unless a caller is waiting to tell the user. */
+  /**
+   * Reports a change that was undone because the host refused it. Not called if the code that made the change
+   * waits for the host's answer, because it then reports the refusal itself.
+   */
   reportRefusal?: (error: unknown) => void
   setAgentSecretSetting: (secret: { agentKind: string; key: string; value: string }) => Promise<unknown>
   /** Calls the listener when the stored document has changed. Absent if the host doesn't report changes. */

@@ -2,8 +2,9 @@ import { isRecord } from '../helpers/isRecord.ts'
 import { isSameData } from '../helpers/isSameData.ts'
 
 /**
- * Applies the change from `before` to `mine` to `theirs`. In records and lists, this only changes the entries
- * that differ, so that changes which others made to the rest in the meantime are kept.
+ * Finds what was changed from `before` to `mine`, and makes the same change to `theirs`. In records and
+ * lists, this only changes the entries that differ, so that changes which others made to the rest in the
+ * meantime are kept.
  */
 export function rebaseChange(mine: unknown, before: unknown, theirs: unknown): unknown {
   if (isRecord(mine) && isRecord(before) && isRecord(theirs)) return rebaseRecord(mine, before, theirs)

@@ -1,4 +1,4 @@
-/** Maps glob patterns to whether they are excluded. False includes what a more general map excludes. */
+/** Maps glob patterns to whether they are excluded. False includes files that a more general map excludes. */
 export type SearchExcludeMap = Record<string, boolean>
 
 export const DEFAULT_SEARCH_EXCLUDE: SearchExcludeMap = {

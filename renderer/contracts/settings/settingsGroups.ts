@@ -48,7 +48,7 @@ export const UsageSettingsSchema = z.object({
   disabledProviders: z.array(text).default([]),
   providerOrder: z.array(text).default([]),
   collapsedProviders: z.array(text).default([]),
-  /** Maps provider ids to the selected ring group. */
+  /** Maps ids of usage providers to the layout that the user selected for their usage rings. */
   selectedRingGroups: z.record(text, text).default({}),
 })
 export type UsageSettings = z.infer<typeof UsageSettingsSchema>
@@ -56,8 +56,8 @@ export type UsageSettings = z.infer<typeof UsageSettingsSchema>
 const METERED_BY_DEFAULT = ['claude', 'codex']
 
 /**
- * For a host without stored settings, which only has the meters of two providers. A stored group without a
- * list of disabled providers has all of them.
+ * For a host without stored settings, where only two providers have a usage meter. If stored settings lack
+ * the list of disabled providers, all meters are enabled.
  */
 export const DEFAULT_USAGE_SETTINGS: UsageSettings = {
   ...UsageSettingsSchema.parse({}),

@@ -64,7 +64,7 @@ export const SETTINGS = {
   gitTextLanguage: setting(z.enum(GIT_TEXT_LANGUAGES), 'en', { anchor: 'general.commitPrLanguage' }),
   guiChatFontSize: setting(fontSize, 13, { anchor: 'appearance.guiChatFontSize' }),
   sidebarTranslucency: setting(flag, true, { anchor: 'appearance.translucentSidebar' }),
-  /** Null selects the platform's own frosting. */
+  /** Null selects the platform's default tint. */
   sidebarGlassTint: setting(
     z.object({ light: glassTint, dark: glassTint }),
     { light: null, dark: null },
@@ -85,7 +85,10 @@ export const SETTINGS = {
   conflictResolverEffort: conflictResolver.effort,
   conflictResolverFast: conflictResolver.fast,
   conflictResolverPresentationMode: setting(PresentationModeSchema, 'gui', { desktop: 'shared' }),
-  /** Empty until the user chooses a judge. There is no automatic choice. */
+  /**
+   * The agent that compares the results of an experiment. Empty until the user chooses one, because there is
+   * no automatic choice.
+   */
   experimentJudgeProvider: setting(text, ''),
   experimentJudgeModel: setting(text, ''),
   experimentJudgeEffort: setting(text, ''),
@@ -116,7 +119,7 @@ export const SETTINGS = {
   machineSettings: setting(MachineSettingsSchema, {}),
   hiddenModels: setting(idListsByKind, {}, { desktop: 'shared' }),
   disabledAgents: setting(idList, [], { desktop: 'shared' }),
-  /** Kinds that aren't listed follow in the built-in order. */
+  /** The user's order of agents. Kinds that aren't listed follow in the built-in order. */
   providerOrder: setting(idList, [], { desktop: 'shared' }),
   /** The address of the list of agents that the host can install. If it is empty, there are none. */
   acpRegistryUrl: setting(text, 'https://cdn.agentclientprotocol.com/registry/v1/latest/registry.json'),

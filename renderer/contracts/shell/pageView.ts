@@ -51,9 +51,9 @@ export const PageAnswerSchema = lazy(() =>
   z.object({
     viewId: count,
     isAccepted: flag,
-    /** The answer to a prompt. */
+    /** The text that the user entered, if the page asked for one. */
     text: text.optional(),
-    /** The answer to a sign-in. */
+    /** The user name, if the site requires a sign-in. */
     user: text.optional(),
     password: text.optional(),
     /** Absolute paths of the chosen files. */
@@ -67,6 +67,6 @@ export type PageViewNews = { viewId: number } & (
   | { kind: 'cursor'; cursor: string }
   /** Text that the user has copied in the page. */
   | { kind: 'copied'; text: string }
-  /** Null once no answer is needed any more. */
+  /** The question that the page asks the user. Null once it no longer needs an answer. */
   | { kind: 'question'; question: PageQuestion | null }
 )

@@ -23,7 +23,7 @@ export interface ShellHost
 
   /** An error keeps the `name`, `message`, `code` and `status` that it had in the shell. */
   invokeProcedure: (invocation: ProcedureInvocation) => Promise<unknown>
-  /** Null in a managed window. Each call returns a new pairing link. */
+  /** Null if the window belongs to the shell's own host. Each call returns a new pairing link. */
   getStandaloneAttachInfo: () => Promise<StandaloneAttachInfo | null>
   openExternalNative: (url: string) => Promise<void>
 }

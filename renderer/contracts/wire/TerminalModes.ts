@@ -1,6 +1,6 @@
 /**
- * Much more than the settings of any program need. Output without its older text starts with at most this
- * many characters of settings.
+ * Maximum length of the sequences that restore a terminal's modes. They are put in front of output whose
+ * older part was dropped. No program needs nearly as many.
  */
 export const MAX_MODES_LENGTH = 1000
 /** A sequence may arrive in two chunks. None of the supported ones is longer than this. */

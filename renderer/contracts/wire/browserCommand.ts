@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../kit.ts'
 
-/** What a client that only mirrors a host's browser can make it do. */
+/** What a client on another machine can do with a host's embedded browser. */
 export const BrowserCommandSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({ kind: z.literal('create-tab'), url: text.optional() }),

@@ -4,7 +4,7 @@ import { CURSOR_PREFIXES } from './names.ts'
 
 /*
  * The cursors of a host's lists. Only the host decides what follows a cursor. The client decodes a cursor to
- * check that it belongs to the list, the order and the inventory that the client is reading.
+ * check that it belongs to the list that the client is reading, and to the same order.
  */
 
 export type CursorListKind = 'thread' | 'project' | 'turns'

@@ -61,7 +61,10 @@ export const PreviewInputFrameSchema = lazy(() =>
 
 const ORIENTATIONS = ['portrait', 'portrait_upside_down', 'landscape_left', 'landscape_right'] as const
 
-/** How the device is held. The viewer rotates frames that have the orientation of the device's memory. */
+/**
+ * How the device is held. Frames may still arrive in the device's own orientation, so the viewer rotates
+ * them.
+ */
 export const PreviewScreenSchema = lazy(() => z.object({ orientation: z.enum(ORIENTATIONS) }))
 export type PreviewScreen = z.infer<typeof PreviewScreenSchema>
 export type ScreenOrientation = PreviewScreen['orientation']

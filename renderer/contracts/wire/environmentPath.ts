@@ -1,6 +1,6 @@
 /*
- * A host forwards requests to the environments behind it. A forwarded request must stay inside its
- * environment, no matter what later servers decode.
+ * A host forwards requests to other hosts that it has installed, called environments. A forwarded request
+ * must stay inside its environment, no matter what later servers decode.
  */
 
 const PREFIX = '/api/environments/'

@@ -29,8 +29,8 @@ export const HEADERS = {
    */
   parentAuthorization: 'x-quorvane-parent-authorization',
   /**
-   * Set by the parent host on requests that it forwards to an environment. Their client can't open any other
-   * port there.
+   * Set by the parent host on requests that it forwards to an environment. The client can then only reach
+   * this port of the environment, and not the ports that the environment forwards.
    */
   throughParent: 'x-quorvane-through-parent',
   /** Sent with `throughParent`: the scopes that the client has on the parent host. It has no others here. */

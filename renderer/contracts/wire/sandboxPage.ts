@@ -78,9 +78,9 @@ export function buildMcpAppCsp({
 }
 
 /**
- * Returns a second policy, for browsers that support it. The one above lets a page open a connection to any
- * site, whose name could contain data that an agent has read, and it ignores queries. Only the one above
- * checks redirects.
+ * Returns a second policy, for browsers that support it. The content security policy alone isn't enough: it
+ * lets a page open a connection to any site, whose name could contain data that an agent has read, and it
+ * ignores queries. It is still needed, because this policy doesn't check redirects.
  */
 export function buildMcpAppAllowlist({
   connectDomains = [],

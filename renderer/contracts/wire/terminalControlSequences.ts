@@ -59,7 +59,9 @@ export function parseTerminalControlSequences(text: string): TerminalControlSequ
   return { ...found, cleaned }
 }
 
-/** The same for a stream: pass the returned `carry` with the next chunk. */
+/**
+ * Extracts the control sequences from one chunk of a stream. Pass the returned `carry` with the next chunk.
+ */
 export function parseTerminalControlChunk(
   carry: string,
   chunk: string,

@@ -38,7 +38,10 @@ export const TerminalSnapshotSchema = lazy(() =>
 )
 export type TerminalSnapshot = z.infer<typeof TerminalSnapshotSchema>
 
-/** The reason with which a host refuses to send chunks. The client then requests a whole baseline. */
+/**
+ * The reason with which a host refuses to send a terminal's earlier output in chunks. The client then
+ * requests all of it in one message.
+ */
 export const UNSUPPORTED_WATCH_VERSION = 'unsupported-version'
 
 export const TerminalWatchErrorSchema = lazy(() =>
@@ -86,7 +89,10 @@ export const BaselineChunkSchema = lazy(() =>
 )
 export type BaselineChunk = z.infer<typeof BaselineChunkSchema>
 
-/** Version 1 requests the whole baseline in one message, version 2 in chunks that the client acknowledges. */
+/**
+ * Version 1 requests the terminal's earlier output in one message, version 2 in chunks that the client
+ * acknowledges.
+ */
 export const TerminalWatchRequestSchema = lazy(() =>
   z.discriminatedUnion('version', [
     z.object({ version: z.literal(1), watchId: nonEmpty }),

@@ -4,11 +4,17 @@ import { SESSION_EXPIRED_REASON } from './names.ts'
 export const REMOTE_CONNECTION_TIMINGS = {
   reconnectBaseMs: 1000,
   reconnectMaxMs: 20_000,
-  /** Used after a refusal other than an expired session, and after many failed attempts. */
+  /**
+   * Delay after a host has refused access for another reason than an expired session, and after many failed
+   * attempts.
+   */
   unauthorizedReconnectMs: 60_000,
   healthPingIntervalMs: 25_000,
   healthPingTimeoutMs: 5000,
-  /** Shorter, for a page that becomes active again and needs to know quickly. */
+  /**
+   * Shorter than usual, because a page that becomes active again should quickly find out whether its
+   * connection still works.
+   */
   resumeHealthPingTimeoutMs: 2500,
   /** Also the timeout of the discovery request. */
   connectTimeoutMs: 15_000,

@@ -21,7 +21,7 @@ import type { AppState, PersistedState } from './types.ts'
 
 /**
  * Creates the application store. A window has one; tests create their own. The stored record is read
- * asynchronously, so the store holds its initial state until `persist.hasHydrated()`.
+ * asynchronously, so the store has its initial state until `persist.hasHydrated()`.
  */
 export function createAppStore(env: AppEnv, storage: StoreStorage<PersistedState>) {
   return create<AppState>()(

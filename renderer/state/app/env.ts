@@ -27,10 +27,7 @@ export type AppEnv = {
    * Whether this client stores projects and threads itself, as in a browser. Otherwise a host stores them.
    */
   isBrowserHost: () => boolean
-  /**
-   * Whether every read of the stored record adopts the main window's view, because this window has none of
-   * its own.
-   */
+  /** Whether the window uses the view that the main window has stored, because it has none of its own. */
   followsMainView?: () => boolean
   /**
    * Whether the window shows a single thread, which may not exist yet. It then never restores the main
@@ -41,7 +38,10 @@ export type AppEnv = {
   /** Null outside a browser window. */
   composerDrafts: () => ComposerDrafts | null
   setFollowUpQueue: (threadId: string, queue: FollowUpQueue | null) => void
-  /** Marks calls to other agents that are still running as ended. Null when none was running. */
+  /**
+   * Marks an agent's calls to other agents as ended if they still appear to be running. Returns null if there
+   * are none.
+   */
   settleStaleSubAgents: (
     threadId: string,
     items: Record<string, RuntimeItem>,

@@ -17,7 +17,7 @@ export type PendingThreadLaunch = {
   segments?: PromptSegment[]
   userMessageItemId?: string
   providerSwitch?: LaunchProviderSwitch
-  /** The launch hands a mentioned thread over. */
+  /** Set if the thread takes over another thread that the prompt mentions. */
   mentionHandoff?: true
 }
 
@@ -33,7 +33,10 @@ export type LaunchState = {
   pendingLaunchMentionHandoffs: Record<string, true>
   /** Maps a thread id to the token of its current connection attempt. */
   connectingThreadIds: Record<string, string>
-  /** Panes of recently shown threads, newest first, whose surfaces stay mounted while hidden. */
+  /**
+   * Panes of recently shown threads, newest first. Their contents stay mounted while hidden, so that they
+   * reappear quickly.
+   */
   keepAlivePaneIds: string[]
   /** The message that the agent will take at its next opportunity, as the host last reported it. */
   pendingSteerByThreadId: Record<string, FollowUp>
@@ -49,10 +52,13 @@ export type LaunchSlice = LaunchState & {
   ) => void
   /** Removes and returns a thread's pending launch, so that only one pane performs it. */
   consumeThreadLaunch: (threadId: string) => PendingThreadLaunch | null
-  /** Keeps stale host rows from undoing a switch to another agent. Returns a function that ends this. */
+  /**
+   * While the user switches a thread to another agent, prevents outdated data from the host from undoing the
+   * switch. Returns a function that ends this.
+   */
   holdProviderSwitch: (threadId: string, fromAgentKind: string) => () => void
   beginThreadConnecting: (threadId: string) => string
-  /** Does nothing if a newer connection has replaced the one that the token belongs to. */
+  /** Does nothing if a newer connection attempt has replaced the one with this token. */
   finishThreadConnecting: (threadId: string, token: string) => void
   setPendingSteer: (threadId: string, pending: FollowUp | null) => void
   clearPendingSteer: (threadId: string, steerId: string) => void

@@ -14,8 +14,8 @@ export type CreatedThread = {
 }
 
 /**
- * Events that the store sends to modules it must not import: the caches of the timeline and of the host
- * bridge, and the catalogue that mirrors local rows to their host.
+ * Events that the store sends to modules that it must not import: the caches for the timeline and for host
+ * calls, and the module that sends new local projects and threads to their host.
  */
 export type AppNotices = {
   /** Sent when a thread has left this window's lists. Listeners drop everything they cached under its id. */
@@ -24,10 +24,16 @@ export type AppNotices = {
   threadPutAway: Notice<[threadId: string]>
   /** Sent when a thread shown in this window was archived elsewhere. */
   shownThreadArchived: Notice<[threadId: string]>
-  /** Like `threadCreated`, sent for local changes only, not while rows from the host are being applied. */
+  /**
+   * Sent for changes by the user, but not while data from the host is being applied. The same holds for
+   * `threadCreated`.
+   */
   threadWorkspaceSet: Notice<[thread: Thread, workspaceId: string | undefined]>
   threadCreated: Notice<[created: CreatedThread]>
-  /** Set by the module that applies host rows. The predicate returns whether it is applying any right now. */
+  /**
+   * Set by the module that applies data from the host. The predicate returns whether it is doing that right
+   * now.
+   */
   setHostOriginatedApplication: (predicate: (() => boolean) | null) => void
 }
 

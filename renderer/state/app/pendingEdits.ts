@@ -2,11 +2,11 @@ import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { withFields } from './recordKeys.ts'
 
 /*
- * Optimistic updates of rows that a host owns. The user's changes are shown at once and sent afterwards.
- * Until the host has caught up, they are laid over every row that it sends.
+ * Optimistic updates of rows (records such as threads) that a host stores. The user's changes are shown at
+ * once and sent afterwards. Until the host has saved them, they are applied again to every row that it sends.
  */
 
-/** The changes of one row that its host hasn't confirmed yet. */
+/** The changes to one row that its host hasn't confirmed yet. */
 export type PendingEdits<Row extends object> = {
   /** Distinguishes this record from a later one for the same row. */
   id: number
@@ -31,7 +31,7 @@ export type PendingEdits<Row extends object> = {
   serverGeneratedFields: readonly string[]
 }
 
-/** No list read from a host takes longer than this. */
+/** Reading a list from a host never takes longer than this. */
 export const LONGEST_LIST_READ_MS = 60_000
 
 let lastId = 0
@@ -114,8 +114,8 @@ export function withdrawEdit<Row extends object>(
 }
 
 /**
- * Lays the user's pending changes over a row from the host. Returns the row to store and the changes still
- * pending.
+ * Applies the user's pending changes to a row from the host. Returns the row to store and the changes that
+ * are still pending.
  */
 export function overlayOptimisticPatch<Row extends object>(
   edits: PendingEdits<Row> | undefined,

@@ -3,11 +3,11 @@ import type { SavedGroupLayout, WorkspaceView } from '../view/workspaceView.ts'
 import { remapDraftPaneId } from '../drafts/draftPaneId.ts'
 
 /*
- * When two projects turn out to be the same folder, everything stored under the dropped project's id moves to
- * the project that absorbed it.
+ * If two projects turn out to be the same folder, one of them is dropped, and everything stored under its id
+ * moves to the other.
  */
 
-/** Maps the id of a dropped project to that of the project that absorbed it. */
+/** Maps the id of a dropped project to that of the project that replaces it. */
 export type ProjectIdMap = ReadonlyMap<string, string>
 
 export function remapThreadProjectIds<T extends { projectId: string }>(records: T[], ids: ProjectIdMap): T[] {

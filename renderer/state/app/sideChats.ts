@@ -1,9 +1,9 @@
 import { createHolders } from './holders.ts'
 
 /*
- * Threads open as side chats: hidden from the lists, and visible to the user although no pane shows them. The
- * host reports the side chats open in its windows. A side chat mounted in this window also retains its own
- * id.
+ * Threads that are open as side chats: hidden from the lists, and visible to the user although no pane shows
+ * them. The host reports the side chats that are open in its windows. A side chat in this window also adds
+ * itself.
  */
 
 let reported: ReadonlySet<string> = new Set()
@@ -21,5 +21,5 @@ export function isSideChatThread(threadId: string): boolean {
   return reported.has(threadId) || retained.has(threadId)
 }
 
-/** Returns a function that releases the thread. */
+/** Counts the thread as an open side chat until the returned function is called. */
 export const retainSideChatThread = retained.hold

@@ -7,8 +7,11 @@ import type { AppState } from './types.ts'
  */
 export type Patch = (patch: Partial<AppState> | ((state: AppState) => Partial<AppState>)) => void
 
-/** One part of the application store. It may read and patch all of the state, and acts only through `env`. */
+/**
+ * One part of the application store. It may read and patch all of the state, and does everything else through
+ * `env`.
+ */
 export type Slice<S> = (set: Patch, get: () => AppState, env: AppEnv) => S
 
-/** What a rule returns when nothing changes. */
+/** The patch of an action that changes nothing. */
 export const unchanged: Partial<AppState> = {}

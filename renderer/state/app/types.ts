@@ -6,7 +6,7 @@ import type { ThreadsSlice } from '../threads/threadsSlice.ts'
 import type { ViewSlice } from '../view/viewSlice.ts'
 import type { LaunchSlice } from './launchSlice.ts'
 
-/** Everything the application store holds. Each part is declared and written in its own file. */
+/** The state of the application store. Each part is declared and written in its own file. */
 export type AppState = ProjectsSlice &
   ThreadsSlice &
   LaunchSlice &
@@ -15,7 +15,10 @@ export type AppState = ProjectsSlice &
   RuntimeSlice &
   SubAgentSlice
 
-/** What survives a reload. Windows whose host keeps the catalogue store only the view and group layouts. */
+/**
+ * The part of the state that survives a reload. If a host stores the projects and threads, this is only the
+ * view and the layouts of thread groups.
+ */
 export type PersistedState = Partial<
   Pick<AppState, 'projects' | 'threads' | 'view' | 'lastDraftProjectId' | 'groupLayouts'>
 >

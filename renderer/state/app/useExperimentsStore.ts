@@ -55,7 +55,7 @@ export const useExperimentsStore = create<ExperimentsState>()(
   }),
 )
 
-/** Maps each candidate thread to its index in its experiment. Without `projectId`, covers all projects. */
+/** Maps the threads of each experiment to their position in it. Without `projectId`, covers all projects. */
 export function useCandidateIndexes(projectId?: string): ReadonlyMap<string, number> {
   return useExperimentsStore(
     useShallow(({ experiments }) => {
@@ -83,7 +83,7 @@ export function findExperimentByCandidateThread(threadId: string): Experiment | 
   )
 }
 
-/** The experiment with a candidate that currently uses this worktree. */
+/** Returns the experiment in which an agent currently uses this worktree. */
 export function findExperimentByWorktree(
   projectId: string,
   worktreePath: string | null | undefined,

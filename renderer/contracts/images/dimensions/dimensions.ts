@@ -1,8 +1,8 @@
 export type ImageDimensions = { width: number; height: number }
 
 /**
- * Readers only get the beginning of a file. `fallback` is the best result so far, which is used if more bytes
- * don't help.
+ * The size of an image, as far as the beginning of its file contains it. `need_more` asks for more bytes, and
+ * `fallback` is used if they don't help.
  */
 export type DimensionsResult =
   | { state: 'settled'; dimensions: ImageDimensions | undefined }

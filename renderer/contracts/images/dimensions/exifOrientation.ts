@@ -3,7 +3,9 @@ import { readBytes } from './byteReader.ts'
 const ORIENTATION_TAG = 274
 const EXIF_HEADER = 'Exif\0\0'
 
-/** Reads the orientation of the camera, from 1 to 8. */
+/**
+ * Returns how a photo must be rotated or mirrored to be upright, as the EXIF standard's number from 1 to 8.
+ */
 export function exifOrientation(bytes: Uint8Array): number | undefined {
   const data = readBytes(readBytes(bytes).has(0, EXIF_HEADER) ? bytes.subarray(EXIF_HEADER.length) : bytes)
   const littleEndian = data.has(0, 'II')

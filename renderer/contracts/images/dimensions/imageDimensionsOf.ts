@@ -20,8 +20,8 @@ const formats: Readonly<Record<string, Format>> = {
 const LAST_TRY_BYTES = 32_768
 
 /**
- * Returns the size of an image in text form. It only decodes the first bytes, so that rows can have their
- * final height immediately.
+ * Returns the size of an image that is given as text, such as a data URL. Decodes only the first bytes. This
+ * is so fast that a timeline row can have its final height before the image has loaded.
  */
 export function imageDimensionsOf(
   text: string,

@@ -21,7 +21,7 @@ import { operates, reads } from '../remoteRoute.ts'
 
 const onAgent = lazy(() => z.object({ agentKind: nonEmpty }))
 
-/** Selects the environment of an agent by the `envKind` and the distribution of its status. */
+/** The environment in which the agent runs, with the same values as in the agent's status. */
 const statusEnvironment = () => ({
   envKind: z.enum(['windows', 'wsl', 'posix']).optional(),
   wslDistro: nonEmpty.optional(),
@@ -137,7 +137,7 @@ export const agentProcedures = defineProcedureGroup('supervisor', {
     result: installedAgents,
     remote: operates('desktop', { timeout: 'long', mutation: true, family: 'agent-maintenance' }),
   },
-  /** An empty value clears the variable. */
+  /** Sets the environment variables with which the agent signs in. An empty value removes the variable. */
   setAcpRegistryAgentAuth: {
     payload: () => z.object({ agentId: nonEmpty, environment: z.record(nonEmpty, text) }),
     result: installedAgents,

@@ -120,11 +120,14 @@ export const browserProcedures = defineProcedureGroup('main-local', {
         origin: nonEmpty,
         username: text,
         password: text,
-        /** When the edited entry was last changed, as far as the user knows. */
+        /**
+         * Time of the last change to the edited password, as the client read it. Detects changes from
+         * elsewhere.
+         */
         updatedAt: z.number().optional(),
         /**
-         * Set once the user has agreed to replace another saved password. Without it, the call then fails
-         * with `PASSWORD_SAVED_CODE`.
+         * Set once the user has agreed to replace another saved password. Otherwise the call fails with
+         * `PASSWORD_SAVED_CODE` instead of replacing it.
          */
         replaces: z.literal(true).optional(),
       }),

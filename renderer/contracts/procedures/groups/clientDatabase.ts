@@ -20,7 +20,7 @@ const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 const threadArgument = (threadId: string) => ({ threadId })
 const projectArgument = (projectId: string) => ({ projectId })
 
-/** Position of an item in its thread's whole history. A page ends before this item. */
+/** Position of an item in its thread's whole history. The requested page ends just before this item. */
 const position = count
 
 const TokenUsageReportSchema = () => {

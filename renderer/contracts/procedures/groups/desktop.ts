@@ -162,7 +162,7 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
   },
   getRemoteAccessTailscaleStatus: { result: unchecked<TailscaleStatus>() },
   startTailscale: { result: unchecked<{ ok: boolean; message?: string }>() },
-  /** Null if the shell has no back end of its own to offer. */
+  /** Returns null if the shell is attached to another host instead of running its own. */
   getManagedLoopbackBootstrap: { result: () => ManagedLoopbackBootstrapSchema.nullable() },
   probeTlsCertificateFingerprint: {
     payload: () => z.object({ url: nonEmpty }),

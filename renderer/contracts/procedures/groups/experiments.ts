@@ -6,7 +6,10 @@ import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 const inProject = () => z.object({ projectLocation: ProjectLocationSchema })
 
-/** `ownerToken` proves that a worktree belongs to this candidate before the host changes or removes it. */
+/**
+ * One of the threads that solve the same task in an experiment. `ownerToken` proves that a worktree belongs
+ * to this candidate before the host changes or removes it.
+ */
 const candidate = () => z.object({ threadId: nonEmpty, branch: nonEmpty, ownerToken: nonEmpty })
 const placedCandidates = () => z.array(candidate().extend({ worktreePath: nonEmpty.optional() }))
 
@@ -40,14 +43,14 @@ export const experimentProcedures = defineProcedureGroup('supervisor', {
   },
   removeExperimentWorktrees: {
     payload: () => inProject().extend({ candidates: placedCandidates() }),
-    /** An entry without an error means that the worktree is gone. */
+    /** A candidate without an error no longer has a worktree. */
     result: () => z.object({ candidates: z.array(z.object({ error: text.optional() })) }),
   },
   captureExperimentSnapshot: {
     payload: snapshotOf,
     result: () =>
       z.object({
-        /** Changes whenever a candidate's changes do. */
+        /** Hash of the changes of all candidates. */
         hash: nonEmpty,
         candidates: z.array(z.object({ threadId: nonEmpty, headCommit: nonEmpty })),
       }),

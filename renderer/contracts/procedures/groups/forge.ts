@@ -13,7 +13,10 @@ import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 import { operates, reads } from '../remoteRoute.ts'
 import { commitSha, prPayloads, prResults } from './pullRequests.ts'
 
-/** Both come from the pull request's source. If absent, the host derives them from the project's remote. */
+/**
+ * The repository and account with which the client found the pull request. If they are absent, the host
+ * derives them from the project's remote.
+ */
 const onForge = () => ({
   forgeRepository: nonEmpty.optional(),
   forgeAccount: PrAccountSchema.optional(),
@@ -185,7 +188,7 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
 
   forgeGetPrViewedFiles: { payload: onPr, result: viewedFiles, remote: reads('projectLocation') },
   forgeSetPrFileViewed: {
-    /** A null fingerprint removes the mark. */
+    /** A null fingerprint marks the file as not viewed. */
     payload: () => onPr().extend({ path: nonEmpty, fingerprint: text.nullable() }),
     result: viewedFiles,
     remote: operates('projectLocation', { mutation: true }),

@@ -35,7 +35,7 @@ const sourceBranch = () =>
   z.object({
     sourceBranch: text.nullish(),
     commitsAhead: count.optional(),
-    /** Number of commits on the source branch that the branch lacks. */
+    /** Number of commits on the source branch that aren't on this branch yet. */
     sourceAhead: count.optional(),
   })
 
@@ -45,9 +45,9 @@ const stashOutcome = () =>
     stashReapplied: flag.optional(),
     reapplyConflicting: flag.optional(),
     stashPreserved: flag.optional(),
-    /** The commit of the stash, if it still has all of the changes. */
+    /** Commit id of the stash, if the stash still has all of the changes. */
     keptStash: text.optional(),
-    /** The files whose changes are still in the stash, if the others were restored. */
+    /** The files that weren't restored from the stash, if the others were. */
     leftInStash: z.array(text).optional(),
   })
 
@@ -98,7 +98,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         files: z.array(nonEmpty),
         /** Those of `files` in which somebody has edited the agent's changes. The revert undoes that too. */
         withOthersWork: z.array(nonEmpty).optional(),
-        /** Those of `files` whose changes by the agent are already on a remote. */
+        /** Those of `files` in which the agent's changes have already been pushed to a remote. */
         pushed: z.array(nonEmpty).optional(),
       }),
     remote: reads('thread'),
@@ -230,8 +230,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       inProject.extend({
         requestId: nonEmpty,
         /**
-         * Lets the host search the history for the commit. `after` is the commit that was checked out before.
-         * Only older hosts use the message.
+         * If the host has forgotten the request, it searches the history for the commit. `after` is the
+         * commit that was checked out before. Only older hosts use the message.
          */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
       }),
@@ -268,7 +268,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   gitSwitchBranch: {
-    /** `remote` selects one of the remotes if only they have the branch. */
+    /** If the branch only exists on remotes, `remote` selects one of them. */
     payload: () => inProject.extend({ branch: nonEmpty, createNew: flag, remote }),
     result: () => z.object({ branch: text, tracking: text, ahead: count, behind: count }),
     remote: operates('projectLocation'),
@@ -360,7 +360,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     payload: () =>
       inWorktree.extend({
         reapplyStashCommit: nonEmpty.optional(),
-        /** What was unfinished when the user pressed, and on which commit. The request may arrive much later. */
+        /**
+         * The unfinished git command that the user wants to abort, and the commit on which the user saw it.
+         * The request may arrive much later, when another command is unfinished.
+         */
         asSeen: z.object({ command: text.optional(), headSha: nonEmpty }).optional(),
       }),
     result: stashOutcome,

@@ -25,7 +25,10 @@ const onAgent = () => z.object({ agentKind: nonEmpty, env: AgentEnvironmentSchem
 const nativeSetup = () =>
   z.object({
     supported: flag,
-    /** Revision of the file. Every change must name it. */
+    /**
+     * Revision of the agent's configuration file. Changes must include it, so that they fail if the file has
+     * changed since.
+     */
     revision: nonEmpty.optional(),
     configPath: text.optional(),
     issue: text.optional(),

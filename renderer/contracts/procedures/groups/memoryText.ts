@@ -4,7 +4,9 @@ import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 export const memoryTextProcedures = defineProcedureGroup('supervisor', {
-  /** Asks an agent without tools for a single answer. The desktop shell organizes its memory with it. */
+  /**
+   * Asks an agent without tools for a single answer. Used to organize what agents remember across threads.
+   */
   generateMemoryText: {
     payload: () => z.object({ agentKind: nonEmpty, selection: ModelSelectionSchema, prompt: text }),
     result: unchecked<{ text: string }>(),

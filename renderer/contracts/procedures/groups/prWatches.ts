@@ -22,7 +22,7 @@ export const prWatchProcedures = defineProcedureGroup('main-local', {
     adapter: 'project',
   },
   deletePrWatch: { payload: onPr, adapter: 'project' },
-  /** Makes this agent responsible for all pull request watches of the project. */
+  /** Chooses the agent that handles all watched pull requests of the project. */
   syncPrWatchAgent: {
     payload: () => z.object({ projectId: nonEmpty, agentKind: nonEmpty, config: ModelSelectionSchema }),
     adapter: 'project',

@@ -41,7 +41,7 @@ export const settingsProcedures = defineProcedureGroup('main-local', {
       }),
   },
 
-  /* These return the complete new list. */
+  /* The following procedures return the complete list after the change. */
   removeCrossagentRoutingOverride: {
     payload: () => z.object({ tags: z.array(TaskTagSchema).min(1).max(5) }),
     result: unchecked<RoutingOverride[]>(),

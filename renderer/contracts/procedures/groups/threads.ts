@@ -76,9 +76,11 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     result: VOID_RESULT,
     remote: operates('thread', { size: '64 MB' }),
   },
-  /** Stops the running turn. With `turnId`, a turn that has started since goes on. */
+  /** Stops the running turn. With `turnId`, only that turn is stopped and not one that has started since. */
   interruptThread: { payload: () => onThread.extend({ turnId: nonEmpty.optional() }), adapter: 'thread' },
-  /** Changes the thread's goal. With `goalItemId`, a goal that has replaced this one since stays as it is. */
+  /**
+   * Changes the thread's goal. With `goalItemId`, only that goal is changed and not one that has replaced it.
+   */
   controlThreadGoal: {
     payload: () => {
       const onGoal = onThread.extend({ goalItemId: nonEmpty.optional() })
@@ -184,7 +186,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
 
   setPendingSteer: { payload: SteerInputSchema, adapter: 'thread' },
   clearPendingSteer: {
-    /** `id` is the message to withdraw. If another one has replaced it, that one stays. */
+    /** `id` is the message to withdraw. If another message has replaced it, nothing is withdrawn. */
     payload: () => onThread.extend({ id: nonEmpty.optional() }),
     adapter: 'thread',
   },
@@ -207,7 +209,9 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   editQueuedThreadFollowUp: {
     payload: () =>
       onQueued.extend({
-        /** `stagedAt` as the client read it. The call fails if the message has changed since. */
+        /**
+         * The message's `stagedAt` when the client read it. The call fails if the message has changed since.
+         */
         expectedStagedAt: z.union([text, count]),
         prompt: text,
         segments: z.array(PromptSegmentSchema).optional(),

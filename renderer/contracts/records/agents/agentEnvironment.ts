@@ -21,7 +21,7 @@ export function locationEnvironment(location: ProjectLocation): AgentEnvironment
   return location.kind === 'wsl' ? { kind: 'wsl', distro: location.distro } : NATIVE_ENVIRONMENT
 }
 
-/** The environment of an agent's status. Only a status from inside WSL has `envDistro`. */
+/** Returns the environment in which this agent runs. Only a status from inside WSL has `envDistro`. */
 export function agentStatusEnvironment(status: {
   envKind?: string | undefined
   envDistro?: string | undefined

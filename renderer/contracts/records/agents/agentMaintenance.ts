@@ -25,7 +25,7 @@ export const AgentHookPluginStatusSchema = lazy(() =>
     version: text.optional(),
     bundledVersion: text,
     canUninstall: flag,
-    /** Why it is not supported or cannot be changed. */
+    /** Why the agent can't have the plugin, or why the plugin can't be changed. */
     reason: text.optional(),
   }),
 )

@@ -72,7 +72,7 @@ export const AgentUpdateSourcesSchema = lazy(() => {
 })
 export type AgentUpdateSources = z.infer<typeof AgentUpdateSourcesSchema>
 
-/** The sign-in members that a status and each of its runtimes have. */
+/** How to sign in. Both an agent's status and each program that can run the agent have these members. */
 const signIn = () => ({
   loginCommand: nonEmpty.optional(),
   /** The command as it is shown to the user. */
@@ -98,7 +98,9 @@ export const AgentRuntimeVariantSchema = lazy(() =>
 )
 export type AgentRuntimeVariant = z.infer<typeof AgentRuntimeVariantSchema>
 
-/** Determines the runtime of a session from the prefix of its id. */
+/**
+ * An agent may have several programs that run it. The prefix of a session's id determines which one is used.
+ */
 export const SessionRuntimeRoutingSchema = lazy(() =>
   z.object({ prefixes: z.record(nonEmpty, nonEmpty), fallbackRuntime: nonEmpty.optional() }),
 )
@@ -129,7 +131,7 @@ export const AgentStatusSchema = lazy(() =>
     acpSessionEstablished: flag.optional(),
     /** The agent's own error message, if it didn't answer the host's last query. */
     startFailure: nonEmpty.optional(),
-    /** The sign-in state in each presentation mode. `authState` applies to an absent one. */
+    /** The sign-in state in the terminal and in the graphical view. If one is absent, `authState` applies. */
     presentationAuthStates: z
       .object({ terminal: AuthStateSchema.optional(), gui: AuthStateSchema.optional() })
       .optional(),

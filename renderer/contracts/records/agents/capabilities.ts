@@ -25,11 +25,11 @@ export const CapabilityOptionSchema = lazy(() =>
 )
 export type CapabilityOption = z.infer<typeof CapabilityOptionSchema>
 
-/** Whether live input goes through the agent's terminal or through its server channel. */
+/** Whether messages reach the running agent through its terminal or through its own server. */
 export const LiveInputModeSchema = lazy(() => z.enum(['terminal', 'server']))
 export type LiveInputMode = z.infer<typeof LiveInputModeSchema>
 
-/** Values of other settings that have no effect once a member of the family is chosen. */
+/** Values of other settings that have no effect once the user has chosen a model from the family. */
 export const RedundantValuesSchema = lazy(() =>
   z.strictObject({
     effort: z.array(text).optional(),
@@ -51,8 +51,9 @@ export const ModelFamilySelectorSchema = lazy(() =>
 export type ModelFamilySelector = z.infer<typeof ModelFamilySelectorSchema>
 
 /**
- * Several concrete models that a picker shows as one. `bindings` says for effort and fast whether the chosen
- * member determines the value (`model`) or the thread's configuration does (`config`).
+ * Several models that a picker shows as one, such as variants for each level of effort. `bindings` says for
+ * effort and fast mode whether the chosen model determines the value (`model`) or the thread's configuration
+ * does (`config`).
  */
 export const ModelFamilySchema = lazy(() =>
   z.object({
@@ -237,7 +238,9 @@ export function resolveMcpScopeForMode(scope: McpScope | undefined, mode: Presen
   return scope?.[mode] ?? 'none'
 }
 
-/** Whether an agent can delegate tasks to other agents, which leading a crew requires. */
+/**
+ * Whether an agent can delegate tasks to other agents. The leader of a crew (a team of agents) needs this.
+ */
 export function allowsCrossagentMcp(
   capabilities: Pick<ProviderCapabilities, 'mcpConfigSource' | 'crossagentMcpRouting' | 'mcpScope'>,
   mode: PresentationMode,

@@ -20,7 +20,8 @@ export function normalizeCrewRoles(roles: readonly CrewRole[]): CrewRole[] {
     const label = collapseWhitespace(role.label)
     const labelKey = label.toLowerCase()
     if (seenIds.has(role.id) || seenLabels.has(labelKey)) return []
-    // Added before the check, so that an invalid role also blocks a later one with the same name.
+    // Remember the id and label before validating the role, so that an invalid role also blocks later ones
+    // with the same names.
     seenIds.add(role.id)
     seenLabels.add(labelKey)
     const brief = collapseWhitespace(role.brief ?? '')
@@ -37,7 +38,10 @@ export function normalizeCrewRoles(roles: readonly CrewRole[]): CrewRole[] {
   })
 }
 
-/** The crew with which a thread runs. Undefined for a newer client's format that this one can't read. */
+/**
+ * Returns the crew (a team of agents) that works in a thread. Undefined if a newer client stored it in a
+ * format that this one can't read.
+ */
 export function crewBindingFromConfig(config?: { crew?: CrewMember | undefined }): CrewBinding | undefined {
   const binding = CrewBindingSchema.safeParse(config?.crew)
   if (!binding.success) return undefined
@@ -72,7 +76,9 @@ export function uniqueCrewRoleId(usedIds: Iterable<string>, label: string): stri
   return id
 }
 
-/** The same for crews with the same name, policy and roles, whichever saved crew they came from. */
+/**
+ * Returns the same text for crews with the same name, policy and roles, whichever saved crew they came from.
+ */
 export function crewBindingSignature(binding?: CrewBinding): string {
   return binding ? canonicalJson({ name: binding.name, policy: binding.policy, roles: binding.roles }) : ''
 }

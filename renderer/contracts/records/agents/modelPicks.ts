@@ -34,7 +34,7 @@ export type SelectionUsage = z.infer<typeof SelectionUsageSchema>
 
 export const TaskTagSchema = lazy(() => textUnits(1, 32))
 
-/** The task tags for which a selection was learned, and which parts of it were chosen explicitly. */
+/** The tags of the tasks for which a model was chosen, and which parts of the choice were explicit. */
 const learnedFrom = () => ({
   tags: z.array(TaskTagSchema).max(5).optional(),
   explicitFields: z.object({ provider: flag, model: flag, effort: flag, fast: flag }).optional(),
@@ -45,7 +45,7 @@ export type CrossagentSelectionUsage = z.infer<typeof CrossagentSelectionUsageSc
 
 const id = lazy(() => textUnits(1, 256))
 
-/** Identifies a learned selection in the procedures that edit them. */
+/** Identifies one learned choice, so that the user can edit or delete it. */
 export const CrossagentMemoryEntryKeySchema = lazy(() =>
   z.object({ agentKind: id, modelId: id, effort: text.optional(), fast: flag, ...learnedFrom() }),
 )
@@ -60,13 +60,16 @@ const routingTarget = () => ({
 export const RoutingTargetSchema = lazy(() => z.object(routingTarget()))
 export type RoutingTarget = z.infer<typeof RoutingTargetSchema>
 
-/** Sends tasks with these tags to one agent, whatever was learned. The tags identify the override. */
+/**
+ * Always sends tasks with these tags to the same agent, regardless of earlier choices. An override is
+ * identified by its tags.
+ */
 export const RoutingOverrideSchema = lazy(() =>
   z.object({
     tags: z.array(TaskTagSchema).min(1).max(5),
     ...routingTarget(),
     fallbacks: z.array(RoutingTargetSchema).max(3).optional(),
-    /** When to turn to a fallback: only if the target fails to start, or if it fails at all. */
+    /** When to use a fallback: only if the agent fails to start, or after any failure. */
     retryMode: z.enum(['startup', 'any-failure']).optional(),
     updatedAt: count,
   }),

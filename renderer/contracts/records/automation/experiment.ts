@@ -13,7 +13,7 @@ export const ExperimentCandidateSchema = lazy(() =>
     model: text.optional(),
     effort: text.optional(),
     fast: flag.optional(),
-    /** Set while the candidate owns an existing worktree. */
+    /** Set while the candidate has a worktree. */
     worktreePath: nonEmpty.optional(),
     worktreeBranch: nonEmpty,
     worktreeOwnerToken: nonEmpty,
@@ -22,7 +22,7 @@ export const ExperimentCandidateSchema = lazy(() =>
 )
 export type ExperimentCandidate = z.infer<typeof ExperimentCandidateSchema>
 
-/** The chosen candidate. A judging agent's assessment is only included if the agent made the choice. */
+/** The candidate that was chosen as the best one. If an agent made the choice, its assessment is included. */
 export const ExperimentCrownSchema = lazy(() =>
   z.looseObject({
     threadId: nonEmpty,
@@ -38,7 +38,7 @@ export const ExperimentCrownSchema = lazy(() =>
 )
 export type ExperimentCrown = z.infer<typeof ExperimentCrownSchema>
 
-/** The progress of a judgement. */
+/** The progress of the agent that compares the results of all candidates. */
 export const JudgeProgressSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({

@@ -37,7 +37,7 @@ export const ExperimentCommandSchema = lazy(() => {
       ...command,
       revision,
       record: ExperimentRecordSchema,
-      /** Changes to the candidates' threads that go with the new record. */
+      /** Changes to the candidates' threads that the host must save together with the new record. */
       rows: z
         .array(
           z.object({

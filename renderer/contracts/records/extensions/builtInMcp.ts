@@ -41,7 +41,10 @@ export type BuiltInMcpToggles = Partial<
   Record<'browserMcp' | 'crossagentMcp' | 'chromeMcp' | 'computerUse', true>
 >
 
-/** The member of the thread configuration that attaches each server. The app's own controls have none. */
+/**
+ * The member of a thread's configuration that enables each server. The server with the app's own controls has
+ * no such member.
+ */
 const toggles = {
   browser: 'browserMcp',
   crossagents: 'crossagentMcp',

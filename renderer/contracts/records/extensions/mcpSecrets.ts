@@ -107,7 +107,7 @@ function countNames(): (name: string) => number {
   }
 }
 
-/** `--api-key=…`, `API_KEY=…` after `-e`, `Authorization: …` after `--header` */
+/** Matches `--api-key=…`, `API_KEY=…` after `-e`, and `Authorization: …` after `--header`. */
 const NAMED_VALUES = [/^-{0,2}([\w-]+)(?:=|: *)/, /^--?[\w-]+=([\w-]+)(?:=|: *)/]
 const URL_WITH_PASSWORD = /^([^]*?:\/\/[^\s/:@]*:)([^\s/@]+)(@[^]*)$/
 

@@ -69,7 +69,7 @@ export const PluginCatalogEntrySchema = lazy(() =>
     category: text.optional(),
     version: text.optional(),
     source: PluginPackageSourceSchema.optional(),
-    /** Why the host can't install it; empty when it can. */
+    /** Why the host can't install the plugin. Empty if it can. */
     unavailable: z.array(text).default([]),
   }),
 )

@@ -34,14 +34,14 @@ export const SkillEntrySchema = lazy(() =>
         'description-too-long',
       ])
       .optional(),
-    /** Whether the user can enable, disable, edit and delete it. */
+    /** Whether the user can enable, disable, edit and delete the skill. */
     mutable: flag,
     origin: z.enum(['managed', 'external', 'built-in', 'plugin']),
     availability: SkillAvailabilitySchema.optional(),
     /** Whether this is a link to a skill's folder instead of a copy. */
     linked: flag,
     importState: z.enum(['already-imported', 'conflict']).optional(),
-    /** Whether it can be imported. Absent means yes. */
+    /** Whether the skill can be imported. Absent means yes. */
     portable: flag.optional(),
     folderName: text,
     absolutePath: text,
@@ -67,7 +67,7 @@ export const SkillScanSchema = lazy(() =>
     /** Absent if prompts can't tell the agent to use a skill. */
     invocation: SkillInvocationSchema.optional(),
     skills: z.array(SkillEntrySchema),
-    /** The skills that the agent actually gets in this place. */
+    /** The skills that the agent actually uses. Of several skills with the same name, it only gets one. */
     effectiveSkillIds: z.array(text).default([]),
     /** Skill folders that couldn't be read. */
     issues: z.array(z.object({ providerId: text, path: text })).default([]),

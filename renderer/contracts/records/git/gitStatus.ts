@@ -96,7 +96,7 @@ export const WorktreeInfoSchema = lazy(() =>
     branch: text,
     commit: text,
     isMain: flag,
-    /** As in `GitStatusEntry`. Older hosts don't send it. */
+    /** The remote branch that the worktree's branch tracks. Older hosts don't send it. */
     tracking: text.optional(),
   }),
 )
@@ -139,7 +139,8 @@ export function trackedRemoteOfBranch(
   branch: string,
 ): string | undefined {
   if (status.branch !== branch) return undefined
-  // The names of remotes and branches may both contain slashes. The tracked branch usually has the same name.
+  // The names of remotes and branches may both contain slashes. If the tracked branch has the same name as
+  // the local one, which is usual, the remote's name is what comes before it.
   const end = status.tracking.endsWith(`/${branch}`)
     ? status.tracking.length - branch.length - 1
     : status.tracking.indexOf('/')

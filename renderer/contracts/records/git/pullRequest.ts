@@ -13,7 +13,7 @@ export type PrMergeMethod = z.infer<typeof PrMergeMethodSchema>
 export const PrReviewDecisionSchema = lazy(() => z.enum(['comment', 'approve', 'request-changes']))
 export type PrReviewDecision = z.infer<typeof PrReviewDecisionSchema>
 
-/** Convert a conclusion to upper case before looking it up. Lists of runs handle cancelled ones first. */
+/** The conclusions, in upper case, with which a check counts as failed. */
 export const FAILED_CHECK_CONCLUSIONS: ReadonlySet<string> = new Set([
   'FAILURE',
   'TIMED_OUT',
@@ -73,12 +73,15 @@ export type PrCapabilities = z.infer<typeof PrCapabilitiesSchema>
 export const PrAccountSchema = lazy(() => z.object({ forge: text, host: text, login: text }))
 export type PrAccount = z.infer<typeof PrAccountSchema>
 
-/** The repository of a pull request. Without a source, the forge's command-line tool is used. */
+/**
+ * The repository of a pull request. For a pull request without this record, the host uses the forge's
+ * command-line tool.
+ */
 export const PrSourceSchema = lazy(() =>
   z.object({
     account: PrAccountSchema.optional(),
     repository: text,
-    /** The git remote of that repository, if it isn't `origin`. */
+    /** The local git remote for the repository, if it isn't `origin`. */
     remote: text.optional(),
     capabilities: PrCapabilitiesSchema,
   }),

@@ -22,7 +22,10 @@ function isPlainHttpAddress(value: string): boolean {
   )
 }
 
-/** The connection details that the desktop shell passes to a window with a server of its own. */
+/**
+ * The connection details of a host that runs without windows. The desktop shell passes them to the windows
+ * that it opens for this host.
+ */
 export const StandaloneAttachInfoSchema = lazy(() =>
   z.strictObject({
     profileNamespace: textUnits(1, 4096),

@@ -13,7 +13,7 @@ const summaries = {
   gitSummariesByThread: z.record(nonEmpty, GitSummarySchema).optional(),
 }
 const nextCursor = text.nullable()
-/** Confirms that the host supports bounded reads. */
+/** Confirms that the host returns pages of limited size. */
 const reads = lazy(() => z.literal(BOUNDED_READS))
 
 /**
@@ -43,7 +43,10 @@ export const BoundedShellSnapshotSchema = lazy(() =>
 )
 export type BoundedShellSnapshot = z.infer<typeof BoundedShellSnapshotSchema>
 
-/** Fixed by the first page when a client reads all rows. Rows that are created later aren't included. */
+/**
+ * Marks the end of the list when the client read its first page. Later pages leave out what was created
+ * since.
+ */
 const inventoryFrontier = nonEmpty.optional()
 
 export const BoundedThreadListPageSchema = lazy(() =>

@@ -36,17 +36,20 @@ export const DeviceEntrySchema = lazy(() =>
     platform: DevicePlatformSchema,
     state: z.enum(['running', 'starting', 'stopped']),
     foldable: flag.optional(),
-    /** Whether it accepts taps and keys. */
+    /** Whether the device accepts taps and keys. */
     input: flag.optional(),
-    /** Whether its screen can be read as text. */
+    /** Whether the device's screen can be read as text. */
     accessibility: flag.optional(),
-    /** The types of controls that it supports. */
+    /** The types of controls that the device supports. */
     controls: z.object({ actions: z.array(text) }).optional(),
   }),
 )
 export type DeviceEntry = z.infer<typeof DeviceEntrySchema>
 
-/** Attach requests name the `generation` of the list, so that a changed list can't give another device. */
+/**
+ * The devices of a host. A request to use one must contain the list's `generation`, so that it can't get
+ * another device after the list has changed.
+ */
 export const DeviceInventorySchema = lazy(() =>
   z.object({
     generation: z.number(),

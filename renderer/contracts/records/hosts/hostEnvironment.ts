@@ -10,7 +10,7 @@ export const HostIdentitySchema = lazy(() =>
     key: nonEmpty,
     /** Changes with every start of the host. */
     run: nonEmpty,
-    /** Different in a copy of the host's data, although the copy has the same key. */
+    /** Identifies this copy of the host's data. Other copies have the same key. */
     place: nonEmpty,
   }),
 )

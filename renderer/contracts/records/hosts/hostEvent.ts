@@ -53,8 +53,8 @@ export type ThreadRuntimeUpdate = z.infer<typeof ThreadRuntimeUpdateSchema>
 const RuntimeBatchSchema = lazy(() => z.object({ threadId, events: z.array(RuntimeEventSchema) }))
 
 /**
- * Events that a host sends about its threads, agents and records. Runtime messages are parsed event by event
- * instead.
+ * Events that a host sends about its threads, agents and records. Messages with the output of agents are
+ * parsed elsewhere, event by event.
  */
 export const hostEventSchema = lazy(() =>
   z.discriminatedUnion('type', [

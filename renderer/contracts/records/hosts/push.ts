@@ -4,7 +4,7 @@ import { NOTIFIED_OUTCOMES } from './hostEvent.ts'
 
 export const WebPushSubscriptionSchema = lazy(() =>
   z.object({
-    // The host sends requests to this address, so it must be of the kind that browsers hand out.
+    // The host sends requests to this URL. Browsers always provide an HTTPS address, so reject all others.
     endpoint: z.url({ protocol: /^https$/ }),
     expirationTime: z.number().nullable(),
     keys: z.object({ p256dh: nonEmpty, auth: nonEmpty }),
@@ -36,7 +36,7 @@ const nativeOnly = [
 const iosOnly = ['pushToStartToken', 'activityTokens'] as const
 const webOnly = ['webPushSubscription', 'webAppBasePath'] as const
 
-/** Registers a device for push messages. The platform determines which members it may send. */
+/** Registers a device for push messages. Which members are allowed depends on the platform. */
 export const PushRegistrationSchema = lazy(() =>
   z
     .object({

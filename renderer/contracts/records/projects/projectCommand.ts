@@ -48,7 +48,10 @@ export const ProjectCommandSchema = lazy(() => {
 export type ProjectCommand = z.infer<typeof ProjectCommandSchema>
 export type ProjectCommandOf<Kind extends ProjectCommand['kind']> = Extract<ProjectCommand, { kind: Kind }>
 
-/** `created` is false if the folder was a project already. `projects` is absent if the client asked so. */
+/**
+ * `created` is false if the folder was a project already. `projects` is absent if the client asked to omit
+ * it.
+ */
 export const ProjectCommandResultSchema = lazy(() =>
   z.looseObject({
     project: ProjectSchema.optional(),

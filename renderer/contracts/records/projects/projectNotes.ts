@@ -21,8 +21,8 @@ export const ProjectNotesSchema = lazy(() =>
     updatedAt: nonEmpty,
     revision: nonEmpty.optional(),
     /**
-     * The number of the last save of each recent writer. A window that closed before the host answered can
-     * look up here whether its save succeeded.
+     * The number of the last save of each window that saved recently. If a window closed before the host
+     * answered, the client can check here whether the save succeeded.
      */
     writers: z.record(z.string(), count).optional(),
   }),

@@ -15,7 +15,7 @@ export const AgentVisionSnapshotSchema = z.looseObject({
 })
 export type AgentVisionSnapshot = z.infer<typeof AgentVisionSnapshotSchema>
 
-/** The host answers an empty record if there is no snapshot. */
+/** The host returns an empty record if there is no snapshot. */
 export const AgentVisionAnswerSchema = z.union([
   AgentVisionSnapshotSchema,
   z.strictObject({}).transform(() => undefined),

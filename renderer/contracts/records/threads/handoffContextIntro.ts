@@ -3,8 +3,8 @@ import type { ExtractedContext } from './threadInput.ts'
 const OPENING = 'This task was handed off from a '
 
 /**
- * Whether a session's title is only the start of a handoff message. Some agents title sessions by their first
- * message, which says nothing about the task here.
+ * Whether a session's title is only the start of the message that hands a thread over to another agent. Some
+ * agents use the first message as the title, but this message says nothing about the task.
  */
 export const isHandoffIntro = (title: string): boolean => title.startsWith(OPENING)
 

@@ -150,7 +150,7 @@ export type RuntimeEventOf<T extends RuntimeEvent['type']> = Extract<RuntimeEven
 export type RuntimeEventBatch = { threadId: string; events: RuntimeEvent[] }
 
 /**
- * The parts of an open request that the timeline and the docks use. The shape of `details` depends on the
+ * The parts of an agent's request to the user that the client shows. The shape of `details` depends on the
  * request's type.
  */
 export const runtimeRequestPayloadSchema = lazy(() =>

@@ -96,13 +96,16 @@ export const ThreadSchema = lazy(() =>
     sessionConfigOptions: z.array(SessionConfigOptionSchema).nullable().optional(),
     errorMessage: text.optional(),
     interruptedTurn: InterruptedTurnSchema.optional(),
-    /** Set on a candidate of an experiment if its last turn was stopped or failed. */
+    /**
+     * Only set in an experiment, where several agents solve the same task. Its last turn was stopped or
+     * failed.
+     */
     wasCutShort: flag.optional(),
   }),
 )
 export type Thread = z.infer<typeof ThreadSchema>
 
-/** Whether a candidate of an experiment didn't finish: the user stopped it, it failed, or its host ended. */
+/** Whether an agent in an experiment didn't finish: the user stopped it, it failed, or its host ended. */
 export const isCutShort = (thread: Thread | undefined): boolean =>
   thread !== undefined && (thread.wasCutShort === true || thread.interruptedTurn !== undefined)
 

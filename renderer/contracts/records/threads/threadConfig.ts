@@ -19,8 +19,8 @@ const agentSelection = () => ({
 })
 
 /**
- * Strict inside a crew's role. The lead of a saved crew uses the open variant, because newer clients may add
- * members there.
+ * The agent and model for a role in a crew (a team of agents). Rejects unknown members. The crew's leader
+ * uses the open variant below, because newer clients may add members there.
  */
 export const AgentSelectionSchema = lazy(() => z.strictObject(agentSelection()))
 export const OpenAgentSelectionSchema = lazy(() => z.object(agentSelection()))
@@ -51,7 +51,9 @@ export const CrewBindingSchema = lazy(() =>
 )
 export type CrewBinding = z.infer<typeof CrewBindingSchema>
 
-/** A crew binding from a newer client. It is kept unchanged but not used. */
+/**
+ * The crew of a thread, stored by a newer client in a format that this one can't read. It is kept unchanged.
+ */
 const NewerCrewBindingSchema = lazy(() => z.looseObject({ version: z.int().min(2) }))
 export const CrewMemberSchema = lazy(() => z.union([CrewBindingSchema, NewerCrewBindingSchema]).nullable())
 export type CrewMember = z.infer<typeof CrewMemberSchema>
@@ -92,7 +94,10 @@ export const InertValuesSchema = lazy(() =>
     ),
 )
 
-/** Marks the model as a member of a model family, whose fixed values can't be edited separately. */
+/**
+ * Set if the model is one of several variants that are shown as one model. The values that the variant
+ * determines, such as the effort, can't be changed separately.
+ */
 export const SelectionBindingSchema = lazy(() =>
   z.strictObject({
     version: z.literal(1),

@@ -42,13 +42,16 @@ export const ClientContextSchema = lazy(() =>
 export type ClientContext = z.infer<typeof ClientContextSchema>
 
 /**
- * The answer to an open request that a message implies: writing to an agent that asks for permission denies
- * it.
+ * The answer to an agent's open request that a message implies. For example, a message to an agent that waits
+ * for a permission denies it.
  */
 export const MessageAnswerSchema = lazy(() => z.object({ requestId: nonEmpty, response: z.unknown() }))
 export type MessageAnswer = z.infer<typeof MessageAnswerSchema>
 
-/** A message for a running agent, which waits as a steer or in the follow-up queue. */
+/**
+ * A message for an agent that is already working. The agent gets it either at the next opportunity (a steer)
+ * or after its turn (the follow-up queue).
+ */
 export const SteerInputSchema = lazy(() =>
   z.object({
     threadId: nonEmpty,

@@ -2,9 +2,9 @@ import * as z from 'zod'
 import { flag, lazy, nonEmpty, textUnits } from '../../kit.ts'
 
 /*
- * Headers and bodies that a host computes for single items. Each belongs to the digest of the input from
- * which it was computed. The version selects the kind: 1 command header, 2 MCP tool header, 3 workflow
- * header, 4 workflow view, 5 body.
+ * Headers and bodies that a host computes for the tool calls in a timeline. Each is identified by the hash of
+ * the input from which it was computed. The version in a request selects the kind: 1 command header, 2 MCP
+ * tool header, 3 workflow header, 4 workflow view, 5 body.
  */
 
 const short = lazy(() => textUnits(0, 512))

@@ -7,7 +7,7 @@ import { flag, lazy, text, textUnits } from '../../kit.ts'
  * own.
  */
 
-/** Object keys and list indexes, starting at the root. */
+/** The path to a value in an item: object keys and list indexes. */
 export const ProjectionPathSchema = lazy(() =>
   z.array(z.union([textUnits(0, 128), z.int().min(0).max(1_000_000)])).max(12),
 )
@@ -116,7 +116,9 @@ export const ItemTypePresentationSchema = lazy(() =>
 )
 export type ItemTypePresentation = z.infer<typeof ItemTypePresentationSchema>
 
-/** Any other object is kept unread: a newer host may describe more than this client can show. */
+/**
+ * Accepts any other object without interpreting it: a newer host may describe more than this client can show.
+ */
 export const ToolPresentationManifestSchema = lazy(() =>
   z.union([ItemTypePresentationSchema, z.record(text, z.unknown())]),
 )

@@ -1,4 +1,7 @@
-/* Used by a host for one device, and by a client for all together. Days are strings such as `2025-03-01`. */
+/*
+ * Calculations for the activity statistics. A host uses them for one device, and a client for all devices
+ * together. Days are strings such as `2025-03-01`.
+ */
 
 /** Separates provider and model in a model's key. */
 export const MODEL_KEY_SEPARATOR = '\u001F'

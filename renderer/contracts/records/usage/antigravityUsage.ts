@@ -2,9 +2,9 @@ import type { UsageRingGroup } from './usage.ts'
 import type { UsageWindow } from './usageSnapshot.ts'
 
 /*
- * Antigravity has separate limits for each family of models, and the families change. The ring groups are
- * therefore made from the windows that an account reports: `antigravity:<family>:<window>`, or a single
- * window for a whole family in older versions.
+ * Antigravity has separate usage limits for each family of models, and the families change. The layouts of
+ * the usage rings are therefore made from the limits that an account reports. Their ids are
+ * `antigravity:<family>:<period>`. Older versions report a single limit for a whole family.
  */
 
 type MutableGroup = { key: string; label: string; outer: string[]; inner: string[] }
@@ -15,7 +15,7 @@ const defaultGroups = (): MutableGroup[] => [
 ]
 const defaultKeys = new Set(defaultGroups().map((group) => group.key))
 
-/** The short windows, which the outer ring shows. The inner ring shows the longer ones. */
+/** The limits for short periods, which the outer usage ring shows. The inner ring shows the longer ones. */
 const outerWindows: ReadonlySet<string> = new Set(['session-5h', 'daily'])
 
 export function groupAntigravityUsageWindows(windows: readonly UsageWindow[]): readonly UsageRingGroup[] {

@@ -1,7 +1,10 @@
 import { groupAntigravityUsageWindows } from './antigravityUsage.ts'
 import type { UsageWindow } from './usageSnapshot.ts'
 
-/** Ids of the limits that each ring can show, in order of preference. The first available one is shown. */
+/**
+ * Ids of the usage limits that each of the two rings can show, in order of preference. The first available
+ * one is shown.
+ */
 export type UsageRings = { outer: readonly string[]; inner: readonly string[] }
 export type UsageRingGroup = UsageRings & { key: string; label: string }
 
@@ -12,7 +15,7 @@ export type UsageProviderDescriptor = {
   mechanism: 'oauth-endpoint' | 'cli-jsonrpc' | 'cookie' | 'api-key' | 'local-log'
   /** Whether the user has to sign in here separately from the agent. */
   needsLogin: boolean
-  /** In display order. */
+  /** Ids of the provider's usage limits, in display order. */
   windowIds: readonly string[]
   rings?: UsageRings
   /** The ring layouts from which the user can choose. */

@@ -50,8 +50,8 @@ export const agentChanges = {
   },
 
   /**
-   * Takes over the host's list of installed registry agents. Answers may arrive out of order. With
-   * `changedIds`, the settings therefore keep their entries of all other agents.
+   * Stores the host's list of installed registry agents. The host's answers may arrive out of order, so with
+   * `changedIds`, the stored entries of all other agents stay as they are.
    */
   syncAcpRegistryInstalledAgents(
     settings: SharedSettings,

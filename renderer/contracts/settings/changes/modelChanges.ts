@@ -69,7 +69,10 @@ export const modelChanges = {
   },
 }
 
-/** For switches that ignore the presentation mode: a favourite in any mode counts. */
+/**
+ * For buttons that don't distinguish between the terminal and the graphical view: a model that is a favourite
+ * in either of them counts.
+ */
 export function toggleFavoriteInAnyMode(
   favorites: readonly ModelPick[],
   agentKind: string,

@@ -5,8 +5,8 @@ import type { ThreadRuntimeState } from './types.ts'
 type CheckpointState = Pick<ThreadRuntimeState, 'fileCheckpointsByThread' | 'fileCheckpointTurnsByThread'>
 
 /**
- * Stores checkpoints, and the turns that end at one. Each turn is also the newest checkpoint of its item.
- * Records with a known commit are skipped.
+ * Stores checkpoints, which are snapshots of the project's files. `turns` are the ones at the end of a turn.
+ * Checkpoints with a known commit are skipped.
  */
 export function storeCheckpoints(
   state: CheckpointState,
@@ -25,7 +25,7 @@ export function storeCheckpoints(
 }
 
 /**
- * Call with everything that the host has for a thread. Drops the other checkpoints, because the host can no
+ * Call with all checkpoints that the host has for a thread. Removes all others, because the host can no
  * longer restore them.
  */
 export function replaceCheckpoints(

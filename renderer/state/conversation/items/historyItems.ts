@@ -10,7 +10,10 @@ import type { RuntimeItem } from './types.ts'
 
 const none: ReadonlySet<string> = new Set()
 
-/** Does nothing if live events came before the first page. The caller then has to merge that page. */
+/**
+ * Adds the first page of a thread's history. Does nothing if live events have already added items. The caller
+ * then has to merge the page.
+ */
 export function installItems(
   state: ItemsState,
   threadId: string,

@@ -31,8 +31,8 @@ export type ReduceEnv = { now: () => number; newId: () => string }
 const windowEnv: ReduceEnv = { now: () => Date.now(), newId: () => crypto.randomUUID() }
 
 /**
- * How many recent items are searched for siblings, to tell whether a parent is new. A wrong guess only costs
- * time.
+ * How many recent items are searched for other children of the same parent. If the others are further back,
+ * the parent is updated needlessly, which only costs time.
  */
 const NEAR_SIBLINGS = 32
 
@@ -113,7 +113,7 @@ export function reduceRuntimeEvent(
     case 'request.resolved':
       return resolveRequest(state, threadId, event.requestId)
     default:
-      // Session starts, usage, and events that only newer hosts send.
+      // Ignore session starts, usage, and events that only newer hosts send.
       return {}
   }
 }
@@ -173,7 +173,7 @@ function applyItemEvents(
     ...(draft.ownsIds && {
       runtimeItemIdsByThread: { ...state.runtimeItemIdsByThread, [threadId]: draft.ids },
     }),
-    // Only the next agent can report how full its own context is.
+    // Forget how full the previous agent's context was. Only the next agent can report this for its own.
     ...(isHandedOver && { runtimeContextByThread: dropKey(state.runtimeContextByThread, threadId) }),
     ...activity,
   }
@@ -204,7 +204,7 @@ function reduceSingleEvent(
 }
 
 function isStructuralEvent({ type }: RuntimeEvent): boolean {
-  // A warning that changed anything has become an item.
+  // A warning only changes the state if it was added to the timeline as an item.
   return type === 'turn.completed' || type === 'runtime.truncated' || type === 'error' || type === 'warning'
 }
 

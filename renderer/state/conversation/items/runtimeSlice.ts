@@ -58,7 +58,7 @@ export type RuntimeSlice = ThreadRuntimeState & {
   removeThreadRuntimeItem: (threadId: string, itemId: string) => void
   replaceThreadCompletedTurns: (threadId: string, turns: CompletedTurn[]) => void
   hydrateThreadCompletedTurns: (threadId: string, turns: CompletedTurn[]) => void
-  /** Does nothing if the thread already has a usage, because live events are newer. */
+  /** Does nothing if live events have already reported the usage, because they are newer. */
   hydrateThreadContextUsage: (threadId: string, usage: ContextUsage) => void
   hydrateThreadFileCheckpoints: (
     threadId: string,
@@ -91,7 +91,9 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
     set((state) => reduceRuntimeEventBatches(state, batches, env))
   }
 
-  /** For changes of a thread's items that no event has made. Everything derived from the items is rebuilt. */
+  /**
+   * Changes a thread's items for another reason than an event. Everything derived from the items is rebuilt.
+   */
   const restructure = (threadId: string, change: (state: AppState) => Partial<ItemsState>): boolean => {
     const state = get()
     const patch = change(state)

@@ -44,9 +44,7 @@ type TurnState = Pick<
   'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread' | 'runtimeCompletedTurnsByThread'
 >
 
-/**
- * Adds the turn that has ended with a change of the thread's row, unless the host has already reported it.
- */
+/** Adds the turn that ended when the thread's status changed, unless the host has already reported it. */
 export function recordTurnFromThreadRow(
   state: TurnState,
   threadId: string,
@@ -86,8 +84,8 @@ export function recordReportedTurn(
 }
 
 /**
- * Merges two lists of turns, sorted by start and end. If both contain a turn, the one with an anchor wins.
- * Returns the old list if nothing is new.
+ * Merges two lists of turns, sorted by start and end. If both contain the same turn, the record that names
+ * its last item is used. Returns the old list if nothing is new.
  */
 export function mergeCompletedTurns(existing: CompletedTurn[], incoming: CompletedTurn[]): CompletedTurn[] {
   if (incoming.length === 0) return existing
@@ -113,5 +111,5 @@ function findTurnAnchor(state: TurnState, threadId: string): string | null {
   return anchor ?? null
 }
 
-/** Items by which the user starts a turn: messages and switches. */
+/** Items by which the user starts a turn: messages, and switches to another agent or model. */
 export const openingTypes: ReadonlySet<string> = new Set(['user_message', 'provider_handoff', 'model_switch'])

@@ -68,8 +68,9 @@ export type CompletedTurn = {
 export type RuntimeHydrationStatus = 'pending' | 'failed'
 
 /**
- * The runtime of all open threads, each field keyed by thread id. Every map is replaced when it changes, with
- * one exception: events change a thread's item record in place, so never compare that record by identity.
+ * The conversations of all open threads, each field keyed by thread id. Every map is replaced when it
+ * changes, with one exception: events change a thread's item record in place, so never compare that record by
+ * identity.
  */
 export type ThreadRuntimeState = {
   runtimeItemIdsByThread: Record<string, string[]>

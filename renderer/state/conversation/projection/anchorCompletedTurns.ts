@@ -19,7 +19,10 @@ const typesWithoutTime: ReadonlySet<string> = new Set([
 ])
 const SHORTEST_SHOWN_MS = 1000
 
-/** Anchors each turn to the last of its items that is displayed. No item gets more than one turn. */
+/**
+ * Finds the last displayed item of each turn, after which the turn's duration is shown. No item gets more
+ * than one turn.
+ */
 export function anchorCompletedTurns(
   state: Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,
   threadId: string,
@@ -55,7 +58,7 @@ export function anchorCompletedTurns(
   }
 }
 
-/** Maps each anchor in the list to the last displayed item up to it that can show a duration. */
+/** Maps the last item of each turn to the last displayed item up to there that can show a duration. */
 function findShownAnchors(
   ids: readonly string[],
   displayedIds: readonly string[],

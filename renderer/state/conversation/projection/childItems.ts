@@ -23,7 +23,8 @@ export function selectChildIndex(state: ThreadRuntimeState, threadId: string): C
   const cached = cache.get(threadId)
   if (cached && isSameSeen(cached.seen, seen)) return cached.children
 
-  // If the changed items are known, others were only added at the end. An item never gets another parent.
+  // If items were only added at the end, the cached lists can be extended, because an item never gets another
+  // parent.
   const isAppended = firstChangedIndex(threadId, cached?.seen, seen) > 0
   const children = isAppended && cached ? cached.children : new Map<string, string[]>()
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
