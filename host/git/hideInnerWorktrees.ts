@@ -17,7 +17,7 @@ export async function hideInnerWorktrees(
     const inner = await findRepository(place)
     if (inner?.commonDir !== repository.commonDir || inner.root === repository.root) continue
     hidden.add(path)
-    // If the host may not write there, the folder is only left out of this list.
+    // Ignore errors: if the host can't hide the folder from Git, its own lists still leave it out.
     await excludeFolder(repository, place).catch(() => undefined)
   }
   return hidden

@@ -27,8 +27,8 @@ export async function hookFailure(
 }
 
 /**
- * The same for merges. Removes Git's last line, which explains how to complete the merge in a terminal: the
- * host may undo the merge right away.
+ * Explains that a hook refused a merge. Removes Git's last line, which explains how to complete the merge in
+ * a terminal: the host may undo the merge right away.
  */
 export async function mergeHookFailure(
   folder: string,

@@ -26,7 +26,10 @@ type Note = {
 
 const NAME = 'pullsWithStash'
 
-/** Runs a pull or merge, and stores a note for the time in which local changes may be stashed. */
+/**
+ * Runs a pull or merge. While it may have stashed local changes, a note in the store lets the host
+ * restore them after a crash.
+ */
 export async function withPullNoted<T>(
   store: Store,
   folder: string,

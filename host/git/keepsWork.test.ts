@@ -67,7 +67,7 @@ it.each(['own', 'docs'])('runs no program that the %s settings of a repository n
     folder.git('config', 'core.fsmonitor', touch)
     folder.git('config', 'diff.x.textconv', touch)
   } else {
-    // A clone can contain such a folder.
+    // A clone can contain a folder like this, which Git takes for a repository with its own settings.
     cpSync(join(folder.path, '.git'), join(folder.path, 'docs'), { recursive: true })
     folder.write({
       'docs/config': `[core]\nrepositoryformatversion = 0\nbare = false\nworktree = ..\n[filter "x"]\nclean = "${touch}"\n`,
@@ -129,7 +129,7 @@ it.each([
   worktree.git('stash', 'push', '--quiet')
   folder.write(meanwhile)
   const next = await startTestHost({ dataDir })
-  // No window has connected by then.
+  // Restart before any window has connected. The notification must not get lost.
   await next.restart()
   const socket = await next.client.connect()
   const told = { type: 'stash-kept', folder: folder.path, keptStash: stash }
@@ -380,7 +380,7 @@ describe('an unfinished merge', () => {
       folder.write({ a: 'resolved\n' })
       await commit()
       expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')
-      // From then on, the user may commit such lines on purpose.
+      // Once the conflict is resolved, the user may commit such lines on purpose.
       folder.write({ a: '<<<<<<< mine\n' })
       folder.git('add', 'a')
       await commit()

@@ -70,7 +70,7 @@ async function listShallow(folder: string): Promise<string[]> {
   return list.split('\n').filter(Boolean)
 }
 
-/** Short, because a merge waits for it. */
+/** How long a remote may be silent. Short, because a merge waits for the answer. */
 const MAX_REMOTE_SILENCE_MS = 15_000
 
 /** Returns the branches and tags of all remotes that respond, as commits for `rev-list` to exclude. */

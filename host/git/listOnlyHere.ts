@@ -17,9 +17,9 @@ import { listWorktrees } from './worktrees.ts'
 type Kind = OnlyHere['kind']
 
 /**
- * Returns what would be lost with a checkout because nothing else has it. Every
- * merge, deletion and experiment decides by this list, so that none overlooks a
- * kind. Commits are not in it: removing a worktree leaves a branch for them.
+ * Lists the work that exists only in this checkout and would be lost with it. Merges, deletions and
+ * experiments all use this list, so that none of them overlooks a kind of work. It doesn't contain commits,
+ * because removing a worktree keeps them on a branch.
  */
 export async function listOnlyHere(folder: string, kinds: readonly Kind[] = KINDS): Promise<OnlyHere[]> {
   const repository = await requireRepository(folder)
@@ -41,31 +41,35 @@ const FIND: Record<Kind, (repository: Repository) => Promise<string[]>> = {
 const KINDS = Object.keys(FIND) as Kind[]
 
 async function listUncommitted(root: string): Promise<string[]> {
-  // The user's settings may have git count stashes, too.
+  // The user's settings may add stashes to Git's status, so leave them out.
   const args = ['status', '--porcelain=v2', '--no-show-stash', '--untracked-files=all', '--no-renames', '-z']
-  // Git reports no change at all where a submodule's own repository is gone.
+  // Git fails if the repository of a submodule is missing. Then repeat the call without the
+  // changes inside submodules.
   const listed = await git(root, args).catch(() => git(root, [...args, '--ignore-submodules=dirty']))
   return listed.split('\0').flatMap((record) => {
-    // No commit can contain the new files of a submodule.
+    // Skip submodules that only have new files, because no commit of the project can contain these.
     if (record.startsWith('1 .M S..U ')) return []
-    // The file was staged when it was new, and deleted since.
+    // Skip files that were staged when they were new, and have been deleted since.
     if (record.startsWith('1 AD ')) return []
     const path = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(record)?.[1] ?? ''
-    // Nested repositories end with a slash.
+    // Skip nested repositories, whose paths end with a slash.
     return path === '' || path.endsWith('/') ? [] : path
   })
 }
 
 /**
- * Submodules with changes that `git status` of the project
- * doesn't report, or that no commit of the project can contain.
+ * Lists submodules with changes that `git status` of the project doesn't report, or that no commit
+ * of the project can contain.
  */
 async function listHiddenSubmodules({ root }: Repository): Promise<string[]> {
   const reported = new Set(await listUncommitted(root))
   return (await listChangedSubmodules(root, { withNewFiles: true })).filter((path) => !reported.has(path))
 }
 
-/** Agents make worktrees for their helpers inside their own, and git doesn't list those as changes. */
+/**
+ * Lists changed worktrees inside this one. Agents create them for their helpers, and Git
+ * doesn't list them as changes.
+ */
 async function listChangedWorktrees({ root }: Repository): Promise<string[]> {
   const changed: string[] = []
   for (const { root: place } of await listWorktrees(root)) {
@@ -75,7 +79,10 @@ async function listChangedWorktrees({ root }: Repository): Promise<string[]> {
   return changed
 }
 
-/** Repositories that are neither submodules nor worktrees of this one, including those in ignored folders. */
+/**
+ * Lists repositories inside this one that are neither its submodules nor its worktrees, also in ignored
+ * folders. Clones without any own work are left out.
+ */
 async function listRepositories(repository: Repository): Promise<string[]> {
   const { root } = repository
   const inner = await listInnerRepositories(root)
@@ -84,7 +91,10 @@ async function listRepositories(repository: Repository): Promise<string[]> {
   return withOwnWork(root, [...new Set([...others, ...(await listIgnoredRepositories(repository))])])
 }
 
-/** A folder for clones is often ignored as a whole, and git doesn't list what is in it. */
+/**
+ * Lists repositories in ignored folders. Users often ignore the whole folder in which they keep clones, and
+ * Git then doesn't list what it contains.
+ */
 async function listIgnoredRepositories({ root, commonDir }: Repository): Promise<string[]> {
   const found: string[] = []
   for (const folder of await listIgnoredFolders(root)) {
@@ -98,26 +108,27 @@ async function listIgnoredRepositories({ root, commonDir }: Repository): Promise
   return found
 }
 
-/** Leaves out clones that hold nothing but what their remotes have. */
+/** Leaves out clones that contain nothing except what their remotes have. */
 async function withOwnWork(root: string, repositories: readonly string[]): Promise<string[]> {
   const found: string[] = []
   for (const path of repositories) {
-    // What git can't read may hold anything.
+    // A repository that Git can't read may contain anything, so include it.
     if (!(await isPlainClone(join(root, path)).catch(() => false))) found.push(path)
   }
   return found
 }
 
 /**
- * Adding an inner repository that is no submodule commits only a link to it, and no other checkout gets its
- * files. Git doesn't list those files either once the .git folder is gone.
+ * Lists nested repositories that were added with `git add`, but aren't submodules. Git only commits a
+ * link to them, so no other checkout gets their files. It doesn't list these files even after the
+ * `.git` folder was deleted.
  */
 async function listLinked(root: string): Promise<string[]> {
   const submodules = await readForeignText(join(root, '.gitmodules')).catch(() => '')
   return (await listLinks(root)).filter((path) => {
     const folder = join(root, path)
     const inner = lstatSync(join(folder, '.git'), { throwIfNoEntry: false })
-    // Submodules have a file there, or nothing yet.
+    // Submodules have a `.git` file, or nothing yet. Only other repositories have a `.git` folder.
     if (inner || submodules.includes(`path = ${path}\n`)) return inner?.isDirectory()
     return existsSync(folder) && readdirSync(folder).length > 0
   })

@@ -137,7 +137,7 @@ async function listUnpushedSubmodules(checkout: string, worktreeFolder: string, 
     const [, commit = '', path = ''] = change
     const commonDir = (await findCheckout(join(root, path)))?.commonDir
     if (commonDir === undefined || !isInside(gitDir, commonDir)) continue
-    // Git fails for a commit that was never fetched here.
+    // Git fails for a commit that was never fetched here. It must come from someone else, who has pushed it.
     if (!(await isPushed(join(root, path), commit).catch(() => true))) found.push(path)
   }
   return found

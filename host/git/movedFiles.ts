@@ -3,7 +3,7 @@ import { changesBetween } from './restoreFiles.ts'
 
 type Move = { from: string; to: string }
 
-/** Enough for a day of rebases. */
+/** How many reflog entries to read, starting with the newest. This is enough for a day of rebases. */
 const NEWEST = 500
 const MOVE = /^(checkout|merge|pull|rebase|reset)\b/
 /** Matches commits that a rebase creates itself, as opposed to those that it takes from elsewhere. */

@@ -282,8 +282,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
     await git(folder, [...single, 'push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
-    // Without such settings, Git refuses. The branch was created from another one,
-    // so push it under its own name.
+    // Git refuses if the settings don't say where to push the branch. It was created from another one, so
+    // push it under its own name.
     if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed))
       return push(folder, { remote: 'origin', branch, setUpstream: true })
     if (isBehind(error) && (await isRewritten(folder, branch))) throw rewritten(error.printed)

@@ -2,8 +2,8 @@ import { isSamePath } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 
 /**
- * Updates the branch of threads in a worktree, where agents and users may check out another
- * one. Clients list threads by it.
+ * Updates the stored branch of the threads in a worktree, because agents and users may check out another one.
+ * Clients list threads by branch.
  */
 export function noteBranch(
   { catalog, events }: Pick<HostContext, 'catalog' | 'events'>,

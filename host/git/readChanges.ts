@@ -40,7 +40,7 @@ export const OUTSIDE = [':/', ':(exclude).'] as const
  * Doesn't include untracked files.
  */
 export async function readChanges(folder: string, { staged, among, signal }: Options): Promise<Changes> {
-  // Compares files with conflicts with our side.
+  // For files with conflicts, `--ours` shows the differences from our side.
   const args = [...DIFF, staged ? '--cached' : '--ours']
   const paths = (among ?? []).flatMap(({ path, oldPath }) => (oldPath === undefined ? path : [path, oldPath]))
   const canName = paths.length > 0 && paths.join(' ').length < MAX_NAMED_CHARACTERS

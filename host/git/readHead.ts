@@ -39,7 +39,8 @@ export async function readTracking(folder: string, branch: string): Promise<Head
  */
 export async function countUnpushed(folder: string, { branch, tracking, ahead }: Head, remotes: number) {
   if (ahead === 0 || (remotes === 1 && tracking.endsWith(`/${branch}`))) return ahead
-  // `@{push}` wouldn't work: Git refuses to resolve it if the two differ.
+  // `@{push}` wouldn't work: Git refuses to resolve it if the branch is pushed
+  // elsewhere than it is pulled from.
   const to = (
     await git(folder, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`])
   ).trim()
@@ -71,7 +72,8 @@ export async function currentBranch(folder: string): Promise<string> {
 export async function requireCurrentBranch(folder: string): Promise<string> {
   const branch = await currentBranch(folder)
   if (branch !== '') return branch
-  // During a rebase, a commit is only one of its steps, which the user can't see anywhere else.
+  // No branch is checked out during a rebase either. The user can't see the rebase anywhere else, so
+  // explain how to finish it.
   const sentence =
     (await unfinishedCommand(folder)) === 'rebase'
       ? 'A rebase is under way here. Have an agent finish it, or run git rebase --continue in a terminal.'

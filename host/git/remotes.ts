@@ -52,7 +52,7 @@ const MAYBE_SHORT = /^[^/\\@.:]{2,}:(?!\/\/)/
 
 type ShortForm = { short: string; full: string }
 
-/** Without this cache, every status would need another call to Git. */
+/** How long to cache the short forms of URLs. Otherwise, every status would need another call to Git. */
 const FORMS_KEPT_MS = 60_000
 let keptForms: { readAt: number; forms: Promise<ShortForm[]> } | undefined
 

@@ -32,7 +32,7 @@ const words = (text: string) => new Set(text.split(' '))
 const REACHING = words('fetch ls-remote pull push submodule')
 const MERGING = words('am apply cherry-pick merge merge-tree pull rebase revert stash submodule')
 const SIGNING = words('am cherry-pick commit merge pull push rebase revert')
-/** After these commands, Git may clean up the repository. */
+/** After these commands, Git may clean up the repository, and starts the hook for that. */
 const ADDING = words('am cherry-pick commit fetch merge pull rebase revert submodule')
 /** All other commands may start filters. */
 const TOUCHING_NO_FILES = words('fetch ls-remote push')
@@ -256,7 +256,7 @@ function reachingCommand(key: string, value: string): string | undefined {
     return value
   // A plain name refers to a helper by Git or the user.
   if (/^credential\.(.*\.)?helper$/s.test(key)) return PLAIN_HELPER.test(value) ? undefined : value
-  // Unless the settings define an alias with that name, which Git would run like any command.
+  // The settings may define an alias with the name of such a helper. Git would run it like any command.
   if (/^alias\.(credential|remote)-/.test(key)) return value.replace(/^!/, '')
   // These settings allow URLs that run commands, while other settings can hide such a URL.
   if (/^protocol\.(.*\.)?allow$/s.test(key))

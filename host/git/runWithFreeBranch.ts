@@ -45,7 +45,7 @@ export async function runWithFreeBranch(folder: string, args: readonly string[])
  */
 export async function hasOnlyHookFailed(place: string, failure: GitFailure): Promise<boolean> {
   const made = await findCheckout(place)
-  // Git writes the index after all files.
+  // Git writes the index after all files, so without an index, the checkout is incomplete.
   if (!made || !existsSync(join(made.gitDir, 'index'))) return false
   if (!(await hookFailure(place, failure, ['post-checkout']))) return false
   notify({ folder: place, output: failure.printed })

@@ -275,7 +275,7 @@ async function findWork(
     if (!isWanted(name)) continue
     const stats = letter === 'D' ? undefined : statsOf(folder, name)
     if (stats) {
-      // A folder is a submodule.
+      // If the path is a folder, it is a submodule.
       const isKept = stats.isDirectory() || isReadable(folder, name, stats, MAX_FILE_BYTES)
       work[isKept ? 'changed' : 'leftOut'].push(name)
       // Files that a sparse checkout leaves out aren't deleted.

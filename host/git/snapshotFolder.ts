@@ -57,7 +57,7 @@ function takeSnapshot(
     const kept = new Map([...found].filter((_file, index) => !later[index]))
     await addNewFiles(folder, kept, env)
     const tree = (await git(folder, ['write-tree'], { env })).trim()
-    // Git also lists folders that only contain ignored files, right before these files.
+    // Leave out folders that only contain ignored files. Git lists them right before these files.
     const matched = ignored.filter(
       (path, index) => !(path.endsWith('/') && ignored[index + 1]?.startsWith(path)),
     )

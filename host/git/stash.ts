@@ -61,7 +61,7 @@ const changeStashes = async <T>(folder: string, work: () => Promise<T>): Promise
  * function only removes what was stored, and Git refuses to remove files that were written meanwhile.
  */
 export async function stashChanges(folder: string, message: string): Promise<string | undefined> {
-  // The commit of an unfinished merge would lose its second parent.
+  // Refuse this during a merge, because the merge's commit would lose its second parent.
   if ((await unfinishedCommand(folder)) || (await hasConflicts(folder))) {
     throw new HostError(409, 'merge_unfinished', 'A merge is not finished here. Finish or abort it first.')
   }
@@ -100,7 +100,10 @@ async function listAnnounced(root: string): Promise<string[]> {
   return output.length === 0 ? [] : ['-m', output.toString('base64')]
 }
 
-/** Announces the stash's files again, as far as they are in the folder. Without this, they would be untracked. */
+/**
+ * Runs `git add --intent-to-add` again for the files that were announced this way before the stash, if they
+ * are in the folder. Otherwise, they would be untracked.
+ */
 async function announceAgain(folder: string, stash: string): Promise<void> {
   const names = (await runGit(folder, ['log', '-1', '--format=%b', `${stash}^2`])).output.toString()
   if (!names.trim()) return
@@ -149,7 +152,7 @@ async function writeFilesTree(root: string, base: string, env: { GIT_INDEX_FILE:
     await git(root, args, { env, input: Buffer.from(paths.join('\0'), 'latin1') })
   }
   await git(root, [...ANY_LINE_ENDS, 'add', '--update', '--', '.'], { env })
-  // Nested repositories end with a slash.
+  // Leave out nested repositories, whose paths end with a slash.
   const added = await list('ls-files', '--others', '--exclude-standard', '-z')
   await take(added.filter((path) => !path.endsWith('/')))
   // Git restores deleted tracked files even over ignored files that have taken their place,

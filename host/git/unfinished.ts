@@ -77,7 +77,7 @@ async function isPatchPending(folder: string): Promise<boolean> {
 export async function continueSequence(folder: string): Promise<void> {
   const command = await unfinishedSequence(folder)
   if (command === undefined) return
-  // Git would ask to resolve conflicts, although there are none.
+  // If there are unstaged changes, Git would ask to resolve conflicts, although there are none.
   if (command === 'rebase' && !(await gitSucceeds(folder, ['diff', '--quiet', '--ignore-submodules']))) {
     throw new HostError(
       409,
@@ -201,7 +201,7 @@ export async function listOpenConflicts(folder: string): Promise<string[]> {
   return openAmong(await readConflicts(folder, HERE))
 }
 
-/** The same for conflicts outside the project that prevent the next commit. The status doesn't list them. */
+/** Explains which conflicts outside the project prevent the next commit. The status doesn't list them. */
 export const describeOpenConflictsOutside = (folder: string): Promise<string | undefined> =>
   describeConflictsOutside(folder, async () => openAmong(await readConflicts(folder, EVERYWHERE)))
 

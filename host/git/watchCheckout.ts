@@ -132,7 +132,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     )
     if (options.withBranches) {
       const shared = ['refs', 'packed-refs', 'reftable', 'config'].map((name) => join(commonDir, name))
-      // The host stores its own checkpoints there.
+      // Ignore this folder, in which the host stores its own checkpoints.
       const own = join(commonDir, 'refs', 'quorvane')
       // Compare resolved paths, because the watcher uses slashes on Windows.
       start(shared, 'branches', (path) => !relative(own, path) || isLock(path))

@@ -81,7 +81,7 @@ function placesOf(listed: string, { prefix }: Repository): Pick<Checkout, 'root'
 async function readCheckouts(repository: Repository): Promise<Checkout[] | undefined> {
   const { commonDir } = repository
   const read = (...path: string[]) => readForeignText(join(...path)).catch(() => '')
-  // The main checkout may be elsewhere, or not exist.
+  // Ask Git instead if the main checkout may be elsewhere, or may not exist.
   if (basename(commonDir) !== '.git' || ELSEWHERE.test(await read(commonDir, 'config'))) return undefined
 
   const folder = join(commonDir, 'worktrees')
@@ -230,7 +230,7 @@ export async function addWorktree(
     const submodulesLeft = keepInSource || !changesTransferred ? [] : await listChangedSubmodules(folder)
     return { path, branch, changesTransferred, ...(submodulesLeft.length > 0 && { submodulesLeft }) }
   } catch (error) {
-    // The client gets no path for this worktree, and a retry would find the branch taken.
+    // Remove the worktree again. The client gets no path for it, and a retry would find the branch taken.
     await removeWorktree(folder, { path: made, force: true, deleteBranch: options.createBranch }).catch(
       () => undefined,
     )
@@ -295,7 +295,7 @@ export async function removeWorktree(
     if (await findWorktree(folder, worktree.root)) throw error
   }
   const repository = await findRepository(folder)
-  // If the host may not write there, the name stays excluded.
+  // Ignore errors: if the host can't change Git's list of excluded folders, the name only stays in it.
   if (repository && !existsSync(worktree.root))
     await includeFolder(repository, worktree.root).catch(() => undefined)
   if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })

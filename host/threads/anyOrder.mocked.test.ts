@@ -14,7 +14,7 @@ const WALKS = Number(process.env.QUORVANE_WALKS ?? 300)
 const FIRST = Number(process.env.QUORVANE_SEED ?? 1)
 const STEPS = 16
 
-/** The goal and the helpers of the running walk. */
+/** The state of the simulated agent's goal and helpers. */
 const world = vi.hoisted(() => ({
   goal: undefined as AgentGoal | undefined,
   helpers: { running: 0, done: 0, end: () => {} },
@@ -55,7 +55,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** mulberry32 */
+/** A small generator of random numbers (mulberry32). */
 function randomFrom(seed: number) {
   let state = seed
   return () => {
@@ -79,7 +79,7 @@ async function walk(seed: number): Promise<string | undefined> {
   let promptsAfterEnd = 0
   let answerPrompt: ((reason: StopReason | Error) => void) | undefined
   let sent = 0
-  /** Sent while the agent worked, and not read yet. */
+  /** The message that was sent while the agent worked, until the agent reads it. */
   let waiting: WaitingInput | undefined
   let isHeld = false
   /** Delivers the message that the agent has accepted for its running turn, and reads with its next step. */
