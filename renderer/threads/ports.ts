@@ -84,7 +84,10 @@ export interface HistoryResumeProvider {
       lastSeenEventSeq: () => number | undefined
     },
   ) => Promise<HistoryResumeAnswer | undefined> | undefined
-  /** The authority whose history scans are valid for the thread (see the client runtime's history scans). */
+  /**
+   * Identifies the host's session. A history that was read in another session can't be updated with only its
+   * changes.
+   */
   resumeAuthority: (threadId: string) => string | undefined
 }
 

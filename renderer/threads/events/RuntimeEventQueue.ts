@@ -32,7 +32,10 @@ export type SequenceArbitration = {
 
 /** Describes the host messages that a batch was made of. */
 export type DrainMarks = {
-  /** By space: the sequence number up to which all events have left the queue. */
+  /**
+   * The sequence number up to which all events have left the queue. Each event space numbers its messages
+   * separately.
+   */
   sequences: Partial<Record<EventSpace, number>>
   hasUnsequenced: boolean
   transcriptComplete: boolean

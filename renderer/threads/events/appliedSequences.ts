@@ -42,7 +42,8 @@ export function noteAppliedMessages(
   if (hasUnsequenced) return note(null)
   for (const [space, sequence] of Object.entries(sequences) as [EventSpace, number][]) {
     host?.session.recordApplied(sequence, [host.hostId], space)
-    // Scans use the sequence numbers of the event socket. Events from elsewhere can't be ordered among them.
+    // Histories are numbered like the events of the host's own socket (`loopback`). Other events can't be
+    // compared with them.
     note(space === 'loopback' ? sequence : null)
   }
 }

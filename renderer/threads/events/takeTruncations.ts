@@ -3,8 +3,8 @@ import { invalidateRuntimeHistoryState } from '../../runtime/history/runtimeHist
 import { RemoteTurnsPaging } from '../../runtime/history/viewedThreads.ts'
 
 /**
- * Handles reports that the user went back to an earlier point of a conversation, after which its history
- * can't be paged on from where it was. Returns the batches without the reports that `isKnown` covers, and the
+ * Handles reports that the user went back to an earlier point of a conversation, which invalidates the
+ * position for reading older pages. Returns the batches without the reports that `isKnown` covers, and the
  * threads that must be read again because that point isn't loaded.
  */
 export function takeTruncations(

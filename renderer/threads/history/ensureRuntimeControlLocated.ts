@@ -20,8 +20,8 @@ const locations = new Map<string, ThreadLoad>()
 const generations = new WeakMap<ThreadLoad, HistoryGeneration>()
 
 /**
- * Finds the place of a goal that a snapshot brought without its position, by paging back through the host's
- * history. Resolves false if the place can't be found now.
+ * Finds out where a goal belongs in the conversation, by reading older pages of the host's history. Snapshots
+ * contain the current goal without its position. Resolves false if that isn't possible now.
  */
 export async function ensureRuntimeControlLocated(threadId: string): Promise<boolean> {
   const history = getRuntimeHistoryState(threadId)
@@ -88,7 +88,7 @@ function placeControl(threadId: string, history: RuntimeHistoryState, beforeItem
   const controlId = history.unlocatedControl!.id
   if (!ids.includes(controlId) || !ids.includes(beforeItemId)) return false
   history.unlocatedControl = null
-  // Before the oldest loaded item, the goal is still separated from the history around it.
+  // If the goal now precedes the oldest loaded item, there is still a gap in the history between the two.
   const oldest = ids.find((id) => id !== controlId && !history.sparseControlIds.has(id))
   if (beforeItemId !== oldest) history.sparseControlIds.delete(controlId)
   moveThreadRuntimeItemBefore(threadId, controlId, beforeItemId)

@@ -8,8 +8,8 @@ import { ensureThreadHistoryHydrated } from './hydration.ts'
 
 export type ThreadHistoryLease = {
   /**
-   * Resolves false if the history can't be loaded now. The thread's hydration status tells
-   * whether that was a failure.
+   * Resolves false if the history can't be loaded now. The thread's hydration status says whether that was a
+   * failure.
    */
   ready: Promise<boolean>
   /** Idempotent. */
@@ -29,8 +29,8 @@ export function retainThreadHistory(threadId: string): ThreadHistoryLease {
     else if (!interest.continuous) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     return whenSettled(threadId)
   }
-  // The thread's row tells which host to ask. A thread that began elsewhere may be opened
-  // before its row arrives.
+  // The thread's row says which host to ask. A thread that began elsewhere may be opened before its row
+  // arrives.
   const stopAwaitingRow = useAppStore.subscribe(
     ({ threads }) => threadsById(threads).has(threadId),
     (isListed) => isListed && ignoreFailure(load()),

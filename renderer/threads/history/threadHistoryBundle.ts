@@ -38,7 +38,7 @@ export function fetchThreadHistoryBundle(threadId: string): Promise<ThreadHistor
 
 export function bundleOfSnapshot(snapshot: ThreadSnapshot): ThreadHistoryBundle {
   const { runtimeItems, runtimeNextCursor: nextCursor, completedTurns, contextUsage } = snapshot
-  // Requests in the snapshot may have been answered since.
+  // Leave out the agent's requests, because they may have been answered since the snapshot.
   const items = runtimeItems.filter(({ type }) => type !== 'pending_request')
   const goal = items.findLast(({ type }) => type === 'goal') ?? null
   return [

@@ -2,7 +2,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { ClientSubmission } from './submissionRecord.ts'
 
 /*
- * Each send holds a lock. A record alone doesn't tell whether its send was interrupted or is still
+ * Each send holds a lock, because a record alone doesn't say whether its send was interrupted or is still
  * running in another window.
  */
 
@@ -27,7 +27,7 @@ export function endAttempt(id: string): void {
 }
 
 /**
- * Returns a function that tells whether a record is still being sent. Such records must be neither deleted
+ * Returns a function that checks whether a record is still being sent. Such records must be neither deleted
  * nor offered to the user.
  */
 export async function readLiveAttempts(): Promise<(record: ClientSubmission) => boolean> {

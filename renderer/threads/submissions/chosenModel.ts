@@ -11,7 +11,7 @@ import { getThread } from '../../state/selectors/records.ts'
 import { holdsModel } from '../../state/threads/pendingConfig.ts'
 
 /*
- * A thread's host learns of a newly chosen model only with the next message. Until then, the choice is stored
+ * A thread's host receives a newly chosen model only with the next message. Until then, the choice is stored
  * like the draft of that message: it survives a reload, and moves to the thread's own window and back.
  */
 
@@ -34,9 +34,9 @@ const LeftSchema = lazy(() =>
 const keyOf = (threadId: string) => `quorvane-chosen-model:${threadId}`
 
 /**
- * Choices that this window has stored or adopted. Each is adopted only once, because what the host reports
- * later may be newer. `told` is the model that the host had last reported: an agent at work keeps the
- * previous one until its turn ends.
+ * The choices that this window has stored or adopted. Each is adopted only once, because a later report of
+ * the host may be newer. A report that only repeats the earlier model (`told`) isn't newer: a working agent
+ * keeps that model until its turn ends.
  */
 const known = new Map<string, { text: string; told: ThreadConfig | undefined }>()
 
@@ -53,7 +53,8 @@ export function storeChosenModel({ id, agentKind, config: before }: Thread, conf
   if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
-  // The stored choice may be another window's, which isn't shown here, or may have reached the host by now.
+  // Check that the stored choice is the one shown here. It may be another window's, or the host may already
+  // have it.
   const left = readLeft(known.get(id)?.text)
   const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)
   const instead = isShown ? left.instead : was
@@ -110,7 +111,7 @@ export function takeOverChosenModel(threadId: string): void {
     if (threadConfigsEqual(told, held.told)) return
     known.set(threadId, { text, told })
     if (!told || !threadConfigsEqual(told, left?.choice)) return
-    // A queued message has brought the choice to the host.
+    // The host already has the choice, from a message that was queued.
     forget(threadId)
     return dropPendingModel(threadId)
   }

@@ -9,12 +9,11 @@ import { hostTakesFirstMessages } from '../actions/outcomes/startThreadOnHost.ts
 import type { HostConnectionAdapter } from '../hostConnectionAdapter.ts'
 import { type ClientSubmission, submissionMessageId, submissionTarget } from './submissionRecord.ts'
 
-/** Time for a closed window's request, which may still be on its way to the host. */
+/** The request of a window that was closed may still reach the host within this time. */
 const LATE_REQUEST_MS = 1500
 
 /**
- * Asks the host whether it received a message whose response was lost. Undefined as long as the
- * host can't tell.
+ * Asks the host whether it received a message whose response was lost. Undefined as long as that is unknown.
  */
 export async function findOutWhetherArrived(record: ClientSubmission): Promise<boolean | undefined> {
   const host = hostOf(record)
@@ -72,8 +71,8 @@ async function hasMessage(
     throw error
   })
   if (!host.isCurrent()) return undefined
-  // Older hosts assigned their own ids to queued messages, and had a thread before it was started.
-  // Their answer says nothing.
+  // Older hosts assigned their own ids to queued messages, and had a thread before it was started, so their
+  // answer proves nothing.
   const isOpenOnOlder = isLaunch ? isThere && isInTerminal : !isThere && intent !== 'send'
   if (isOpenOnOlder && !(await hostTakesFirstMessages(host))) return undefined
   // This window is sending the launch once more.

@@ -23,7 +23,7 @@ let listReferenced: () => ReadonlySet<string> | undefined = () => undefined
 let isRunning = false
 let isWantedAgain = false
 
-/** The source returns undefined as long as it can't account for all drafts. */
+/** The source returns undefined as long as some drafts aren't loaded, because their files must be kept. */
 export function setDraftAssetReferenceSource(source: typeof listReferenced): void {
   listReferenced = source
   reclaimClientDraftAssets([])

@@ -32,7 +32,8 @@ import { photoForAgent } from './photoForAgent.ts'
 import { withShownProgress } from './uploadShares.ts'
 
 /*
- * Brings the files that a prompt mentions to the target's host, because an agent can only read files there.
+ * Uploads the files that a prompt mentions to the host that receives the prompt, because an agent can only
+ * read files there.
  */
 
 export type SubmissionTarget = Project | Thread
@@ -46,7 +47,7 @@ type Upload = (
 
 const FETCH_LIMIT_MS = 60_000
 
-/** Returns a function that tells whether the target still belongs to the same host. */
+/** Returns a function that checks whether the target still belongs to the same host. */
 export function watchTarget(target: SubmissionTarget): () => boolean {
   const adapter = hostAdapterFor(target)
   if (adapter?.connectionKey) {

@@ -50,8 +50,8 @@ export const listClientSubmissions = () => list((store) => store.getAll())
 export const listAcceptedClientSubmissions = () => list((store) => store.index('state').getAll('accepted'))
 
 /**
- * Returns the newest match within the scope and the newest match of the draft, which may have
- * changed its owner.
+ * Returns the newest open record of the scope, and the newest one of the draft. The draft may since have
+ * moved to another thread or project.
  */
 export async function listOpenClientSubmissions(
   scope: string,

@@ -58,7 +58,7 @@ export function isSoleClientDraftWindow(): boolean {
   }
 }
 
-/** Removes the keys of windows that are gone. Returns whether there were any. */
+/** Removes the keys of windows that no longer exist. Returns whether there were any. */
 export async function clearStaleClientDraftWindows(): Promise<boolean> {
   registerClientDraftWindow()
   await registration?.hasLock

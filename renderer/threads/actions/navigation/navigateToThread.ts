@@ -32,7 +32,7 @@ export type NavigationOptions = {
 type Opening = NavigationOptions & { threadId: string; viewBefore: WorkspaceView; isLatest: () => boolean }
 
 let navigations = 0
-/** Releases the conversation that is being opened, or was opened last. */
+/** Cancels an opening in progress, and stops keeping the history of the thread that was opened last. */
 let leaveConversation: (() => void) | null = null
 
 /**

@@ -21,7 +21,10 @@ export type TitleRequest = {
   /** `auto`, or the only agent that may write the title. */
   provider: string
   prompt: string
-  /** Agents that receive the prompt anyway. */
+  /**
+   * The agents that receive the prompt anyway. If only models on the user's own machine see it, `auto` must
+   * not send it to a company.
+   */
   readers?: readonly Reader[]
   selection?: ModelSelection | undefined
   model?: string

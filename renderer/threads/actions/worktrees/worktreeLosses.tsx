@@ -25,11 +25,11 @@ import { HostCallUnavailableError } from '../../../runtime/hostCallUnavailable.t
 type Losses = {
   /** Files with uncommitted changes, and nested worktrees that have some. */
   changes: readonly string[]
-  /** Nested repositories with work of their own, of which no copy is kept. */
+  /** Nested repositories with work that exists nowhere else. The host keeps no copy of them. */
   repositories: readonly string[]
   /** Whether the host keeps a copy of the changes. Older hosts don't. */
   isCopied: boolean
-  /** Why the host couldn't check this. */
+  /** Why the host couldn't search for uncommitted work. */
   failure?: string
 }
 
@@ -140,7 +140,7 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
 
 export const branchStays = () => t('A branch stays if its commits are nowhere else.')
 
-/** What hosts keep a copy of. Nested worktrees belong to the helpers of an agent. */
+/** The kinds of losses that hosts keep a copy of. Nested worktrees belong to the helpers of an agent. */
 const COPIED: readonly OnlyHere['kind'][] = ['changes', 'worktrees']
 
 async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {

@@ -85,7 +85,8 @@ function compactThread(state: AppState, threadId: string): void {
   forgetThreadRuntimeCaches(threadId)
   compaction.measuredCount -= removed.length
   if (hasRemovedHistory) {
-    // Older pages must first find where the loaded part begins. Any cursor but null says that there are some.
+    // Any cursor but null says that there are older pages. Its value doesn't matter, because the next read
+    // first finds out where the loaded part begins.
     history.cursor ??= ids.length
     history.needsRebase = true
     history.scan = null

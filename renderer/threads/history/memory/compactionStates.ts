@@ -1,7 +1,7 @@
 export type CompactionState = {
   /** Number of searches through older history in progress. Nothing is removed from memory meanwhile. */
   paging: number
-  /** A live item older than the budget allows. It keeps everything after it in memory. */
+  /** An item that may still change, and therefore keeps everything after it in memory, beyond the budget. */
   pinnedLiveItemId: string | null
   lastPassAtMs: number
   /** Number of items left after the last pass. */

@@ -4,7 +4,7 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 export type CompactionPlan = {
   /** Items before this index may be removed. */
   cutIndex: number
-  /** The live item that keeps more in memory than the budget allows. */
+  /** The item that may still change, and therefore keeps more in memory than the budget allows. */
   pinnedLiveItemId: string | null
   currentGoalId: string | null
 }

@@ -121,7 +121,7 @@ export async function installRemoteThreadHistory(
     if (authoritative) {
       scan.finish(runtimeResumeCursor, snapshotSeq)
       adapter.session.recordApplied(snapshotSeq, [adapter.hostId])
-      // Only now may the held events be dropped that the history contains.
+      // Drop the queued events that the history contains. Before it was installed, they were still needed.
       lease.complete(snapshotSeq)
       keepRecentHistory(adapter, bounded)
     }

@@ -85,7 +85,7 @@ async function readChanges(
 interface HistoryChanges {
   threadId: string
   adapter: HostAdapter
-  /** The scan that the changes were requested for. */
+  /** The last complete read of the history. The host sends the changes since then. */
   captured: CompletedHistoryScan
   response: Extract<HistoryResume, { kind: 'events' }>
   lastSeenEventSeq: number

@@ -13,8 +13,8 @@ import type { InstallOptions } from './installThreadSnapshot.ts'
 import { isAwaitingUser, reconcileOpenRequests } from './snapshotRequests.ts'
 
 /**
- * `isBehind`: the window has seen newer events than the snapshot. `isStale`: those are also part
- * of what the thread shows.
+ * `isBehind`: the window has received newer events than the snapshot contains. `isStale`: it has also applied
+ * them, so the snapshot must not replace what is shown.
  */
 type Reading = InstallOptions & { isBehind: boolean; isStale: boolean }
 

@@ -24,7 +24,10 @@ export type InstallOptions = {
    * Whether the host itself made the snapshot, rather than this client. True if no options are passed at all.
    */
   fromServer?: boolean
-  /** Set for a page of a bounded read, whose items are part of the history that the host has committed. */
+  /**
+   * Set for a page of a history that the host has stored. The page is refused if it is outdated by the time
+   * it is installed.
+   */
   committedPrefix?: {
     /** This window's id of the thread. */
     threadId: string
