@@ -80,7 +80,7 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
   }
   return (
     <section ref={section} aria-label={t('Terminal')} className="size-full">
-      {/* The side panel tracks its tabs itself. */}
+      {/* Measures how long the terminal is visible. The side panel does this for its own tabs. */}
       <TrackedSurface surface="terminal" lane="panel" active={visible && !hideHeader} />
       {positionOverride ? (
         <MobileTerminalPage {...layout} />

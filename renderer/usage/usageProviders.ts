@@ -66,8 +66,8 @@ export const USAGE_PROVIDER_ROWS: readonly UsageProviderEntry[] = listUsageProvi
 )
 
 /**
- * The agents whose profiles get a row of their own if they have their own account. Other agents define the
- * row's label in their manifest.
+ * The agents whose profiles get a separate row if they use a different account. For other agents,
+ * `profileUsageLabel` decides about this.
  */
 const USAGE_PROFILE_DRIVERS: Readonly<
   Record<string, { labelPrefix: string; hasOwnAccount: (profile: AgentProfile) => boolean }>
@@ -105,7 +105,7 @@ function profileLabel(profile: AgentProfile): string | undefined {
     }
     return getProviderManifest(profile.driver)?.profileUsageLabel?.(profile)
   } catch {
-    // An invalid profile has no usage of its own. Don't let it break the others.
+    // An invalid profile gets no row. It must not break the others.
     return undefined
   }
 }

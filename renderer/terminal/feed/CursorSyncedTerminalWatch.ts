@@ -40,9 +40,11 @@ export class CursorSyncedTerminalWatch {
   protected retained: RetainedOutput | undefined
   /** The id of the current request. Answers with other ids belong to abandoned requests. */
   #watchId: string | undefined
-  /** The frames that arrived before the baseline. Undefined unless the baseline is pending. */
+  /**
+   * The output that arrived before the initial snapshot. Undefined unless this is waiting for the snapshot.
+   */
   #early: { frames: OutputFrame[]; units: number } | undefined
-  /** The timeout of the baseline, or the delay before a retry. */
+  /** The time limit for the initial snapshot, or the delay before a retry. */
   #timer: ReturnType<typeof setTimeout> | undefined
   #retries = 0
   #resyncs = 0
@@ -74,7 +76,7 @@ export class CursorSyncedTerminalWatch {
     this.#watchId = this.#early = undefined
   }
 
-  /** Discards the retained output, because its process is gone. */
+  /** Discards the retained output, because its process has ended. */
   invalidate(): void {
     this.suspend()
     this.retained = this.#stoppedWith = undefined

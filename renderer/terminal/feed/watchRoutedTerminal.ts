@@ -44,7 +44,10 @@ export function pairedTerminalOwner(terminalId: string, ownerKey?: string): Remo
   return threadOwner ?? (desktopId ? { desktopId, remoteId: terminalId } : undefined)
 }
 
-/** Uses the loopback socket if there is one, and otherwise the events of the bridge. */
+/**
+ * Receives the output over the socket to this window's own host if there is one, and otherwise through the
+ * desktop app.
+ */
 function watchOwnTerminal(terminalId: string, callbacks: TerminalFeedCallbacks): () => void {
   const interest = retainRendererEventInterest('terminal', terminalId)
   const stopListening = readBridge()?.onSupervisorEvent?.((event) => {

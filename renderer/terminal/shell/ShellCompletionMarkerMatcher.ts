@@ -1,4 +1,7 @@
-/** The length of a sign, ten digits and the first half of a terminator. */
+/**
+ * The maximum length of an incomplete marker after its prefix: a sign, ten digits and the first half of the
+ * end sequence.
+ */
 const LONGEST_ENDING = 12
 
 /**

@@ -3,7 +3,8 @@ import { cleanTerminalText } from '../../state/conversation/projection/cleanTerm
 
 const AFTER_PROMPT_MS = 250
 /**
- * Used if nothing is visible yet, or if the shell has sent a query that no terminal may be there to answer.
+ * The pause to wait for if nothing is visible yet, or if the shell has sent a query that no terminal may be
+ * there to answer.
  */
 const AFTER_SILENCE_MS = 12_000
 const TAIL_LENGTH = 2048

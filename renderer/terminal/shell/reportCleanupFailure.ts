@@ -14,7 +14,7 @@ type HostEvent = {
 }
 
 /**
- * Reports the result of a cleanup. The host cleans up by itself when it removes a worktree with its threads.
+ * Reports what the host couldn't clean up, or has kept, when it removed a worktree together with its threads.
  */
 export function noteCleanupEvent({ type, projectName, branch, submodule, folder }: HostEvent): void {
   if (type === 'worktree-cleanup-failed') reportCleanupFailure(String(projectName))

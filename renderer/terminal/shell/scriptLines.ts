@@ -29,8 +29,8 @@ export function quotePosixArgument(text: string): string {
 }
 
 /**
- * Returns the command for a script. It clears the typed text from the screen, and prints the marker when the
- * script has ended. The shell exits afterwards, unless the script failed.
+ * Returns the command for a script. It clears the typed text from the screen, and prints a marker with the
+ * exit code when the script has ended. The shell exits afterwards, unless the script failed.
  */
 export function scriptLineWithMarker(script: string, isWindows: boolean, token: string): string {
   const prefix = shellCompletionMarkerPrefix(token)
@@ -58,16 +58,16 @@ export function inBash(script: string, flags = '-c'): string {
 }
 
 /**
- * Returns a command that prints the marker when bash exits. Because it is on its own line before the script,
- * it also works if the script has a syntax error or calls `exit`.
+ * Returns a command that prints a marker with the exit code when bash exits. Because it is on its own line
+ * before the script, it also works if the script has a syntax error or calls `exit`.
  */
 export function bashMarkerTrap(markerPrefix: string): string {
   return `trap 'printf "\\033${markerPrefix.slice(1)}%s\\007" "$?"' EXIT`
 }
 
 /**
- * Returns PowerShell commands that print the marker at the end. A failed cmdlet sets no exit code, so the
- * success is stored in a separate variable.
+ * Returns PowerShell commands that print a marker with the exit code at the end. A failed cmdlet sets no exit
+ * code, so the success is stored in a separate variable.
  */
 export function powerShellWithMarker(commands: readonly string[], markerPrefix: string): string {
   const exitCode =

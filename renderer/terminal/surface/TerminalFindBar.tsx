@@ -13,7 +13,7 @@ const decorations = {
   activeMatchColorOverviewRuler: '#f97316',
 }
 
-/** The search stops counting here. */
+/** The search counts at most this many matches. */
 const MOST_MATCHES = 1000
 
 type Props = { search: SearchAddon; openToken: number; onClose: () => void }

@@ -81,7 +81,7 @@ export class TerminalFitter {
     const isOwn = mayDecide && this.#isOwn(size)
     if (isOwn ? !this.#foreign : isSameSize(size, this.#foreign)) return
     if (mayDecide && !isOwn) {
-      // This window is about to report its own size.
+      // Ignore the host's size, because this window is about to report its own.
       if (!this.#sent) return
       if (this.#sending > 0 || Date.now() - this.#sentAt < LATE_OUTPUT_MS) {
         this.#lateTimer = setTimeout(() => this.follow(size), LATE_OUTPUT_MS)

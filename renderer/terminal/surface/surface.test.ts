@@ -112,7 +112,7 @@ it.each([
   await expect.poll(lines).toContain('? for help')
   if (hasEnded) host.onExited?.(0)
   session.listener = { onGone: () => session.noteLoss() }
-  // The watch keeps retrying for a while.
+  // At first, the host reports an error that is retried, and then one that isn't.
   for (const retryable of [true, false])
     host.onWatchError?.({ status: 'error', code: 'not-found', retryable })
   await new Promise((resolve) => setTimeout(resolve, 50))

@@ -21,7 +21,7 @@ export type RemoteUsageHostEntry = {
 }
 
 interface RemoteUsageStore {
-  /** By the connection keys of paired hosts. */
+  /** The usage of each paired host, by its connection key. */
   hosts: Readonly<Record<string, RemoteUsageHostEntry>>
   begin: (key: string, refreshing?: boolean) => number
   complete: (
@@ -57,7 +57,7 @@ export const useRemoteUsageStore = create<RemoteUsageStore>()(
   quiet((set, get) => {
     const patch = (key: string, change: Partial<RemoteUsageHostEntry>) =>
       set(({ hosts }) => ({ hosts: { ...hosts, [key]: { ...(hosts[key] ?? noUsage), ...change } } }))
-    /** Returns the entry if this request is still its latest. */
+    /** Returns a host's stored usage if this request is still the latest one. */
     const awaiting = (key: string, request: number) => {
       const entry = get().hosts[key]
       return entry?.request === request ? entry : undefined

@@ -44,7 +44,9 @@ export function useThreadUsage({ agentKind, agentInstanceId, remoteServerId }: U
 
 export type ThreadUsage = ReturnType<typeof useThreadUsage>
 
-/** Returns the data of the usage dock, or undefined if the thread's host reports no usage for its agent. */
+/**
+ * Returns the data for `ThreadUsageDock`, or undefined if the thread's host reports no usage for its agent.
+ */
 export function useThreadUsageDockData(thread: UsageThread) {
   const usage = useThreadUsage(thread)
   const showEstimatedCost = useSharedSettingsStore((state) => state.usage.showEstimatedCost)

@@ -20,7 +20,6 @@ export type MemorySyncResult = {
   /** Hosts on which the user has turned off syncing. */
   skippedDisabledHosts: string[]
   failedHosts: { label: string; message: string }[]
-  /** The last failure. */
   failure?: { error: unknown }
 }
 

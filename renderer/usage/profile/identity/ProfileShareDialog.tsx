@@ -24,7 +24,7 @@ export function ProfileShareDialog({
       setCopied(true)
       setTimeout(() => setCopied(false), COPIED_MS)
     } catch {
-      // The button doesn't show "Copied" then, so no other message is needed.
+      // If copying fails, the button doesn't show "Copied", so no other message is needed.
       setCopied(false)
     }
   }
