@@ -14,7 +14,10 @@ export type ConfirmPopoverProps = {
   /** Actions don't close the popover by themselves: the caller does. */
   actions: readonly ConfirmPopoverAction[]
   children?: ReactNode
-  /** The kit button that opens the popover. Without it, the popover points at `anchorPosition` on screen. */
+  /**
+   * The button that opens the popover. Must come from the component library. Without it, the popover is shown
+   * at `anchorPosition`.
+   */
   trigger?: ReactNode
   anchorPosition?: { x: number; y: number }
   returnFocusElement?: HTMLElement | null

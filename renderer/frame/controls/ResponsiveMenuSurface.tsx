@@ -7,7 +7,7 @@ export interface ResponsiveMenuSurfaceProps {
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
   label: string
-  /** Any kind of button. It opens the surface without a handler of its own. */
+  /** The button that opens the popover or sheet. It needs no press handler. */
   trigger: ReactNode
   triggerClassName?: string
   placement?: ComponentProps<typeof Popover.Content>['placement']
@@ -90,8 +90,8 @@ function MenuPopover({
 }
 
 /**
- * Calls `onPress` for triggers that aren't kit buttons. Kit buttons open the surface themselves, and stop
- * their clicks. The kit's own trigger slot would put a button inside a button.
+ * Calls `onPress` for buttons that aren't from the component library. The library's buttons open the popover
+ * themselves, and stop their clicks. Its own trigger component would put a button inside a button.
  */
 function TriggerSlot({ onPress, ...props }: ComponentProps<'div'> & { onPress: () => void }) {
   return (
@@ -117,7 +117,10 @@ function MenuSheet({
 }: ResponsiveMenuSurfaceProps & { opening: number }) {
   return (
     <>
-      {/* This popover has no content: it only handles presses of kit buttons. The sheet replaces it. */}
+      {/*
+       * This popover has no content, because the sheet is shown instead. It only handles presses of buttons
+       * from the component library.
+       */}
       <Popover isOpen={isOpen} onOpenChange={onOpenChange}>
         <TriggerSlot className={triggerClassName ?? 'contents'} onPress={() => onOpenChange(!isOpen)}>
           {trigger}

@@ -112,7 +112,7 @@ export function SegmentedTabs<Id extends string>(props: SegmentedTabsProps<Id>) 
 /** Columns as wide as the longest label, with a separator between them. */
 const equalColumns = (count: number) => Array(count).fill('minmax(0, 1fr)').join(' auto ')
 
-/** Returns a `trailing` for a tab that shows a count. */
+/** Returns a function for `trailing` that renders the count on a tab. */
 export function tabCountTrailing(count: number): (isActive: boolean) => ReactNode {
   return (isActive) => <TabCountBadge count={count} isActive={isActive} />
 }
@@ -155,7 +155,8 @@ function SegmentedTabsHighlight({ active, radius }: { active: string; radius: st
     return () => observer.disconnect()
   }, [active])
 
-  // While hidden, the highlight has no position to move from. So its first one has no transition.
+  // The first highlight after the tabs were hidden has no earlier position to move from, so it isn't
+  // animated.
   return (
     <span
       ref={highlight}

@@ -9,7 +9,10 @@ function replaceClosers(next: readonly (() => void)[]) {
   for (const listener of listeners) listener()
 }
 
-/** The dialogs that are open over the screens. A phone's Back closes the topmost before it leaves one. */
+/**
+ * The dialogs that are currently open. A phone's Back button closes the topmost one before it leaves a
+ * screen.
+ */
 export const openDialogs = {
   /**
    * Counts something as an open dialog that isn't one of the app's own, such as the system's folder dialog.

@@ -84,7 +84,7 @@ it("grows a field with its text where the browser can't", async () => {
 })
 
 it('draws only the options in view of a long list', async () => {
-  // In tests, the kit renders every row unless this is set.
+  // In tests, the component library renders every row of a list unless this is set.
   vi.stubGlobal('process', { env: { VIRT_ON: 'true' } })
   const options = Array.from({ length: 201 }, (_, index) => ({ id: `${index}`, label: `Branch ${index}` }))
   await render(<Select label="Branch" options={options} value={null} onChange={() => {}} />)
@@ -177,7 +177,8 @@ it('closes a dialog by its button, Escape and a press outside', async () => {
     () => page.getByRole('button', { name: 'Close' }).click(),
     () => userEvent.keyboard('{Escape}'),
     async () => {
-      // Sooner, the press would count as the second half of a double click on the opener.
+      // Wait, because an earlier press would count as the second half of a double click on the button that
+      // opened the dialog.
       await new Promise((resolve) => setTimeout(resolve, 500))
       await userEvent.click(document.body, { position: { x: 9, y: 9 } })
     },

@@ -19,8 +19,8 @@ export function guardDoubleClicks(): () => void {
 }
 
 /**
- * Keeps the event from pressing anything. It still reaches its target, because the kit's buttons create a
- * click of their own if they don't see one.
+ * Keeps the event from pressing anything. It still reaches its target, because the component library's
+ * buttons create a click themselves if they don't receive one.
  */
 export function withhold(event: Event): void {
   event.preventDefault()

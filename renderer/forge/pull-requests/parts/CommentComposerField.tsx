@@ -13,7 +13,7 @@ type Props = {
   /** The field scrolls beyond this height. */
   maxRows: number
   focusOnMount?: boolean
-  /** Shown at the end of the field, for example a submit button. It has to disable itself. */
+  /** Shown at the end of the field, such as a submit button. `disabled` doesn't apply to it. */
   trailing?: ReactNode
 }
 

@@ -55,7 +55,7 @@ export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
   // Don't move the focus or the page when a text that was already edited is shown again.
   const isNew = edited.text === edited.before
   return (
-    // Otherwise, Escape would close the overlay around the text.
+    // This attribute keeps Escape from closing the whole pull request while the user is editing.
     <div
       ref={isNew ? bringIntoScrollArea : undefined}
       data-overlay-escape-owner

@@ -110,7 +110,7 @@ function isStillShown({ prKey, prNumber, source, headSha }: PrContentRequest): b
 }
 
 function isAway(error: unknown): boolean {
-  // The host has answered, but the forge hasn't.
+  // Only the forge hasn't answered. The host has, so it isn't away.
   if (error instanceof RemoteRequestError && error.code === 'forge_timeout') return false
   return isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
 }

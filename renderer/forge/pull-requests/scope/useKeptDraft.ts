@@ -14,7 +14,7 @@ export function useKeptDraft(key: string): [text: string, change: (text: string)
       if (next) typedStorage().setItem(storageKey, next)
       else typedStorage().removeItem(storageKey)
     } catch {
-      // Without storage, the text only lasts as long as its field.
+      // Ignore that the storage isn't available. The text is then lost when the field is removed.
     }
   }
   return [text, change]
@@ -32,7 +32,7 @@ export const useKeptEdit = (key: string) => useKeptRecord(key, EditSchema)
 
 const SentSchema = z.object({
   body: z.string(),
-  /** The ids of the comments that already existed. */
+  /** The ids of the comments that already existed when this one was sent. */
   known: z.array(z.string()),
 })
 

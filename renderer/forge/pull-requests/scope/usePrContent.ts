@@ -25,7 +25,10 @@ type Input = {
 export type PrContentState = {
   /** The key of the details, files and diff in the git status store. */
   cacheKey: string
-  /** The key of the user's drafts. Includes the source, so that drafts aren't sent to another one. */
+  /**
+   * The key of the user's unsent comments. Includes the repository and account, so that they aren't sent to
+   * another pull request.
+   */
   draftKey: string
   source: PrSource | undefined
   headSha: string | undefined
@@ -86,7 +89,7 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
     })
     return () => {
       isWanted = false
-      // The next load shows its own error.
+      // Close the error message of the last load, because the next load shows its own.
       if (failure) toast.close(failure)
     }
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- `load` includes the other dependencies

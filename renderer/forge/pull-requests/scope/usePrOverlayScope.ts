@@ -16,7 +16,7 @@ import { splitRawDiffByFile } from '../overlay/changes/rawDiff.ts'
 import { type PrContentState, usePrContent } from './usePrContent.ts'
 import { type PrViewedFiles, usePrViewedFiles } from './usePrViewedFiles.ts'
 
-/** A source with an account, as required for everything that only a forge connection can do. */
+/** The repository of a pull request, with the account to access it. Some actions need an account. */
 export type ScopedPrSource = PrSource & Required<Pick<PrSource, 'account'>>
 
 /** The pull request that is open in the overlay, shared by all its parts. */

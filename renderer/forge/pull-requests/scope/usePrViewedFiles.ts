@@ -23,7 +23,10 @@ export type PrViewedFiles = {
   state: (path: string, change: { readonly fingerprint: string }) => PrViewedState
   mark: (path: string, fingerprint: string) => void
   clear: (path: string) => void
-  /** Only set if this device stores the marks. */
+  /**
+   * Replaces fingerprints that were stored before the diff was loaded. Only set if the marks are stored on
+   * this device.
+   */
   absorb?: (current: readonly FileFingerprint[]) => void
 }
 

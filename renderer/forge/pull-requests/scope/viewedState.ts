@@ -3,7 +3,7 @@ import { readStoredJson, writeStoredJson } from '../../../contracts/settings/sto
 
 export type PrViewedState = 'unread' | 'viewed' | 'changed'
 
-/** By path: the fingerprint that the file had when it was marked. */
+/** The files that the user has marked as viewed. Maps each path to the file's fingerprint at that time. */
 export type ViewedMarks = Readonly<Record<string, string>>
 
 /** Reads own properties only, because a file may be called `constructor`. */

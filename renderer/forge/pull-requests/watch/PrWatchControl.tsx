@@ -27,7 +27,7 @@ type Props = WatchedPr & {
   initialWatch?: PrWatch | undefined
   onInitialWatchUsed?: () => void
   onRefreshPr?: () => void
-  /** Set if the control is opened from elsewhere and has no button of its own. */
+  /** Set if something else opens the control, so that it doesn't need a button. */
   sheet?: { open: boolean; onOpenChange: (isOpen: boolean) => void }
   triggerClassName?: string
 }
@@ -249,7 +249,10 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
   }
 }
 
-/** Whether the agent waits for the user. The watch itself reports such an agent as working. */
+/**
+ * Whether the agent is waiting for the user. The status of the automation only says that the agent is
+ * working.
+ */
 function useIsAsking(projectId: string, threadId: string | undefined): boolean {
   const project = getProject(projectId)
   const hostId = project && projectConnectionKey(project)
@@ -257,7 +260,7 @@ function useIsAsking(projectId: string, threadId: string | undefined): boolean {
   return thread?.status === 'needs_approval' || thread?.status === 'needs_reply'
 }
 
-/** The endings of errors after which the host continues by itself. */
+/** The host continues by itself after errors that end with one of these sentences. */
 const GOES_ON = ['Another agent is sent later.', 'The setup script failed in the new worktree.']
 
 const hasGivenUp = ({ lastError }: PrWatch) =>

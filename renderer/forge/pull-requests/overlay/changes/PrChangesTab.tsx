@@ -120,7 +120,7 @@ export function PrChangesTab() {
       onSelect={(path) => {
         if (!isFlow) return navigation.select(path)
         setTreeOpen(false)
-        // Wait until the tree is closed, because the list of changes has no layout while the tree covers it.
+        // Scroll only after the tree has been closed, because that moves the files below it.
         queueMicrotask(() => navigation.select(path))
       }}
     />

@@ -77,8 +77,8 @@ export const hasUncommittedChanges = (status: GitStatusEntry): boolean =>
   hasUncommitted(status) || (status.conflictFiles ?? []).length > 0 || status.mergeInProgress === true
 
 /**
- * Returns the side that doesn't have the commit which the pull request shows. Without this check, the user
- * would work on other code than they have read.
+ * Returns whether the remote branch or the local one doesn't end at the commit that the pull request shows.
+ * Without this check, the user would work on other code than they have read.
  */
 export function findOtherHead(
   { branches }: Pick<BranchList, 'branches'>,

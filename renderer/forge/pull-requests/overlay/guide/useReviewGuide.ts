@@ -67,7 +67,7 @@ export function useReviewGuide(
     isBusy,
     isWriting,
     retry: () => void read(),
-    /** Returns true once the host has started. */
+    /** Returns true once the host has started an agent that writes the guide. */
     async generate(writer: GuideWriter): Promise<boolean> {
       if (readOnly || disabled || isBusy || isWriting) return false
       setBusy(true)

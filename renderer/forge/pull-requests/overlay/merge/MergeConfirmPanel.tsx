@@ -5,7 +5,10 @@ import { SwitchLabel } from '../../../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import type { PrMergeFlow } from './usePrMergeFlow.ts'
 
-/** Asks for confirmation before a merge. Shows what blocks it, and lets those who may bypass that. */
+/**
+ * Asks for confirmation before a merge. Shows what blocks the merge, and lets the user bypass that if
+ * possible.
+ */
 export function MergeConfirmPanel({ flow, heading }: { flow: PrMergeFlow; heading?: ReactNode }) {
   const { isBlocked, isSoftBlock, blockReason, canBypass, bypassLabel, mergeMethods } = flow.readiness
   return (

@@ -36,7 +36,7 @@ export function MergeMethodMenu() {
         }
       />
       <Popover isOpen={flow.method !== undefined} onOpenChange={(isOpen) => !isOpen && flow.dismiss()}>
-        {/* The popover needs a button of its own as its anchor. */}
+        {/* The popover needs a separate button that determines its position. */}
         <Button
           isDisabled
           excludeFromTabOrder

@@ -113,7 +113,7 @@ export function PrReviewSubmitControl(props: Props) {
     (body.trim() !== '' || !needsBody) &&
     (drafts.length === 0 || Boolean(scoped && headSha))
 
-  /** Removes what was sent from the drafts, but keeps comments that were changed in the meantime. */
+  /** Deletes the drafts that were sent, but keeps comments that were changed in the meantime. */
   function forget(sent: SentReview): void {
     removeSent(draftKey, sent.drafts)
     closeUneditedComments(draftKey, sent.drafts)
@@ -142,8 +142,8 @@ export function PrReviewSubmitControl(props: Props) {
       )
     }
     if (!canSend || !isStillShown()) return
-    // New commits may have made comments outdated just before the click. They are only loaded once they have
-    // blocked a review.
+    // Comments on older commits can't be sent, so ask whether to leave them out. The user may not expect
+    // that, because new commits can appear just before the click.
     if (outdated.length > 0 && !(await askToLeaveOut())) return
     if (!isStillShown()) return
     setSending(draftKey, true)
@@ -183,7 +183,7 @@ export function PrReviewSubmitControl(props: Props) {
         text,
         isOfOldHead ? { timeout: RELOADED_TIMEOUT_MS } : undefined,
       )
-      // Retries would fail until the new commits are shown.
+      // Show the new commits, because the forge would refuse every retry until then.
       if (isOfOldHead) reload()
     } finally {
       setSending(draftKey, false)

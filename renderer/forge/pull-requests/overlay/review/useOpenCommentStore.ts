@@ -26,7 +26,10 @@ const KeptSchema = z.object({
 type OpenCommentState = {
   /** Open forms by draft key. */
   open: Readonly<Record<string, readonly OpenComment[]>>
-  /** Texts by comment id. Separate from `open`, so that typing doesn't place all forms again. */
+  /**
+   * Texts by comment id. Separate from `open`, so that the forms aren't assigned to the diff's lines again
+   * while the user types.
+   */
   texts: Readonly<Record<string, string>>
   begin: (draftKey: string, comment: OpenComment, text?: string) => void
   type: (id: string, text: string) => void

@@ -21,7 +21,7 @@ const SentReviewSchema = z.object({
   decision: PrReviewDecisionSchema,
   body: z.string(),
   drafts: z.array(DraftSchema).readonly(),
-  /** The reviews that the pull request already had. */
+  /** The reviews that the pull request already had when this one was sent. */
   earlier: z.array(z.object({ id: z.string() })).readonly(),
 })
 
@@ -36,7 +36,7 @@ const StoredSchema = z
   })
   .catch({ drafts: {}, bodies: {}, sent: {} })
 
-/** All records are by draft key, which stands for one pull request and source. */
+/** All fields use the draft key, which identifies a pull request. */
 type Stored = {
   drafts: Readonly<Record<string, readonly PrDraftComment[]>>
   /** The text of the review as a whole. */

@@ -66,7 +66,7 @@ export function PrDescriptionSection() {
         )}
       </header>
       {isInline ? (
-        // Otherwise, Escape would close the overlay around the text.
+        // This attribute keeps Escape from closing the whole pull request while the user is editing.
         <form data-overlay-escape-owner className="flex flex-col gap-2" onSubmit={submit}>
           <TextArea
             // Don't take the focus when a text that was already edited is shown again.

@@ -82,7 +82,8 @@ export function PrNewCommentBox() {
     } catch (error) {
       // The comment may have been posted. Keep `sent`, so that this is checked after the next load.
       const isLost = isTransientHostError(error)
-      // If only the check has failed, the earlier comment is still unconfirmed.
+      // Forget the comment if posting it has failed. If only the check for an earlier comment has failed, it
+      // is still unknown whether that was posted.
       if (!isLost && hasBegun) setSent(undefined)
       if (isLost && isCurrent()) {
         toast.warning(

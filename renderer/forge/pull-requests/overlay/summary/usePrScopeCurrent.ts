@@ -2,7 +2,9 @@ import { prSourceKey } from '../../../../state/git/pullRequests/pullRequestApi.t
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 
-/** Returns a function for use after an `await`: whether the key still belongs to the same pull request. */
+/**
+ * Returns a function that checks, for example after an `await`, whether the same pull request is still shown.
+ */
 export function usePrScopeCurrent(): () => boolean {
   const { prKey, prNumber, source } = usePrScope()
   const sourceKey = prSourceKey(source)
