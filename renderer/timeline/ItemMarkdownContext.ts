@@ -11,7 +11,10 @@ export type ItemImageContext = {
   markdownImageRoot?: string
   remoteImageRefUrl?: ImageRefResolver
   remoteImageReadiness?: ImageReadiness
-  /** Converts a local-content address to one that can be displayed. Empty while there is none. */
+  /**
+   * Converts the `quorvane-local:` address of a file to one that can be displayed. Returns an empty string
+   * while there is none.
+   */
   remoteLocalImageUrl?: (url: string) => string
   markdownLocalImageReadiness?: { readiness: ImageReadiness; pathForUrl: (url: string) => string | undefined }
 }

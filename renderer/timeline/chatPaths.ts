@@ -27,7 +27,10 @@ export function normalizeChatPath(text: string, { preserveAbsolute = false } = {
   return /^\/\/[^/]/.test(path) ? `/${collapsed}` : collapsed
 }
 
-/** Returns the full path of a file. The home project has no folder of its own, so its links use these. */
+/**
+ * Returns the full path of a file. Links in the home project use full paths, because that project has no
+ * folder of its own.
+ */
 export function toHomeProjectFilePath(text: string, location: ProjectLocation): string {
   const url = /^file:/i.test(text) ? parseUrl(text) : undefined
   const path = stripDriveLetterSlash(

@@ -42,8 +42,8 @@ export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel
 }
 
 /**
- * Checks the side chats again whenever a host comes back or the source of one leaves the list. Returns a
- * function that stops this.
+ * Checks the side chats again whenever a host comes back, or the list loses a thread that has a side chat.
+ * Returns a function that stops this.
  */
 export function watchSideChatSources(): () => void {
   const stops = [
@@ -69,7 +69,10 @@ function catchUp(): void {
   reconcileSideChatPanels()
 }
 
-/** Closes the side chats whose source no longer exists on its host. A row missing here isn't enough. */
+/**
+ * Closes the side chats whose main thread no longer exists. Asks the thread's host, because the list here may
+ * be incomplete.
+ */
 function reconcileSideChatPanels(): void {
   const state = useAppStore.getState()
   for (const { source } of Object.values(useSideChatPanelStore.getState().entries)) {

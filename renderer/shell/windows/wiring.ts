@@ -42,7 +42,7 @@ export function wireMainWindow(): () => void {
     isBrowserHost() ? answerForUser() : undefined,
     hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,
   ]
-  // The user's consent isn't known before.
+  // Wait for the settings, which contain the user's consent.
   ignoreFailure(waitForSharedSettingsHydration().then(trackAppStarted))
   // Must be last, because the shell now passes on what was written in the quick composer.
   ignoreFailure(Promise.resolve(bridge?.notifyQuickComposerMainReady?.()))

@@ -78,7 +78,10 @@ export type ConversationTimelineListProps = {
   drawDistance?: number
   /** Space at the end, for a composer that overlaps the list. */
   bottomInset?: number
-  /** False for a list that shows only a part of a thread. It then ignores the thread's prompt anchor, too. */
+  /**
+   * False for a list that shows only a part of a thread. Such a list doesn't scroll to the thread's new
+   * prompts, either.
+   */
   canRevertCheckpoints?: boolean
   checkpointGuard?: CheckpointGuard
   checkpointActions?: CheckpointActions
@@ -332,7 +335,8 @@ function useRowMeasurer(
         if (!list) return undefined
         const { height, width } = size ?? { height: element.offsetHeight, width: element.offsetWidth }
         measuredKeysOf(list).add(key)
-        // The list also measures its rows, to fractions of a pixel.
+        // Ignore a difference of less than a pixel, because the list also measures its rows, and more
+        // precisely.
         if (!isLive || !(Math.abs(height - (readMeasuredRowHeight(key) ?? Number.NaN)) < 1)) {
           announce(isLive)
           list.setItemSize(key, { height, width })

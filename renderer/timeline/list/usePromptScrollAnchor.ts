@@ -34,8 +34,8 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   const bottomToken = useAppStore((state) => state.chatScrollToBottomTokens[threadId])
   const [animation] = useState(() => new FrameChain())
   /**
-   * The anchor that waits for its end space. If it was already stored when the list opened, it is shown
-   * without scrolling.
+   * The prompt to scroll to once the list has the space below it. A prompt that was already stored when the
+   * list opened is shown without scrolling.
    */
   const pending = useRef(storedId ? { id: storedId, isRestored: true } : undefined)
 
@@ -100,7 +100,7 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   })
   useLayoutEffect(() => {
     if (newPromptId) takePrompt(newPromptId)
-    // The list's effects run before these, so it may already have reported the space.
+    // The list's effects have already run, and may have reported the space below the prompt.
     goToPendingAnchor()
   }, [newPromptId, list, takePrompt, goToPendingAnchor])
 
@@ -110,7 +110,7 @@ export function usePromptScrollAnchor(inputs: Inputs) {
     animation.cancel()
     writeEndSpace(undefined)
     ready.current = undefined
-    // The anchor's row may still be loaded with older history.
+    // Keep waiting for the prompt, because it may still be loaded with older history.
     pending.current = anchorId ? { id: anchorId, isRestored: true } : undefined
   }, [hasAnchor, anchorId, animation, writeEndSpace])
   useLayoutEffect(() => () => animation.cancel(), [animation])
@@ -141,7 +141,10 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   return { anchoredEndSpace, anchorKey, newPromptReady: newPromptId !== undefined, cancelAnimation }
 }
 
-/** Keeps the content high enough for the anchor to be at the top, even while the list changes its size. */
+/**
+ * Keeps the content high enough for the prompt to be at the top of the view, even while the list changes its
+ * size.
+ */
 export function useAnchorPositionVariable(
   anchorKey: string | undefined,
   list: LegendListRef | null,

@@ -17,7 +17,7 @@ const ELEMENTS = {
   ...DOCUMENT_ELEMENTS,
   a: PreviewLink,
   img: PreviewPicture,
-  // Other sizes or colours of a picture, which the browser would load by itself.
+  // Leave out other sizes or colours of a picture, which the browser would load by itself.
   source: () => null,
 } as Components
 

@@ -100,7 +100,7 @@ function FileChip({
       </span>
       {lines && (
         <span className="quorvane-inline-path-chip__line" data-lines={lines}>
-          {/* Only visible to copying. */}
+          {/* Not visible, but copied with the rest of the text. */}
           <span>{`:${lines}`}</span>
         </span>
       )}

@@ -65,8 +65,8 @@ async function readImage(client: RemoteHostClient, source: MediaSource): Promise
 }
 
 /**
- * Resolves once a browser has taken over. The ticket then expires by itself, because no event reports the end
- * of a download.
+ * Downloads a file, and resolves once a browser has started to. The file's temporary address then expires by
+ * itself, because no event reports the end of a download.
  */
 export function downloadChatFile(
   location: ProjectLocation,

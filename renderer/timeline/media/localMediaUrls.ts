@@ -12,7 +12,7 @@ export type MediaRoots = { projectRoot?: string; extraRoots?: readonly string[] 
 export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
 export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
 
-/** Shorter than any agent needs to write a picture again and show it. */
+/** How long an address stays the same. No agent writes a picture again and shows it in less time. */
 const FRESH_MS = 250
 
 /** Adds the time to an address. The page caches images by address, but agents may overwrite them. */
@@ -21,7 +21,7 @@ export function withCacheBuster(url: string): string {
   return `${url}${url.includes('?') ? '&' : '?'}at=${Math.floor(Date.now() / FRESH_MS)}`
 }
 
-/** Returns the local-content address of an image or video path. Undefined if it already is an address. */
+/** Returns the `quorvane-local:` address of an image or video path. Undefined if it already is an address. */
 export function resolveLocalImageUrl(reference: string, roots: MediaRoots = {}): string | undefined {
   const path = reference.trim()
   // The host resolves `~`.

@@ -19,14 +19,14 @@ import {
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
 import type { ImageRefResolver } from '../../state/conversation/projection/displayImages.ts'
 
-/** Serves the images of a thread. Addresses are empty while there is no such host. */
+/** Serves the images of a thread. Addresses are empty while no host can serve them. */
 export type HostImageSource = {
   kind: 'bridge' | 'paired' | 'managed' | 'unavailable'
   available: boolean
   refUrl: ImageRefResolver
   localImageUrl: (hostPath: string) => string
   readiness?: ImageReadiness
-  /** Another object whenever another connection serves the images. */
+  /** A different object for each connection that serves the images. */
   custody?: object
 }
 

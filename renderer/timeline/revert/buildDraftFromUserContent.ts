@@ -37,8 +37,8 @@ export function buildDraftFromUserContent(
 }
 
 /**
- * Moves the elements that were picked in the browser back to their pictures. Sending creates the blocks from
- * these again.
+ * Takes the descriptions of elements that were picked in the browser out of the text, and attaches them to
+ * the elements' pictures. Sending adds them to the text again.
  */
 function withPickedElements(draft: DraftRestoreContent): DraftRestoreContent {
   const picks = draft.segments.flatMap((segment) =>

@@ -3,8 +3,8 @@ import { threadsById } from '../../state/selectors/records.ts'
 import type { ThreadRuntimeState } from '../../state/conversation/items/types.ts'
 
 /*
- * The files are recorded right before a message is sent, under that message's id. So a message is its own
- * checkpoint item.
+ * The state of the files is recorded right before a message is sent, under that message's id. So the message
+ * itself is the checkpoint to which the user can revert.
  */
 
 /**
@@ -21,7 +21,7 @@ export function selectCanRevertTo(state: AppState, threadId: string, userItemId:
   return boundary >= 0 && ids.includes(userItemId, boundary + 1)
 }
 
-/** Returns the finished turns whose files are recorded from before, but not yet from after the turn. */
+/** Returns the finished turns for which the files were recorded before the turn, but not yet after it. */
 export function selectTurnsToFinalize(state: ThreadRuntimeState, threadId: string) {
   const checkpoints = state.fileCheckpointsByThread[threadId] ?? {}
   const finalized = state.fileCheckpointTurnsByThread[threadId] ?? {}

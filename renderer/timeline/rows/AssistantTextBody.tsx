@@ -7,7 +7,7 @@ import { useChatFindStore } from '../../shell/find/useChatFindStore.ts'
 import { LongTextBody } from '../markdown/LongTextBody.tsx'
 import { splitAssistantText, type AssistantTextSegment } from '../visuals/splitAssistantText.ts'
 
-/** How many visuals of a message are run. */
+/** The maximum number of HTML pages that run in a message. */
 const MAX_HTML_VISUALS = 4
 const MAX_NATIVE_VISUALS = 6
 
@@ -21,7 +21,7 @@ const NativeVisual = createDeferredComponent(
 
 type Props = { threadId: string; item: RuntimeItem; text: string; isTurnActive: boolean }
 
-/** The text of an answer, with its visuals in place. */
+/** The text of an answer, with the charts, pages and other visuals that it contains. */
 export function AssistantTextBody({ threadId, item, text, isTurnActive }: Props) {
   const isStreaming = item.state !== 'completed'
   const splitFileReferences = useItemMarkdownContext()?.splitHtmlVisualFileReferences

@@ -39,7 +39,7 @@ export function LineButton({
   )
 }
 
-/** A line with information about the run itself. */
+/** A line about the conversation itself, such as a change of the model. */
 export function StatementRow({
   icon,
   children,

@@ -115,7 +115,7 @@ export function PlanProposalRow({ item: known }: Props) {
   )
 }
 
-/** Shows why a message got no answer, once the dock no longer does. */
+/** Shows why a message got no answer, once the area above the composer no longer shows it. */
 export function FailureRow({ threadId, item }: Props & { threadId: string }) {
   const failure = useAppStore((state) => selectPastFailure(state, threadId, item.id))
   const [isExpanded, toggle] = useRowDisclosure()
@@ -141,7 +141,8 @@ export function FailureRow({ threadId, item }: Props & { threadId: string }) {
 export function ModelSwitchRow({ threadId, item }: Props & { threadId: string }) {
   const thread = useThread(threadId)
   const { windows, wsl } = useHostAgentStatusLists(thread?.remoteServerId)
-  // The switch may be older than the handover to the thread's current agent.
+  // The model may have been changed before the thread's current agent took over, so also search the models of
+  // other agents.
   const models = [...windows, ...wsl]
     .toSorted((a, b) => Number(b.kind === thread?.agentKind) - Number(a.kind === thread?.agentKind))
     .flatMap(({ capabilities }) => resolvePresentationCapabilities(capabilities, 'gui').models)

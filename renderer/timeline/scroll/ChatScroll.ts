@@ -22,7 +22,9 @@ const MOMENTUM_MS = 250
 export type ChatScrollSurroundings = {
   scroller: HTMLElement | null
   follow: ChatFollowController | undefined
-  /** The list's own function to scroll to its end, because it knows where rows are that aren't rendered. */
+  /**
+   * The list's own function to scroll to its end. Only the list can tell where rows are that aren't rendered.
+   */
   jumpToEnd: () => void
   showButton: (isShown: boolean) => void
   clearPromptAnchor: () => void
@@ -38,8 +40,8 @@ export class ChatScroll {
   #isStuck = true
   #isAnchored = false
   /**
-   * Whether there was space for the answer below the prompt. Only then does the anchor end by itself, once
-   * that space is used up.
+   * Whether there was space for the answer below the anchored prompt. Only then does the view follow the end
+   * again by itself, once that space is used up.
    */
   #hadEndSpace = false
   #isTouching = false
@@ -239,13 +241,16 @@ export class ChatScroll {
       else if (isByFinger) this.#stickWithoutMoving()
       else if (isByUser) this.scrollToEnd()
     } else if (move < 0 && this.#isStuck && !isAtBottom(now) && now.clientHeight === before.clientHeight) {
-      // This may be the user or the list. Doesn't move the view back until the next event shows which.
+      // The user or the list may have scrolled up. Don't move the view back until the next event shows which.
       this.#until.holdOff = time + HOLD_OFF_MS
     }
     this.#updateButton()
   }
 
-  /** There may not be enough height until the rows and the space below them were measured again. */
+  /**
+   * Returns to the position before the pane was hidden. Repeated, because the content may not be high enough
+   * until the rows and the space below them were measured again.
+   */
   #returnToPlace(): void {
     const { scroller } = this.#around()
     const place = this.#placeToReturnTo
@@ -261,7 +266,7 @@ export class ChatScroll {
     if (scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < 1) return this.#updateButton()
     if (this.hasRecentUserScrollIntent() && !isAtBottom(scroller)) return this.disableStickToBottom()
     if (this.#isUnderFinger || performance.now() < this.#until.holdOff) {
-      // Checks again later, because the content may have stopped growing by then.
+      // Check again later. If the content stops growing meanwhile, nothing else would do so.
       return this.#followUps.coalesce(() => this.settle())
     }
     this.pin()
@@ -296,7 +301,7 @@ export class ChatScroll {
   #updateButton(): void {
     const { scroller, showButton } = this.#around()
     const isAway = !this.#isStuck && !(scroller && isAtBottom(scroller, this.#endSpace()))
-    // A new prompt leaves the end while it scrolls to the top. That is no reason to offer the button.
+    // While a new prompt scrolls to the top, the view leaves the end. That is no reason to offer the button.
     const isArriving = this.#isAnchored && this.#endSpace() !== 0
     showButton(this.#isPaused || (isAway && !isArriving))
   }

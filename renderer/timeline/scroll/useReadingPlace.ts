@@ -30,7 +30,8 @@ type Inputs = {
 export function useReadingPlace(inputs: Inputs): boolean {
   const { threadId, entries, link, follow, scrollToIndex, isHistoryAwaited } = inputs
   const { scroll, scroller, isSettled } = link
-  // If the user has opened a search result, that is shown instead.
+  // If the user has opened a search result in this thread, that is shown instead of the last reading
+  // position.
   const [wanted, setWanted] = useState(() =>
     useSearchMatchTargetStore.getState().target?.threadId === threadId ? undefined : readingPlaceOf(threadId),
   )
@@ -98,7 +99,9 @@ export function useReadingPlace(inputs: Inputs): boolean {
     return false
   })
 
-  /** Repeats this, because the rows around the place are measured as they render, which moves it. */
+  /**
+   * Scrolls to the place repeatedly, because the rows around it are measured as they render, which moves it.
+   */
   const stayAt = useStableCallback(
     async (view: HTMLElement, place: ReadingPlace, isWanted: () => boolean) => {
       for (let frame = 0, atRest = 0; frame < MOST_FRAMES && atRest < FRAMES_AT_REST; frame++) {

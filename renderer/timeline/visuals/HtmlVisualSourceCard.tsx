@@ -5,7 +5,7 @@ import { VisualCard, VisualSource, VisualStatus } from './VisualCard.tsx'
 
 type Props = { html: string; title?: string; complete?: boolean; isStreaming?: boolean; status?: string }
 
-/** Shown wherever a page can't be run. */
+/** Shows the source of an HTML page that can't be run. */
 export function HtmlVisualSourceCard({ html, title, complete = true, isStreaming = false, status }: Props) {
   return (
     <VisualCard

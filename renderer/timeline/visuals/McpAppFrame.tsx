@@ -41,8 +41,8 @@ export function McpAppFrame(props: Props) {
 }
 
 /**
- * Counts how often the conversation was hidden. Its frames stay in the page then, and an app would go on
- * running in them.
+ * Counts how often the conversation was hidden, so that the app restarts each time. Otherwise, its frame
+ * would stay in the page, and the app would go on running unseen.
  */
 function useTimesLeft(): number {
   const [times, setTimes] = useState(0)

@@ -24,8 +24,8 @@ const { raw, sanitize, undoubleClobberPrefix } = defaultRehypePlugins
 const [sanitizer, schema] = sanitize as unknown as [(schema: Schema) => unknown, Schema]
 
 /**
- * Runs after the sanitiser, which would remove its styles. Formulas can't contain links, and their size is
- * limited.
+ * Runs after the sanitiser, which would remove its styles. That is safe, because formulas can't contain
+ * links, and their size is limited.
  */
 const typesetMath = boundPlugin(rehypeKatex, { strict: false, maxSize: 20, errorColor: 'var(--danger)' })
 
@@ -44,7 +44,7 @@ export const PREVIEW_HTML_PLUGINS: PluggableList = [
 export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
   guardRawHtmlDepth,
   raw!,
-  // Not bound, because the renderer keeps a parser for each set of options.
+  // Not a `boundPlugin`, because the renderer must see these options: it keeps a parser for each set of them.
   [resolveMediaSources, roots],
   boundPlugin(sanitizer, extendSanitizeSchema(schema)),
   alignTableCells,

@@ -82,7 +82,8 @@ function guard(find: Lookup, isMeant: (written: Written) => boolean): Construct 
       const start = this.now()
       const accept: typeof ok = (code) => {
         const text = this.sliceSerialize({ start, end: this.now() })
-        // A line that may end a paragraph is first read up to its mark, and then again with what follows.
+        // Whether only the beginning was read. To find out if a line ends a paragraph, the parser first reads
+        // it only up to its mark.
         const isBeginning = this.interrupt === true
         return isMeant({ text, run, before, after: characterOf(code), isBeginning }) ? ok(code) : nok(code)
       }

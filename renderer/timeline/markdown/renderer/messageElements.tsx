@@ -58,7 +58,8 @@ function MarkdownLink(props: ElementProps<'a'>) {
   if (local) {
     const words = <span title={local.path}>{label}</span>
     if (!openProjectRelativePath) return words
-    // Many agents write `[cart.ts:12](src/cart.ts#L12)`, and the chip already shows the line.
+    // Many agents write `[cart.ts:12](src/cart.ts#L12)`. The chip already shows the line, so remove it from
+    // the name.
     const { path, line } = splitPathAndLines(text)
     const isPlace = path === local.path || (line !== undefined && 'line' in local && line === local.line)
     return (

@@ -2,7 +2,10 @@ import type { Nodes, Root } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import type { Construct, Extension, ParseContext, Resolver } from 'micromark-util-types'
 
-/** A block of a normal answer takes a few milliseconds, and slow phones process 100 letters in one. */
+/**
+ * Parsing a block of a normal answer takes a few milliseconds. Even a slow phone parses 100 letters per
+ * millisecond.
+ */
 const BUDGET_MS = 400
 const MS_PER_LETTER = 0.01
 const STEPS_BETWEEN_LOOKS = 64

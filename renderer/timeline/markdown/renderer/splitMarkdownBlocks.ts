@@ -9,7 +9,8 @@ const MAX_BLOCKS = 2000
 
 /** Splits a text into blocks that can be parsed separately, so that a growing text only parses its last. */
 export function splitMarkdownBlocks(markdown: string): string[] {
-  // Only once a footnote is defined. Before that, its mark is plain text, maybe a pattern such as [^a-z].
+  // Don't split a text with footnotes, because their marks and texts belong together. Without a definition, a
+  // mark is plain text, maybe a pattern such as [^a-z].
   if (/^[ >]*\[\^[\w-]{1,200}\]:/m.test(markdown)) return [markdown]
   const text = markdown.replace(/\r\n?/g, '\n')
   // Only finds the blocks, because parsing their content would be most of the work.

@@ -7,7 +7,7 @@ const MAX_RATE = 2500
  * steady text would lag.
  */
 const CATCH_UP_SECONDS = { min: 0.08, max: 0.24 }
-/** The speed changes smoothly, but fast enough to catch up in that time. */
+/** The speed adapts within this share of the catch-up time: smoothly, but fast enough to catch up. */
 const SHARE_OF_CATCH_UP = 0.45
 /** The speed drops over this time, so that the next words don't start from a standstill. */
 const COAST_MS = 200

@@ -1,8 +1,8 @@
 /* Decides by the surrounding text whether a mark belongs to Markdown or to the text itself. */
 
 /**
- * `before` and `after` are the characters next to it, empty at the ends of the text. `run` is the word that
- * leads up to it.
+ * A piece of text that may be markup. `before` and `after` are the characters next to it, empty at the ends
+ * of the text. `run` is the word that leads up to it.
  */
 export type Written = { text: string; run: string; before: string; after: string; isBeginning: boolean }
 type Sides = { before: string; after: string; isStrong: boolean }

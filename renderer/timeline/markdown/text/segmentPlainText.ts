@@ -52,8 +52,8 @@ function readAddressPiece({ text, url }: { text: string; url?: string }, paths: 
 }
 
 /**
- * Replaces the matches that `read` accepts by segments. A segment's text is the start of its match, or
- * replaces the whole match.
+ * Splits a text at the matches for which `read` returns a segment. If a segment's text is only the beginning
+ * of its match, the rest of the match stays text.
  */
 function cut(
   text: string,

@@ -35,7 +35,7 @@ export function ForeignImageGate({ src, alt, children }: Props) {
           aria-label={t('Show image from {site}', { site })}
           className="quorvane-inline-path-chip"
           onClick={(event) => {
-            // The image may be inside a link.
+            // The image may be inside a link, which this press must not open.
             event.preventDefault()
             event.stopPropagation()
             useImageSitesStore.getState().want(src)

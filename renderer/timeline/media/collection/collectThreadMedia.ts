@@ -129,7 +129,8 @@ export function displayImageAsLightboxItem(
 ): LightboxItem {
   const { src, alt, mime, fileName, width, height, preview, remoteRef } = image
   const resource = readiness && remoteRef && createImageResource(readiness, remoteRef)
-  // The address of a loaded image ends when the cache drops it. Only its resource knows the current one.
+  // The address of a loaded image becomes invalid when the cache drops the image. Only `resource` always has
+  // the current one.
   return { src: resource ? '' : src, resource, alt, mime, fileName, width, height, stripPreviewSrc: preview }
 }
 
@@ -142,7 +143,7 @@ function linkedImage({ kind, href, label }: MarkdownLink, options: MediaOptions)
   return address ? { ...address, alt, mime, fileName } : undefined
 }
 
-/** Returns an image file by its local-content address. */
+/** Returns the image file for a `quorvane-local:` address. */
 export function hostImage(
   url: string,
   { markdownLocalImageReadiness: host, remoteLocalImageUrl }: ItemImageContext,

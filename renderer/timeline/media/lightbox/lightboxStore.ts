@@ -66,7 +66,7 @@ export function closeLightboxShowing(url: string): void {
   if (request && !request.liveThreadId && request.images.some(({ src }) => src === url)) closeImageLightbox()
 }
 
-/** Keeps what the open list knows about an image, such as its preview. */
+/** Updates the images of the open lightbox. What only the open list has, such as a preview, is kept. */
 export function syncLiveLightboxImages(threadId: string, items: readonly LightboxItem[]): void {
   const { request } = useLightboxStore.getState()
   if (request?.liveThreadId !== threadId || items.length === 0) return

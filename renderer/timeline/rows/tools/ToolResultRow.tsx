@@ -81,7 +81,7 @@ function ToolApp({ threadId, item: { payload }, resource }: Props & { resource: 
 function ToolCallRow({ threadId, item }: Props) {
   const { payload } = item
   const hasChildren = useAppStore((state) => selectChildItemIds(state, threadId, item.id).length > 0)
-  // A failed one is shown like any other step, with its reason.
+  // A failed compaction is shown like any other step, with its reason.
   if (isCompactionCall(payload) && payload.status !== 'error') return <CompactionRow item={item} />
   if (isPlanProposalCall(payload)) return <PlanProposalRow item={item} />
   const runsAnAgent = hasChildren || isSubAgentToolCall(payload) || isWorkflowToolCall(payload)

@@ -15,7 +15,10 @@ type Load = {
   promise: Promise<HostRuntimeItem>
 }
 
-/** The least recently used first. An entry is only valid for the item object for which it was read. */
+/**
+ * The items that were read, the least recently used first. An entry is only valid for the item object for
+ * which it was read.
+ */
 const details = new Map<string, { source: RuntimeItem; detail: HostRuntimeItem; bytes: number }>()
 const loads = new Map<string, Load>()
 

@@ -293,7 +293,7 @@ const wasNeverMade = (item: RuntimeItem): boolean => hasFailedByItself(item) && 
 /** Returns why the edit wasn't made, and then what was requested. */
 const failureSections = (payload: RuntimePayload): ToolDetailSection[] => rawSections(payload).toReversed()
 
-/** A heading is followed by an empty line, while code follows its comments at once. */
+/** Signs that a text is Markdown. After a heading there is an empty line, unlike after a comment in code. */
 const MARKDOWN_SIGNS = /^(?:#{1,6} .+(?:\n\s*\n|\n*(?![^]))|```|\|.+\|$)|\*\*\S[^*\n]*\*\*|\]\(https?:/m
 
 function section(label: string, value: unknown): ToolDetailSection {

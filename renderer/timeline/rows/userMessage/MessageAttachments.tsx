@@ -29,7 +29,8 @@ export function MessageAttachments({
     context.mediaLocation,
   )
   function openImage(image: DraftAttachment): void {
-    // An image that is still being sent isn't among the thread's images yet.
+    // An image that is still being sent isn't among the thread's images yet, so it is opened with those of
+    // this message.
     openImageInThread(hostImage(localFileUrl(image.path), context), threadId, () => onPreviewImage(image))
   }
   return (

@@ -56,7 +56,7 @@ function Piece({ piece }: { piece: MessagePiece }) {
     case 'link':
       return <LinkChip href={piece.href}>{piece.text}</LinkChip>
     case 'chip':
-      // On lines of its own, because the text after it isn't part of the comment.
+      // Show a comment on its own lines, because the text after it isn't part of the comment.
       if (piece.chip.kind === 'diff_comment') {
         return (
           <span className="block">

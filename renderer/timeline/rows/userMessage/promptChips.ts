@@ -53,7 +53,7 @@ export function buildUserMessageSegments(content: readonly MessageContentPart[])
   return segments
 }
 
-/** The same for a prompt of which only the text is known. */
+/** Splits a prompt of which only the text is known into runs of text and chips. */
 export function buildPlainPromptSegments(text: string): PromptChipSegment[] {
   const command = LEADING_COMMAND.exec(text)
   const segments: PromptChipSegment[] = command

@@ -14,5 +14,5 @@ export function hardenMcpAppHtml(html: string, { showsSites }: { showsSites: boo
     : `${start}<script>{${STORAGE_GUARD}\n${guard}}</script>${withoutHiddenShadows(rest)}`
 }
 
-/** Disables shadow roots in the markup, because the guard isn't notified of frames in them. */
+/** Disables shadow roots in the markup, because `htmlVisualGuard.js` can't remove frames from them. */
 export const withoutHiddenShadows = (html: string) => html.replace(/shadowroot(?=mode)/gi, 'shadowroot-')

@@ -18,16 +18,16 @@ function watch(root, querySelectorAll) {
 watch(document, document.querySelectorAll)
 const { querySelectorAll } = DocumentFragment.prototype
 Element.prototype.attachShadow = function (options) {
-  // The shadow root of a clone isn't reported.
+  // Not clonable, because frames in the shadow root of a clone wouldn't be removed.
   const root = apply(attachShadow, this, [{ ...options, clonable: false }])
   watch(root, querySelectorAll)
   return root
 }
-// These create shadow roots that aren't reported.
+// These create shadow roots without `attachShadow`, so frames in them wouldn't be removed.
 for (const owner of [Element.prototype, ShadowRoot.prototype]) owner.setHTMLUnsafe = undefined
 Document.parseHTMLUnsafe = undefined
-// So do these. What a script writes is inserted at its place once the script has ended, because tables are
-// written in pieces.
+// These could do the same, and are replaced. What a script writes is inserted at the script's place once it
+// has ended, because tables are written in pieces.
 Document.prototype.open = () => {
   if (!document.currentScript) document.body.replaceChildren()
   return document
