@@ -22,12 +22,13 @@ const { version } = JSON.parse(readFileSync(new URL('./package.json', import.met
   version: string
 }
 
-/** `npm run dev` serves the page here, and forwards requests for the host to a running one. */
+/** The address of a running host, to which `npm run dev` forwards the page's requests. */
 const hostAddress = process.env.QUORVANE_HOST ?? 'http://127.0.0.1:4780'
 const toHost = {
   target: hostAddress,
   changeOrigin: true,
-  // The host refuses foreign origins, and in development the page comes from this server instead.
+  // The host refuses requests from other origins. In development, the page comes from this server, so replace
+  // its origin by the host's.
   headers: { origin: hostAddress },
 }
 

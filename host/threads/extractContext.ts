@@ -23,7 +23,7 @@ export async function extractContext(
   request: { threadId: string; selection: ThreadConfig },
   signal: AbortSignal,
 ): Promise<ExtractedContext> {
-  // Always the thread's own session and folder, whatever the client sends.
+  // Always use the thread's own session and folder, whatever the client sends.
   const { id, agentKind, sessionRef, worktreePath } = requireThread(host, request.threadId)
   if (!sessionRef) throw new HostError(409, 'no_session', 'This thread has no session to read.')
   const definition = agents.require(agentKind, request.selection)

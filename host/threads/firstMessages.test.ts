@@ -63,7 +63,7 @@ it('makes the place of a new thread and starts its agent there, whoever looks on
     ...newBranch,
     transferUncommitted: true,
   })
-  // The thread has no agent yet.
+  // The thread has no agent yet, so the host must queue this message.
   await thread.post('send', { prompt: script({ say: 'Then' }), config, userMessageItemId: 'second' })
   await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Then')
   expect(

@@ -77,7 +77,10 @@ export function withFirstMessages(
 
   const waitingFor = (threadId: string) => (followUps.queue(threadId)?.items ?? []) as WaitingInput[]
 
-  /** Resolves once the worktree exists, like `moveToWorktree`. */
+  /**
+   * Moves the thread to its new worktree, or continues a move that was cut off. Resolves
+   * once the worktree exists.
+   */
   function goOnMoving(threadId: string, hadAgent: boolean): Promise<PlaceTaken> {
     const { config } = requireThread(host, threadId)
     const launch: Launch = { input: { prompt: '', config }, ending: new AbortController() }
@@ -102,7 +105,7 @@ export function withFirstMessages(
         try {
           if (thread && !thread.archived && !signal.aborted && isAwaited) startAgent(thread, launch.input)
         } catch (error) {
-          // Other agents may have started since, and reached the limit of running agents.
+          // This fails if other agents have started since, and have reached the limit of running agents.
           giveUp(threadId, error)
         }
       }
@@ -131,7 +134,10 @@ export function withFirstMessages(
     underWay.delete(threadId)
   }
 
-  /** Queues a message for a thread whose agent is still on its way. Returns false for other threads. */
+  /**
+   * Queues a message for a thread whose worktree or agent is still being prepared.
+   * Returns false for other threads.
+   */
   function queue(input: ThreadInput): boolean {
     if (!underWay.has(input.threadId)) return false
     const { threadId, userMessageItemId: itemId } = input
@@ -200,7 +206,7 @@ export function withFirstMessages(
     },
     send(input) {
       if (queue(input)) return
-      // Without an agent, `send` throws, and the message comes back as a launch.
+      // If this ends the agent, `send` throws, and the message arrives again through `launch`.
       leaveLostWorktree(input.threadId)
       threads.send(input)
     },

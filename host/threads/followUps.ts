@@ -15,15 +15,15 @@ export type WaitingInput = FollowUp &
     segments?: PromptSegment[]
     /** The user sent this message instead of queueing it, so a paused queue doesn't hold it back. */
     skipsPause?: boolean
-    /** Meant for the running turn, but the agent hasn't read the steering message before it yet. */
+    /** This message is for the running turn, but the agent hasn't read an earlier steering message yet. */
     steers?: boolean
     /** The user sent this message, but the agent was stopped before it read it. */
     cameBack?: boolean
   }
 
 /**
- * Messages that the user wrote while the agent worked: the steering message for the running turn, and a queue
- * for later turns. Both are stored, and every change is sent to all clients.
+ * Messages that the user wrote while the agent worked: the steering message, which is for the running turn,
+ * and a queue for later turns. Both are stored, and every change is sent to all clients.
  */
 export type FollowUps = {
   queue(threadId: string): FollowUpQueue | null
@@ -33,7 +33,7 @@ export type FollowUps = {
    * queue, and behind those of a running one.
    */
   addSent(input: ThreadInput, mark?: Pick<WaitingInput, 'steers'>): void
-  /** Whether the message with this id waits. */
+  /** Whether the message with this id is still waiting. */
   holds(threadId: string, userMessageItemId: string): boolean
   remove(threadId: string, id: string): void
   /** Removes a message that the agent has read, from wherever it waits. */
@@ -49,9 +49,14 @@ export type FollowUps = {
   reconfigure(threadId: string, change: (config: ThreadConfig) => ThreadConfig): void
   pause(threadId: string): void
   resume(threadId: string): void
-  /** Pauses the queue. The steering message has lost its turn, and goes to the queue's front. */
+  /**
+   * Pauses the queue. The turn of the steering message is over, so this message goes to the queue's front.
+   */
   pauseIncludingSteering(threadId: string): void
-  /** Makes a queued message the steering one. If another one is still unread, it waits behind that. */
+  /**
+   * Turns a queued message into the steering message, which the agent gets during its turn. If the agent
+   * hasn't read an earlier one yet, the message waits for that.
+   */
   promote(threadId: string, id: string): void
   steer(threadId: string, input: WaitingInput | null): void
   steering(threadId: string): WaitingInput | undefined
@@ -98,8 +103,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
   }
 
   /**
-   * Pauses the queue. Sent messages go before queued ones, and behind those
-   * that were sent and held back earlier.
+   * Pauses the queue. Messages that the user has sent go before those that were only queued, and behind sent
+   * ones that came back earlier.
    */
   function pause(threadId: string, pending: readonly WaitingInput[] = []): void {
     const queue = read(threadId)
@@ -158,8 +163,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
       const { queue, item } = find(threadId, id)
       const items = without(queue, id)
       const place = items.findIndex((candidate) => candidate.id === beforeId)
-      // Other messages that come back are placed behind this mark, which no longer
-      // fits once the user has moved the item.
+      // Remove the mark, because other messages that come back are placed behind it. The user has now chosen
+      // another place for this message.
       items.splice(place < 0 ? items.length : place, 0, { ...item, cameBack: undefined })
       write(threadId, { ...queue, items })
     },

@@ -18,7 +18,7 @@ const TAKES_PASTES = '\x1b[?2004h'
 const SEQUENCES =
   /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_](?:[^\x07\x1b]|\x1b(?!\\))*(?:\x07|\x1b\\)|[ -/]*[0-OQ-WYZ\\`-~]|[^]*$)/g
 const LONGEST_START_MS = 10_000
-/** These only count as commands at the start of an input. */
+/** Matches the characters that start a command, which they only do at the beginning of an input. */
 const COMMAND = /^[/!#]/
 /** After its start or an answer, a program may ask its next question within this time. */
 const SETTLING_MS = 500
@@ -37,7 +37,10 @@ export const LONGEST_UNREAD_MS = 60_000
  */
 const CONTROLS = /[\0-\x08\x0b-\x1f\x7f]/g
 
-/** Moves the cursor up or to a position, after which the latest output may not be the lowest. */
+/**
+ * Matches control sequences that move the cursor up or to a position. After these, the latest
+ * output may not be the lowest.
+ */
 const MOVES_UP = /\x1b\[[\d;]*[AFHf]/
 
 export const NOT_READ = 'The program ended before it got your message.'
@@ -46,7 +49,7 @@ const settle = () => wait(SETTLING_MS, undefined, { ref: false })
 
 type State = TerminalProgramStatus['state']
 
-/** An agent's own interface, in the terminal that has its thread's id. */
+/** An agent that shows its own interface in a terminal. The terminal has the id of the agent's thread. */
 export class InteractiveAgent {
   #terminal: Terminal | undefined
   #isWatched = () => false
@@ -185,8 +188,8 @@ export class InteractiveAgent {
   }
 
   /**
-   * Waits until the program asks nothing. It would take the message for its answer, and Enter would approve a
-   * command or the folder's own settings.
+   * Waits until the program has no open question. It would take the message for its answer, and Enter would
+   * approve a command or the folder's own settings.
    */
   async #whenNothingIsAsked(): Promise<void> {
     if (this.#state !== 'blocked') return

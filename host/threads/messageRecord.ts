@@ -85,7 +85,7 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       // A steering message doesn't change the thread's config, because the agent may have
       // changed its mode since it was written.
       if (isDelivered) return
-      // From any window, the next message goes to the same model.
+      // Store the chosen model, so that the next message goes to the same one, from any window.
       if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.updateNow(threadId, { config })
     },
     /**

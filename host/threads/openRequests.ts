@@ -109,7 +109,10 @@ export function createOpenRequests(
     }
     const record = recordOf(status, payload.summary, questions)
     const { itemId: askedItem } = (isRecord(payload.details) ? payload.details : {}) as { itemId?: string }
-    /** Marks the tool call that waits for a permission. If the agent ends unanswered, the mark stays. */
+    /**
+     * Marks the tool call that waits for a permission. If the agent ends before the user has
+     * answered, the mark stays.
+     */
     const marked = (isUnanswered: boolean) =>
       askedItem
         ? [{ type: 'item.updated' as const, threadId, itemId: askedItem, payload: { isUnanswered } }]

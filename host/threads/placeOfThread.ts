@@ -5,7 +5,10 @@ import type { FirstMessage } from '../../renderer/contracts/records/threads/thre
  * the host may be killed between any two.
  */
 export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
-  /** An attempt has begun. If it was cut off, it has left whatever exists for the branch. */
+  /**
+   * An attempt to create the worktree has begun. If it was cut off, an existing worktree or branch with this
+   * name is what it has left behind.
+   */
   isBegun?: true | undefined
   /** Where the worktree was created. The uncommitted changes may still be missing. */
   path?: string

@@ -53,7 +53,10 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
   })
 }
 
-/** The thread has no interrupted turn, because no agent had begun with the message. */
+/**
+ * Shows in the thread's row that a message wasn't sent. There is no interrupted turn, because no agent
+ * had begun with the message.
+ */
 function withUnsentMessage(
   { activeTurnStartedAt: _none, turnId: _nor, ...thread }: Thread,
   errorMessage: string,

@@ -109,7 +109,7 @@ async function removeFolder(
 ): Promise<void> {
   const project = host.catalog.project(projectId)
   if (!project) return
-  // An agent would keep writing there, and on Windows it locks the folder.
+  // Close the agents first. They would keep writing to the worktree, and on Windows they lock its folder.
   await Promise.all(users.map(({ id }) => threads.close(id)))
   await retireWorktree(locationHostPath(project.location), {
     path: worktreePath,

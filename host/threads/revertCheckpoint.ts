@@ -77,7 +77,7 @@ export function truncateConversation(
     const thread = catalog.thread(threadId)
     if (thread) {
       noteDeletedSessions(store, [thread])
-      // An error or interruption in the row belongs to the removed turns.
+      // An error or interruption in the thread's row belongs to the removed turns.
       const { sessionRef: _forgotten, errorMessage: _failure, interruptedTurn: _break, ...rest } = thread
       const hasFailed = rest.status === 'error'
       catalog.saveThread({ ...rest, ...(hasFailed && { status: 'inactive', attention: 'none' }) })

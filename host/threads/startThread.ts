@@ -28,7 +28,7 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
   const thread = {
     ...known,
     agentKind,
-    // The client's config lacks this field.
+    // Keep `importedFrom`, because the config from the client lacks this field.
     config: { ...config, ...(importedFrom && { importedFrom }) },
     ...(agentInstanceId && { agentInstanceId }),
     ...(presentationMode && { presentationMode }),

@@ -129,7 +129,7 @@ export function withTerminalThreads(
             const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
             if (!isNews) return
             const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
-            // The terminal shows this as well, but only until the next start.
+            // The terminal shows the reason as well, but only until the next start.
             const errorMessage = unread ? giveBack(reason, unread) : reason
             feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },
@@ -153,7 +153,7 @@ export function withTerminalThreads(
       const unfollow =
         sessions?.toldBy === 'plugin' ? followed?.watch((state) => agent.noteState(state)) : undefined
       running.set(threadId, agent)
-      // By then, a program that doesn't report its state counts as having read its first message.
+      // After this time, a program that doesn't report its state counts as having read its first message.
       setTimeout(
         () => running.get(threadId) === agent && keepUnread(threadId),
         LONGEST_UNREAD_MS + 1000,
@@ -207,7 +207,7 @@ export function withTerminalThreads(
       }
       if (files.length > 0) keepFiles(threadId, files)
     } catch {
-      // On a full disk, the message is sent without them.
+      // On a full disk, the message is sent without the mentioned conversations.
     }
     return written
   }
@@ -247,7 +247,7 @@ export function withTerminalThreads(
       return agent !== undefined && agent.lookForUse() <= since && status === 'idle' && Boolean(sessionRef)
     }
     if (!isIdle() || (await agent!.runsCommand())) return
-    // It may have got a message in the meantime.
+    // The program may have got a message in the meantime.
     if (running.get(threadId) === agent && isIdle()) stop(threadId)
   }
 

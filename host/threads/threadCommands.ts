@@ -61,7 +61,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
     case 'unarchive':
       return change({ archived: false, updatedAt: now }, 'archivedAt')
     case 'acknowledge':
-      // Windows also acknowledge threads that couldn't be created here.
+      // The thread may not exist: windows also acknowledge threads that couldn't be created on this host.
       if (catalog.thread(threadId)?.status === 'finished') change({ status: 'idle' })
       return host.store.afterCommit(() => host.signals.threadSeen(threadId))
     case 'delete':

@@ -142,9 +142,11 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         threadStatusSource: 'server',
         updatedAt: next.updatedAt,
         ...told,
-        // Clients clear it themselves when work begins. They would take a null for an interruption.
+        // Only send `interruptedTurn` if there is one. Clients remove it themselves when work begins, and
+        // would take a null for an interruption.
         ...(interruptedTurn && { interruptedTurn }),
-        // Has the host's times. Clients would otherwise count from when they got the event.
+        // `completedTurn` contains the host's times. Otherwise, clients would count
+        // from when they got the event.
         ...(completedTurn && { completedTurn }),
         status: change.status ?? thread.status,
         attention: change.attention ?? thread.attention,
@@ -237,8 +239,8 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
 }
 
 /**
- * Applies a change to a thread's row. What the live session offers isn't stored: with thousands of
- * threads, it would be most of the list.
+ * Applies a change to a thread's row. Options and commands that only the running agent offers aren't stored:
+ * with thousands of threads, they would be most of the list.
  */
 function changedThread(
   thread: Thread,
@@ -253,7 +255,7 @@ function changedThread(
 ): Thread {
   const now = new Date().toISOString()
   const next: Thread = { ...thread, ...change }
-  // The configs of agents and clients lack this field.
+  // Keep `importedFrom`, because the configs of agents and clients lack this field.
   const { importedFrom } = thread.config
   if (importedFrom) next.config = { ...next.config, importedFrom }
   if (interruptedTurn) next.interruptedTurn = interruptedTurn

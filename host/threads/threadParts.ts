@@ -43,7 +43,7 @@ export type ThreadSupervisor = {
   prewarm(project: Project, agentKind: string, servers: ServerChoice): Promise<void>
   send(input: ThreadInput): void
   steer(input: SteerInput): Promise<void>
-  /** Takes a steering message back, unless the agent has it already. */
+  /** Withdraws the steering message, which is meant for the running turn, unless the agent already has it. */
   withdrawSteer(threadId: string, id?: string): void
   /** Turns a queued message into a steering one, which the agent gets during its turn if it can. */
   steerQueued(threadId: string, id: string): Promise<void>

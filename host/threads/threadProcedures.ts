@@ -36,7 +36,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     }),
     procedure('moveThreadToWorktree', async ({ threadId, unlessAtWork, ...move }) => {
       const project = host.catalog.project(requireThread(host, threadId).projectId)
-      // The move checks this again, but only after it has stopped the thread's own agent.
+      // Check this before the move begins. The move checks it again, but only after it has
+      // stopped the thread's own agent.
       if (project && move.transferUncommitted)
         await refuseToMoveChangesUnderAgents(host, locationHostPath(project.location), threadId)
       refuseAgentsAtWork(host, { unlessAtWork }, [threadId])
@@ -110,7 +111,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       'readThreadBackgroundTasks',
       ({ threadId }) => parts.histories.states.read(threadId).backgroundTasks ?? [],
     ),
-    // The steps of sub-agents are items of their thread, which every client already has.
+    // The steps of sub-agents are items of their thread. Every client already has these, so
+    // there is nothing to send.
     procedure('subagentSubscribe', ({ threadId }) => {
       requireThread(host, threadId)
       return { history: [] }

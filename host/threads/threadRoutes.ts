@@ -147,7 +147,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         const { threadId } = params
         return apart(commit)(() => {
           const { presentationMode, agentKind } = requireThread(host, threadId)
-          // Registered first, since the agent takes the message only once it has its answer.
+          // Answer the agent's question before the message is sent, because the agent only
+          // takes the message after that.
           host.store.afterCommit(() => answerAlong(parts, threadId, answers))
           try {
             threads.send({ ...withHeldPermissions(host, threadId, message), threadId })
@@ -168,7 +169,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       async ({ params: { threadId }, body: { answers, ...message }, session }) => {
         if (answers) requireScope(session, 'requests:resolve')
         await threads.steer({ ...withHeldPermissions(host, threadId, message), threadId })
-        // After the message: for some agents a rejection ends the turn, and the waiting message is next.
+        // Answer the agent's question after sending the message: for some agents a rejection ends the turn,
+        // and the waiting message is next.
         answerAlong(parts, threadId, answers)
       },
     ),

@@ -169,7 +169,7 @@ export class ThreadSession {
   #wanted: ThreadConfig
   /** The agent's mode when it last received its permissions. */
   #modeInForce: string | undefined
-  /** The thread's permissions at that time. */
+  /** The thread's permissions when the agent last received them. */
   #permitted: ThreadPermissions | undefined
   /** Settles when the latest turn that a message started is over and its end is recorded. */
   #turnRecorded: Promise<void> | undefined
@@ -445,8 +445,8 @@ export class ThreadSession {
     const lateHelpers = this.#delegation?.applyPermissions() ?? []
     if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) {
       feed.record(threadId, this.#takeWarningsBack())
-      // If the user has returned to the earlier choice, nothing changes for the agent.
-      // A helper may have started in between.
+      // If the user has returned to the earlier permissions, the agent itself needs no warning. But helpers
+      // may have started in between, with other permissions.
       const isBack = this.#permitted && isSameData(permissionsOf(this.#config), this.#permitted)
       this.#warnOfLatePermissions([...(isBack ? [] : this.#lateSelf), ...lateHelpers])
     }

@@ -57,7 +57,7 @@ export function createThreadSupervisor(
   const stopWatchingSleep = watchSleep((sleptMs) => {
     for (const session of sessions.values()) session.noteSleep(sleptMs)
   })
-  /** By thread: settles when its former agent has ended and saved its session. */
+  /** Keyed by thread. Settles when the thread's former agent has ended and saved its session. */
   const ending = new Map<string, Promise<void>>()
   const reverting = new Set<string>()
   /** Sessions whose thread already warns that they keep their earlier MCP servers and sign-ins. */
@@ -356,7 +356,7 @@ export function createThreadSupervisor(
     const opened = isAlone ? session.open() : openAfter(earlier, session, thread.id)
     opened.then(
       () => session.wake(),
-      // The thread already shows the reason.
+      // Ignore the error, because the thread already shows it.
       () => {
         if (sessions.get(thread.id) !== session) return
         sessions.delete(thread.id)
@@ -464,7 +464,7 @@ export function createThreadSupervisor(
         if (hasInput) inOneWrite(() => deliver(running, { ...launch, threadId: thread.id }))
         return
       }
-      // Throws now if the thread has no folder, not after the command was recorded as done.
+      // Throw now if the thread has no folder. Later, the command would already be recorded as done.
       locationOf(thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
       // With this strategy, the message itself contains the earlier conversation.
@@ -518,8 +518,8 @@ export function createThreadSupervisor(
     withdrawSteer(threadId, meant) {
       const id = followUps.steering(threadId)?.id
       const isOther = meant !== undefined && id !== undefined && id !== meant
-      // If the agent has read that message, the pending one is another,
-      // perhaps of another user. Don't withdraw it.
+      // The agent may have read that message already. Then the pending one is another, perhaps by another
+      // user, and must not be withdrawn.
       if (isOther || (id && sessions.get(threadId)?.hasTaken(id))) {
         const message = 'The agent has this message already. Stop the agent to take it back.'
         throw new HostError(409, 'steer_handed_over', message)

@@ -40,7 +40,7 @@ import { createThreadRoutes } from './threadRoutes.ts'
 import { createThreadSupervisor } from './threadSupervisor.ts'
 import { tidyThreads } from './tidyThreads.ts'
 
-/** Conversations with agents: their rows, their histories and what runs. */
+/** Provides the conversations with agents: the list of threads, their histories, and their running agents. */
 export function createThreadsModule(host: HostContext): HostModule {
   const histories = createHistories(host.store)
   const feed = createThreadFeed(host, histories)

@@ -21,7 +21,10 @@ const TOLD_BESIDE = [
   'You no longer lead a crew',
   PR_QUESTION_OPENING,
 ]
-/** A title may be cut off within one of these texts. A shorter match could be the user's own words. */
+/**
+ * A title may be cut off within one of these texts, so the first characters of a text are enough for a match.
+ * Fewer than this could be the user's own words.
+ */
 const SHORTEST_REST = 12
 /** A file link as Claude's adapter writes it into the text. The title may be cut off within its path. */
 const FILE_LINK = /\[@[^\]\n]+\]\(file:(?:[^()\s]|\([^()\s]*\))*(?:\)|$)/g

@@ -2,11 +2,11 @@
 export class TurnClock {
   #startedAt = 0
   /**
-   * The wait since the thread was last at rest. May span several turns, as the user sees
-   * work that goes on by itself as one turn.
+   * How long the agent has waited for the user since the thread was last at rest. May span several turns,
+   * because the user sees work that goes on by itself as one turn.
    */
   #waitedMs = 0
-  /** The part of it from before the running turn. */
+  /** The part of `#waitedMs` from before the running turn. */
   #waitedBefore = 0
   #waitingSince: number | undefined
   #isAtRest = true
