@@ -19,7 +19,6 @@ export type HostContext = {
   readonly store: Store
   /** The stored projects and threads. */
   readonly catalog: Catalog
-  /** The user's settings. */
   readonly settings: SettingsStore
   /** Keys and tokens. Never put these into settings, answers, events or the log. */
   readonly secrets: SecretStore

@@ -35,7 +35,7 @@ export function readYamlEntries(
     const fields: unknown = document.toJS()
     return { fields: isRecord(fields) ? fields : {}, hasFault: document.errors.length > 0 }
   } catch {
-    // Aliases that expand without end.
+    // The text contains aliases that expand without end.
     return { fields: {}, hasFault: true }
   }
 }

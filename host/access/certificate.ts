@@ -5,7 +5,7 @@ import { openHostKey, readAccessFile, writeAccessFile } from './hostKey.ts'
 export type Certificate = {
   key: string
   cert: string
-  /** SHA-256 in lower-case hexadecimal, as pairing links carry it. */
+  /** SHA-256 in lower-case hexadecimal, as used in pairing links. */
   fingerprint: string
 }
 
@@ -57,7 +57,7 @@ function readStored(dataDir: string, key: string): Certificate | undefined {
     const isFresh = Date.parse(new X509Certificate(cert).validTo) > Date.now() + DAY_MS
     return isFresh ? describe(key, cert) : undefined
   } catch {
-    // The file is damaged. With a new certificate, clients have to pair again.
+    // The file is damaged, so a new certificate is created. Clients then have to pair again.
     return undefined
   }
 }

@@ -24,7 +24,7 @@ const SENDS_TO_TLS = [
 export type NetworkServer = { port: number; close(): void }
 
 /**
- * Listens for other devices, with TLS only: anyone who reads a token on its way could run commands on this
+ * Listens for other devices, with TLS only: anyone who intercepted a token could run commands on this
  * machine.
  */
 export async function openNetworkServer(options: {
@@ -43,7 +43,7 @@ export async function openNetworkServer(options: {
     maxHeaderSize: MAX_HEADER_SIZE,
   })
   serve(server)
-  /** The server itself stops tracking connections once they are upgraded to event sockets. */
+  /** All connections. The server itself stops tracking those that are upgraded to event sockets. */
   const connections = new Set<Socket>()
   const perAddress = createTally()
   server.on('connection', (connection: Socket) => {

@@ -188,7 +188,7 @@ describe('a device', () => {
     const pair = (token: string) =>
       ask('/oauth/token', { body: { grantType: 'pairing-token', credential: token } })
     expect((await pair(old)).status).toBe(401)
-    // Another window may still show the old link.
+    // Another window may still show the old link, so all windows must be sent the new one.
     const { value } = host.notices.findLast(({ name }) => name === 'onRemoteAccessPairingChanged')!
     expect(value).toMatchObject({ pairingRole: 'viewer' })
     expect(credentialOf(value as Ready)).toBe(credential)

@@ -19,12 +19,11 @@ import { createTailscale } from './tailscale.ts'
 export type RemoteAccess = {
   module: HostModule
   /**
-   * Opens the host to other devices if the user's settings say so. `address` is the host's own on loopback.
+   * Opens the host to other devices if the user's settings say so. `address` is the host's loopback address.
    */
   start(address: string): Promise<void>
   /**
-   * Opens the host to other devices until it exits. Resolves to a function that returns a pairing link for
-   * them.
+   * Opens the host to other devices until the host exits. Resolves to a function that returns a pairing link.
    */
   openForThisRun(): Promise<() => string>
 }
@@ -47,7 +46,7 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
   let loopback = new URL('http://127.0.0.1')
   let open: Open | undefined
   let isOpening = false
-  /** Why the last attempt to open failed. */
+  /** Why the last attempt to open the host to other devices failed. */
   let failure: (Error & { code?: string }) | undefined
   let invitation: Invitation | undefined
   /** Changes run one after the other, because two servers can't listen on the same port. */

@@ -9,7 +9,7 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 export type Tailscale = {
   status(): Promise<TailscaleStatus>
   start(): Promise<{ ok: boolean; message?: string }>
-  /** Throws with the program's error message. */
+  /** Serves the host over HTTPS in the user's Tailscale network. Throws with the program's error message. */
   serve(): Promise<void>
   stopServing(): Promise<void>
 }
@@ -56,7 +56,7 @@ export function createTailscale(searchPath: string, port: () => number): Tailsca
       if (data.BackendState !== 'Running') return { daemon: 'needs-login', serveActive: false }
       const { data: served } = ServeSchema.safeParse(parseJson(serving?.output ?? ''))
       const name = data.Self?.DNSName?.replace(/\.$/, '')
-      // The user may serve other programs with Tailscale, too.
+      // The user may serve other programs with Tailscale, too, so look for this host's address.
       const serveActive = JSON.stringify(served?.Web ?? '').includes(`//127.0.0.1:${port()}"`)
       return { daemon: 'running', serveActive, ...(serveActive && name && { httpsUrl: `https://${name}` }) }
     },

@@ -15,11 +15,14 @@ import type { AgentTool, ToolOwners, ToolServerId } from './agentTool.ts'
  * thread.
  */
 export type ToolServer = {
-  /** For an agent that is started before it has a thread. It can list the tools, but not call them. */
+  /**
+   * Returns the servers for an agent that is started before it has a thread. Until `admit` is called, the
+   * agent can list the tools, but not call them.
+   */
   entriesAhead(ids: readonly ToolServerId[]): Promise<McpServer[]>
   /**
-   * Returns how an agent reaches its tools, until their owners are closed. An agent that was started ahead
-   * keeps the token that it already has.
+   * Lets a thread's agent call its tools until `owners` are closed, and returns the servers to connect to. An
+   * agent that was started ahead keeps its token.
    */
   admit(owners: ToolOwners, wasStartedAhead?: boolean): Promise<McpServer[]>
   close(): Promise<void>
@@ -99,7 +102,7 @@ export function createToolServer(host: HostContext): ToolServer {
       const authorization = wasStartedAhead ? next : newAuthorization()
       if (wasStartedAhead) next = newAuthorization()
       const ids = serversOf(owners)
-      // All owners are closed together, with their session.
+      // All owners belong to the same session and are closed together, so one closed owner is enough.
       const closed = ids.map((id) => owners[id]!.closed)
       if (!closed.some(({ aborted }) => aborted)) admitted.set(authorization, owners)
       for (const signal of closed) signal.addEventListener('abort', () => admitted.delete(authorization))

@@ -19,8 +19,8 @@ type Handlers = {
 }
 
 /**
- * The single browser process behind all pages, started on demand. The previous one may still be quitting, and
- * what happens to its pages is ignored.
+ * The single browser process that runs all pages, started on demand. A previous process may still be
+ * quitting, and its events are ignored.
  */
 export function createBrowserLife(
   dataDir: string,

@@ -6,8 +6,8 @@ import type { SavedPasswords } from './savedPasswords.ts'
 import { findInPage, stopFinding } from './pageFind.ts'
 
 /**
- * The calls of desktop windows to the browser. They have no routes: other clients use the few commands of the
- * mirror.
+ * The calls of desktop windows to the browser. Remote clients can't use them: they only get pictures of the
+ * pages and a few commands.
  */
 export function browserProcedures(browser: EmbeddedBrowser, passwords: SavedPasswords): Procedure[] {
   const { records, downloads, page } = browser

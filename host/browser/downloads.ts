@@ -46,7 +46,7 @@ export function createDownloads(options: {
   const downloads = new Map<string, Known>()
   const dropped = new Set<string>()
   let browser: PageBrowser | undefined
-  /** When the click happened that started the last download. Each click allows only one. */
+  /** The time of the click that started the last download. Each click allows only one. */
   let usedPress: number | undefined
 
   function update(id: string, change: Partial<Known>) {
@@ -164,7 +164,7 @@ export function createDownloads(options: {
       started.on('Browser.downloadProgress', follow)
       const unfinished = unfinishedDir()
       await Promise.all([mkdir(unfinished, { recursive: true }), mkdir(folder, { recursive: true })])
-      // Downloads that a previous browser left unfinished can't be continued.
+      // Downloads that a previous browser left unfinished can't be continued, so delete their files.
       const left = (await readdir(unfinished)).filter((name) => !isWhole(downloads.get(name)))
       await Promise.all(left.map((name) => rm(join(unfinished, name), { recursive: true, force: true })))
       await this.allow(started)

@@ -168,7 +168,7 @@ it('lets a page ask before its tab closes, also one in the background', async ()
   await open('cart')
   await expect.poll(() => titles(host)).toEqual(['Dear', 'Cart'])
   const cart = (await stateOf(host)).activeTabId!
-  // From two windows at once.
+  // Two windows may close the same tab at once.
   const outcomes = await Promise.allSettled([close(tabId), close(tabId)])
   expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
   expect(await stateOf(host)).toMatchObject({ activeTabId: tabId })
@@ -220,12 +220,13 @@ it("keeps the field in sight for which a phone's keyboard takes half of the page
   await watch(640)
   await expect
     .poll(() => {
-      // The page ignores taps until it has sent its first picture.
+      // The page ignores taps until it has sent its first picture, so repeat them.
       socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
       return titles(host)
     })
     .toEqual(['Writing'])
-  // Once this text has arrived, so have all taps. A late one would take the focus from the field after it has moved.
+  // Input arrives in order. Once the page has this text, no tap is left that could take the focus from the
+  // field later.
   socket.send({ type: 'browser-input', input: { kind: 'insert-text', text: 'Rye' } })
   await expect.poll(() => titles(host)).toEqual(['Written'])
   await watch(240)
@@ -241,7 +242,7 @@ it('shows the list of a choice in the page, where a finger can choose from it', 
   await socket.next(({ type }) => type === 'browser-frame')
   await expect
     .poll(async () => {
-      // The page ignores taps until it has sent its first picture.
+      // The page ignores taps until it has sent its first picture, so repeat them.
       socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 20 } })
       socket.send({ type: 'browser-input', input: { kind: 'tap', x: 60, y: 80 } })
       return titles(host)
@@ -328,7 +329,7 @@ it('picks an element far down a page, and stays at the address of that page when
   await expect.poll(() => titles(host)).toEqual(['Long'])
   await socket.next(({ type }) => type === 'browser-frame')
   const picked = host.callAsWindow('browserStartPicker', { tabId, threadId: 'picker-1' })
-  // No event says when the picker is ready.
+  // No event says when the picker is ready, so tap until an element is picked.
   const pressing = setInterval(
     () => socket.send({ type: 'browser-input', input: { kind: 'tap', x: 200, y: 700 } }),
     200,
@@ -409,7 +410,8 @@ it('shows and follows a page that is looked at, or left, just as it arrives', as
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const stay = (await host.callAsWindow('browserCreateTab', { url: `${site}/cart` })) as { tabId: string }
-  // No event marks the moment in which a page belongs to neither document. One of these delays hits it.
+  // Reload and navigate while the page is between two documents, when the browser refuses some commands. No
+  // event marks that moment, so try several delays.
   for (const delay of [15, 30, 45]) {
     const { tabId } = (await host.callAsWindow('browserCreateTab', { url: 'http://127.0.0.1:9/dead' })) as {
       tabId: string

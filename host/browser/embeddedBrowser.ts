@@ -52,7 +52,8 @@ export type TellMirror = (news: MirrorNews) => void
 export type EmbeddedBrowser = ReturnType<typeof createEmbeddedBrowser>
 
 /**
- * The tabs that all windows and mirrors of this host share. A page starts when a client first shows its tab.
+ * The browser tabs, which all desktop windows and remote clients of this host share. A page starts when a
+ * client first shows its tab.
  */
 export function createEmbeddedBrowser({
   dataDir,
@@ -177,14 +178,15 @@ export function createEmbeddedBrowser({
         // The agent has opened this file dialog and provides the files. The user's window would show a file
         // picker.
         if (question?.kind === 'files' && attended.has(tabId) && !page.isUsers()) return
-        // The window has already hidden the tab, and shows it again.
+        // If the user is closing this tab, the window has already hidden it, and shows it again for the
+        // question.
         const closing = question?.kind === 'leave' ? leaving.get(tabId) : undefined
         closing?.settle(true)
-        // Mirrors get file dialogs, too, but can't provide files.
+        // Remote clients get file dialogs, too, but can't provide files.
         const isMirrored =
           tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
-        // Nobody can see the dialog, which would block the page forever. Confirm only what grants the page
-        // nothing.
+        // A dialog that nobody can see would block the page forever, so answer it. Confirm only what grants
+        // the page nothing.
         const isShown = views.viewersOf(tabId).length > 0 || isMirrored || closing
         if (question && !isShown && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
@@ -228,7 +230,7 @@ export function createEmbeddedBrowser({
     try {
       const page = await connectPage(tabId, target)
       await measure(tabId, page)
-      // The viewers of a page that was lost still show its last picture.
+      // After a page was lost, its viewers still show its last picture. Send them those of the new page.
       for (const viewer of views.viewersOf(tabId)) page.stream.add(viewer)
       starting.delete(tabId)
       const { url } = tabs.require(tabId)
@@ -263,9 +265,10 @@ export function createEmbeddedBrowser({
     const tab = emptyTab('about:blank')
     pages.set(tab.tabId, connectPage(tab.tabId, target))
     tabs.change((state) => {
-      // A page without an opener stays in the background: the user wants to read on, and look at it later.
+      // A link that the user opens in a new tab has no known opener. Its tab stays in the background, because
+      // the user wants to read on.
       const inserted = insertTab(state, tab, behind)
-      // A page that an agent opens elsewhere must not replace the one that the user is reading.
+      // A page opened from an agent's tab must not replace the one that the user is reading.
       const isSeen = !target.profileId || state.activeTabId === openerTabId
       return target.openerId && isSeen ? { ...inserted, activeTabId: tab.tabId } : inserted
     })
@@ -304,7 +307,10 @@ export function createEmbeddedBrowser({
     if (value) await page.target.send('Emulation.setEmulatedMedia', { features })
   }
 
-  /** Doesn't wait: a page that hangs in a script applies no size until the script ends. */
+  /**
+   * Applies the tab's current size. Doesn't wait, because a page that hangs in a script applies no size until
+   * the script ends.
+   */
   function measureAgain(tabId: string) {
     const page = pages.get(tabId)
     if (page) ignoreFailure(page.then((opened) => measure(tabId, opened)))
@@ -326,7 +332,7 @@ export function createEmbeddedBrowser({
   function closeTab(tabId: string) {
     const page = pages.get(tabId)
     if (page) ignoreFailure(page.then(({ id }) => browser.closePage(id)))
-    // Removing the last tab stops the browser, which must get the command above first.
+    // Removing the last tab stops the browser, so let it receive the command to close the page first.
     const forget = () => forgetTab(tabId)
     if (page && pages.size === 1) void page.then(forget, forget)
     else forget()
@@ -370,7 +376,7 @@ export function createEmbeddedBrowser({
   async function navigate(tabId: string, url: string, by: Opener = 'user') {
     const address = allowedAddress(url, by)
     const { internalPage } = tabs.require(tabId)
-    // An internal page is replaced by the web page.
+    // A tab that shows an internal page, such as the list of downloads, now shows the web page instead.
     if (internalPage || !pages.has(tabId) || starting.has(tabId)) {
       tabs.update(tabId, { internalPage: undefined, url: address, loading: true })
       await livePage(tabId)
@@ -393,8 +399,8 @@ export function createEmbeddedBrowser({
   /** Shows the browser in the way that the user has chosen for links. */
   const reveal = () => tell({ type: 'open-panel', mode: settings.read().browser.linkPresentationMode })
   /**
-   * Windows learn of a new tab on the next tick. If the browser were shown before, it would be empty and open
-   * another tab.
+   * Shows the browser on the next tick, when windows have been notified of a new tab. Any earlier, they would
+   * find the browser empty and open another tab.
    */
   const revealTold = () => void setImmediate(reveal)
 
@@ -575,7 +581,7 @@ export function createEmbeddedBrowser({
     async close() {
       picker.cancel()
       tabs.close()
-      // The tabs must survive, although their pages close with the browser.
+      // The tabs were saved first, because they would disappear with their pages.
       await browser.end()
     },
   }

@@ -37,7 +37,10 @@ export type PageBrowser = PipeClient & {
 }
 
 type Handlers = {
-  /** A page has opened a window, or the user a link in a new tab. The latter has no known opener. */
+  /**
+   * Called when a page has opened a window, or the user has opened a link in a new tab. Only the former has
+   * an `openerId`.
+   */
   onPopup(page: PageTarget): void
   onPageClosed(id: string): void
   /** Also called after `close`. */

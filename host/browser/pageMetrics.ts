@@ -6,7 +6,7 @@ export const FIRST_PAGE_SIZE: PageSize = { width: 1280, height: 800, pixelRatio:
 
 /** With more pixels, the page would scroll too slowly. */
 const MOST_PIXELS = 2_000_000
-/** Lower than above, because sending over a network takes longer than drawing. */
+/** Lower than for this machine's own windows, because sending over a network takes longer than drawing. */
 const MOST_MIRRORED_PIXELS = 1_000_000
 
 type Look = {

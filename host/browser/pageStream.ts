@@ -16,7 +16,7 @@ type ScreencastFrame = PagePicture & { sessionId: number }
 const LOOK_AGAIN_MS = 10
 
 export type PageStream = {
-  /** Pixels of the picture for each pixel of the page. Viewers use the latter. */
+  /** Pixels of the picture for each pixel of the page. Viewers get all sizes in pixels of the page. */
   density: number
   add(viewer: PictureViewer): void
   remove(viewer: PictureViewer): void
@@ -35,14 +35,16 @@ export function streamPage(page: PageTarget): PageStream {
   const viewers = new Set<PictureViewer>()
   let behind = new Set<PictureViewer>()
   let newest: PagePicture | undefined
-  /** The ids of these pictures. If two were never acknowledged, the browser would send no more. */
+  /**
+   * The ids of the pictures that still have to be acknowledged. With two of them, the browser sends no more.
+   */
   let unacknowledged: number[] = []
   let timer: NodeJS.Timeout | undefined
   let drawing: Promise<unknown> = Promise.resolve()
 
   /**
-   * Restarts the pictures, after `work`. Restarts run in order, because a page between two documents is slow
-   * to start, and may have no viewers by then.
+   * Stops the pictures, runs `work`, and starts them again. Calls run in order, because a page between two
+   * documents is slow to start, and may have no viewers by then.
    */
   function draw<Result>(work: () => Promise<Result>): Promise<Result> {
     const done = drawing.then(() => page.send('Page.stopScreencast')).then(work)
@@ -89,7 +91,7 @@ export function streamPage(page: PageTarget): PageStream {
     density: 1,
     add(viewer) {
       viewers.add(viewer)
-      // A page that doesn't change sends no further picture by itself.
+      // A page that doesn't change sends no further picture by itself, so start anew.
       if (viewers.size === 1) return drawAnew()
       behind.add(viewer)
       clearTimeout(timer)

@@ -9,7 +9,7 @@ import type { Tabs } from './tabOrder.ts'
 const TABS = 'browser-tabs'
 const SAVE_AFTER_MS = 500
 
-/** The tabs that all windows and mirrors of this host share. */
+/** The browser tabs that all desktop windows and remote clients of this host share. */
 export function createSharedTabs(store: Store, records: BrowsingRecords) {
   let state: Tabs = readHostValue<Tabs>(store, TABS) ?? { tabs: [], activeTabId: null, groups: [] }
   let isExtracted = false

@@ -85,16 +85,17 @@ function createCommandRoute(host: HostContext): Route {
   return {
     ...route,
     operation({ kind }: ProjectCommand, session) {
-      // Every first prompt saves its settings with the project. All other commands change what the host works
-      // on.
+      // Each first prompt saves its settings with the project, which needs no permission to manage projects.
+      // All other commands change what the host works on.
       if (kind !== 'set-draft-config') requireScope(session, 'projects:manage')
-      // The answer depends on this permission, so a receipt must not be used for both kinds of callers.
+      // The answer contains secrets only with this permission. It is stored for retries, and a caller without
+      // the permission must not get it.
       return session.scopes.includes('projects:manage') ? kind : `${kind} without secrets`
     },
   }
 }
 
-/** Returns the account that clones the project. Later requests to the forge about the clone use it, too. */
+/** Returns the GitHub account that clones the project. Later requests about the clone use it, too. */
 async function accountOf(host: HostContext, source: CloneSource): Promise<ForgeAccount | undefined> {
   const gh = findGh(host)
   return gh && source.kind === 'github' ? chosenAccount(gh, source.account) : undefined

@@ -29,7 +29,7 @@ export function createCatalogRoutes(host: HostContext, modules: readonly HostMod
     get('/api/snapshot', 'session:read', ({ query, session }) => {
       const reads = readsCapability(query)
       const maxBytes = numberOf(query, 'maxBytes')
-      // Projects are few and small. Threads get the rest of the limit.
+      // Projects are few and small, so they come first. Threads get the rest of the limit.
       const projects = reads
         ? readProjectPage(store, {
             limit: pageLimit(numberOf(query, 'projectLimit'), LIST_PAGE_LIMIT),

@@ -5,7 +5,7 @@ import { createThreadStateStore } from '../history/threadStateStore.ts'
 import type { HostContext } from '../hostContext.ts'
 import { createScheduleStore } from '../schedules/scheduleStore.ts'
 
-/** Returns what a user has to know before a project is removed. */
+/** Returns the running and planned work that the user should know about before removing a project. */
 export function listWorkOfProject(
   { catalog, store }: HostContext,
   projectId: string,

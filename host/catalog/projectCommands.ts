@@ -29,8 +29,8 @@ import { createMemories } from '../memory/memories.ts'
 import { moveBeside } from './reorder.ts'
 
 /**
- * Applies a change to the project list. All of this is fast and synchronous, so that the change and its
- * receipt are written together.
+ * Applies a change to the project list. This is synchronous, so that the change is written together with its
+ * receipt, the stored answer for retries of the request.
  */
 export function applyProjectCommand(
   host: HostContext,

@@ -22,7 +22,7 @@ export type EngineOptions = {
 
 export type Engine = RelayingClient & {
   version: string
-  /** Resolves when the browser and all its processes are gone, for whatever reason. */
+  /** Resolves when the browser and all its processes have exited, for whatever reason. */
   ended: Promise<void>
   /** Whether the browser has quit unexpectedly. */
   hasCrashed(): boolean
@@ -37,7 +37,10 @@ export class EngineError extends Error {
 const ANSWER_LIMIT_MS = 30_000
 const CLOSE_LIMIT_MS = 5000
 
-/** Starts a browser. It quits when its pipe closes, so that it doesn't survive even a killed shell. */
+/**
+ * Starts a browser. It quits when its pipe closes, so it can't outlive the program that started it, even a
+ * killed one.
+ */
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
   removeStaleProfileLock(options.profileDir)
   forbidLookingAhead(options.profileDir)
@@ -52,7 +55,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
   child.once('error', (error) => (fault = error))
   const ended = new Promise((resolve) => child.once('exit', resolve).once('error', resolve)).then(
     async () => {
-      // The browser's helper processes still write to the profile.
+      // The browser's helper processes still write to the profile, so wait for them.
       await groupEnds(child, 1000)
       endGroup(child)
     },
@@ -75,7 +78,8 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
     ...pipe,
     version: answer.product.split('/').at(-1)!,
     ended,
-    // A killed browser has a signal instead of an exit code. One whose screen is gone exits with 0, too.
+    // A killed browser has a signal instead of an exit code. It exits with 0 both when it is closed and when
+    // its display is lost, so neither counts as a crash.
     hasCrashed: () => child.signalCode !== null || Boolean(child.exitCode),
     async close() {
       const patience = killAfter(CLOSE_LIMIT_MS)
@@ -119,7 +123,8 @@ function forbidLookingAhead(profileDir: string): void {
 }
 
 /**
- * All but the first preload hidden pages for an address bar that our windows don't have, which takes seconds.
+ * Browser features to disable. All but the first preload hidden pages for an address bar, which takes
+ * seconds, and our windows have no address bar.
  */
 const UNWANTED_FEATURES = [
   'Translate',

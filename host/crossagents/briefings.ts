@@ -1,7 +1,7 @@
 import type { CrewBinding, CrewRole } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { RunReport } from './crossagentRun.ts'
 
-/* What the host tells a crew's lead and its members. */
+/* Instructions for a crew of agents: for the lead agent, and for the members to which it delegates work. */
 
 const POLICIES = {
   'crew-only': 'Hand work only to these roles, not to other agents or to sub-agents of your own.',

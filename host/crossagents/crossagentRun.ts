@@ -19,7 +19,7 @@ import { memberBriefing } from './briefings.ts'
 import type { Route } from './routing.ts'
 import { decideByRights, type RunRights } from './runRights.ts'
 
-/** What a run shares with the thread that it works for. */
+/** What a run, which is a delegated task, needs from the thread that it works for. */
 export type RunPlace = {
   threadId: string
   /** Where the thread's agent works now. It may move. */
@@ -33,7 +33,7 @@ export type RunPlace = {
 }
 
 export type RunTask = Route & {
-  /** A short name, with which the lead refers to the run. */
+  /** The short name by which the delegating agent refers to the run. */
   name: string
   prompt: string
   description: string
@@ -49,7 +49,9 @@ export type RunReport = {
   result?: string
 }
 
-/** Of a longer answer, the lead only gets the end, because a crew is meant to save its context. */
+/**
+ * The delegating agent only gets the end of a longer answer, because delegation is meant to save its context.
+ */
 const MAX_RESULT_LENGTH = 30_000
 
 /** A task that was delegated to another agent. Its steps are items of the thread, below that of the run. */
@@ -115,7 +117,7 @@ export class CrossagentRun {
     return { run_id: name, role: role?.label, description, status: this.#status, result }
   }
 
-  /** Sends a message to the agent. If the agent can't be steered, it gets the message after its turn. */
+  /** Sends a message to the agent. An agent that takes no messages during its turn gets it afterwards. */
   async steer(message: string): Promise<void> {
     const isTaken = await this.#session?.steer([text(message)]).catch(() => false)
     if (!this.isRunning || this.#hasAnswered)
@@ -214,8 +216,8 @@ export class CrossagentRun {
           }
           usage.recordTurn({ ...session.takeSpent(), ...spender, threadId, sessionId: session.id })
         }
-        // Some agents end their turn when the user refuses a step. Without this reason, the
-        // lead would delegate the same task again.
+        // Some agents end their turn when the user refuses a step. Without this reason, the delegating agent
+        // would start the same task again.
         if (reason === 'cancelled' && this.#wasRefused)
           throw new Error(`${definition.label} stopped: it was not allowed to take a step.`)
         if (reason !== 'end_turn')
@@ -261,8 +263,8 @@ export class CrossagentRun {
     const shown = events.flatMap((event): RuntimeEvent | [] => {
       // The thread only shows the context and cost of its own agent.
       if (event.type === 'context.updated' || event.type === 'usage.spent') return []
-      // An empty replacement removes an answer. A command without output
-      // gets one as well, but that has been run.
+      // An agent withdraws an answer by replacing it with an empty one, so it no longer counts as work. A
+      // command with empty output does count, because it has been run.
       if (
         event.type === 'content.delta' &&
         event.stream === 'assistant_text' &&

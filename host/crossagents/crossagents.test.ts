@@ -48,7 +48,7 @@ async function lead(prompt: string, role: Partial<CrewRole> = {}, approvalPolicy
     ...thread,
     items,
     run: async () => (await items()).find(({ payload }) => payload.isCrossagent),
-    /** What the lead itself said. */
+    /** What the lead agent itself said. */
     said: async () =>
       (await items())
         .filter(({ type, parentItemId }) => type === 'assistant_message' && !parentItemId)
@@ -111,7 +111,7 @@ describe("a crew's lead", () => {
     await expect.poll(thread.said).toContain('"status":"running"')
     await thread.until('working')
     await thread.until('finished')
-    // The lead then answers the user's message.
+    // The lead agent then answers the user's message.
     expect(await thread.said()).toMatch(/"status":"running"}\n./)
   })
 

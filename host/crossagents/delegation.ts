@@ -17,7 +17,7 @@ type Lead = RunPlace & {
   agentKind: string
   settings: SettingsStore
   config(): ThreadConfig
-  /** Called when this selection has completed a task that was requested in this way. */
+  /** Called when the agent and model of `selection` have completed a task that was requested with `wish`. */
   learn(selection: AgentSelection, wish: Wish): void
 }
 
@@ -41,12 +41,12 @@ export function getsCrossagents(
 export class Delegation {
   readonly #lead: Lead
   readonly #runs = new Map<string, CrossagentRun>()
-  /** Runs whose result the lead hasn't got yet. */
+  /** Delegated tasks whose result the lead agent hasn't received yet. */
   readonly #owed = new Set<CrossagentRun>()
   readonly #closing = new AbortController()
   readonly closed = this.#closing.signal
   #waiting = new AbortController()
-  /** Runs for which the next `wait` returns at once, so that the lead reads the user's message. */
+  /** Tasks for which the next `wait` returns at once, so that the lead agent reads the user's message. */
   readonly #unawaited = new Set<CrossagentRun>()
   #briefedOn = ''
 
@@ -58,7 +58,10 @@ export class Delegation {
     return this.#running().length > 0
   }
 
-  /** Returns what the lead has to know about its crew, if that has changed. Goes before the next message. */
+  /**
+   * Returns what the lead agent has to know about its crew, if that has changed. Send it before the next
+   * message.
+   */
   takeBriefing(): ContentBlock[] {
     const crew = this.#crew
     const signature = crewBindingSignature(crew)
@@ -67,24 +70,24 @@ export class Delegation {
     return [background(leadBriefing(crew))]
   }
 
-  /** Call when no model has read the message with the briefing. */
+  /** Call when no model has read the message with the briefing, so that it is sent again. */
   forgetBriefing(): void {
     this.#briefedOn = ''
   }
 
-  /** Whether the lead hasn't got the result of some run yet. */
+  /** Whether the lead agent hasn't received the result of some task yet. */
   get hasUndeliveredResults(): boolean {
     return this.#owed.size > 0
   }
 
-  /** Waits for results that the lead hasn't got yet. Stops waiting when `sooner` resolves. */
+  /** Waits for results that the lead agent hasn't received yet. Stops waiting when `sooner` resolves. */
   async takeLateResults(sooner: Promise<void>): Promise<ContentBlock[]> {
     await Promise.race([sooner, ...[...this.#owed].map(({ ended }) => ended)])
     const results = this.takeResults()
     return results ? [background(results)] : []
   }
 
-  /** Returns the available results that the lead hasn't got yet. */
+  /** Returns the available results that the lead agent hasn't received yet. */
   takeResults(): string | undefined {
     const reports = [...this.#owed].filter(({ isRunning }) => !isRunning).map((run) => this.#tell(run))
     return reports.length > 0 ? lateResults(reports) : undefined
@@ -152,8 +155,8 @@ export class Delegation {
   }
 
   /**
-   * Ends the lead's waits, because it only reads the user's message once its tool has returned. This includes
-   * the next wait for each run, since the lead may already have called the tool.
+   * Ends the lead agent's waits, because it only reads the user's message once its tool call has returned.
+   * This includes the next wait for each task, since the agent may already have called the tool.
    */
   endWaits(): void {
     this.#waiting.abort()
@@ -161,7 +164,7 @@ export class Delegation {
     for (const run of this.#running()) this.#unawaited.add(run)
   }
 
-  /** Call when the lead has read the user's message. */
+  /** Call when the lead agent has read the user's message, so that it can wait for tasks again. */
   allowWaits(): void {
     this.#unawaited.clear()
   }
@@ -184,7 +187,7 @@ export class Delegation {
     return this.status(name)
   }
 
-  /** Cancels a run for the user. The lead learns of it like of any other end. */
+  /** Cancels a delegated task for the user. The lead agent gets this as the task's result. */
   async cancelById(runId: string): Promise<void> {
     await this.#running()
       .find(({ id }) => id === runId)

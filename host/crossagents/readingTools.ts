@@ -7,14 +7,16 @@ const PREFIX = `mcp__${BUILT_IN_MCP_SERVER_NAMES.crossagents}__`
 export const isReadingTool = (name: string): boolean => /^(list|get|wait)_/.test(name)
 
 /**
- * Allows a lead to look after its helpers. Claude asks for permission before every wait, though it is told
- * that the tool changes nothing. Returns undefined for everything else, which the user decides.
+ * Allows an agent to check on the tasks that it has delegated. Claude asks for permission before every wait,
+ * though it is told that the tool changes nothing. Returns undefined for everything else, which the user
+ * decides.
  */
 export function allowReading({
   toolCall,
   options,
 }: RequestPermissionRequest): RequestPermissionResponse | undefined {
-  // If the agent has a server of its own with this name, the host's has another case.
+  // If the user has a server with the same name, the host renames its own to "Crossagents", so ignore the
+  // case.
   const name = toolName(mergeToolCall({}, toolCall)).toLowerCase()
   if (!name.startsWith(PREFIX) || !isReadingTool(name.slice(PREFIX.length))) return undefined
   const option = options.find(({ kind }) => kind === 'allow_once')

@@ -25,7 +25,7 @@ export type RoutingSettings = Pick<
 
 export type Wish = { role?: string; agent?: string; model?: string; effort?: string; tags?: string[] }
 
-/** The selections to try, one after the other, until one can be started. */
+/** The agents and models to try, one after the other, until one can be started. */
 export type Route = { role?: CrewRole; selections: AgentSelection[]; retriesAnyFailure?: boolean }
 
 /** Returns the agents that can get tasks, each with the models that the user allows for that. */

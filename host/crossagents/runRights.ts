@@ -38,7 +38,7 @@ export function runRights(
   return { approvalPolicy: (mayEdit && inherited) || asking, mayEdit, isTrusted }
 }
 
-/** Returns the answer that follows from the permissions, or undefined if the user has to decide. */
+/** Answers a permission request as the run's permissions say. Returns undefined if the user has to decide. */
 export function decideByRights(
   { mayEdit, isTrusted }: RunRights,
   { toolCall, options }: RequestPermissionRequest,
@@ -46,7 +46,7 @@ export function decideByRights(
 ): RequestPermissionResponse | undefined {
   const kind = toolCall.kind ?? knownKind ?? 'other'
   const isRefused = !mayEdit && EDITS.has(kind)
-  // A call of an unknown kind may be a question to the user.
+  // A call of an unknown kind may be a question to the user, who then has to answer it.
   if (!isRefused && (!isTrusted || kind === 'other')) return undefined
   const option = options.find((one) => one.kind === (isRefused ? 'reject_once' : 'allow_once'))
   if (option) return { outcome: { outcome: 'selected', optionId: option.optionId } }

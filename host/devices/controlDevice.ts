@@ -40,7 +40,7 @@ export async function controlDevice(shell: DeviceShell, control: DeviceControl):
       await shell('reboot -p')
       return {}
     case 'openUrl': {
-      // The command succeeds even if no app can open the address.
+      // The command succeeds even if no app can open the address, so check its output.
       const told = await shell(`am start -a android.intent.action.VIEW -d ${quoteForDevice(control.url)}`)
       const reason = /^Error: (.+)/m.exec(told)?.[1]
       if (reason) throw new HostError(422, 'address_refused', reason)

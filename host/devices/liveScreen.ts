@@ -23,7 +23,7 @@ const UPRIGHT = Buffer.from('{"orientation":"portrait"}')
 /** The parts of one picture arrive faster than this. */
 const QUIET_MS = 30
 const SIZE_EVERY_MS = 2000
-/** With less credit than this, the next pictures would be lost as well. */
+/** How much credit a new recording needs after a loss. With less, the next pictures would be lost as well. */
 const ROOM_PACKETS = 32
 
 /**

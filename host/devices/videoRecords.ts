@@ -5,8 +5,8 @@ type Tag = (typeof PREVIEW_TAGS)[keyof typeof PREVIEW_TAGS]
 export type VideoRecords = {
   push(bytes: Buffer): void
   /**
-   * Call when no data has arrived for a moment. The last unit is complete then, which otherwise only the next
-   * one would show.
+   * Call when no data has arrived for a moment. The last unit of the video is complete then. Otherwise, only
+   * the start of the next unit would show that.
    */
   flush(): void
 }

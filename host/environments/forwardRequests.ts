@@ -18,8 +18,8 @@ import type { ParentTickets } from './parentTickets.ts'
 type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sessions: Sessions }
 
 /**
- * Forwards requests to the hosts of environments, after checking this host's own token. Each host checks its
- * own.
+ * Forwards requests to the hosts of environments, which are remote machines, after checking this host's own
+ * token. Each remote host checks its own.
  */
 export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
   const proxy = createProxyServer({ changeOrigin: true })
@@ -69,8 +69,8 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     // Cookies are shared by all ports: these belong to this host's forwarded ports, and to other programs of
     // the user.
     delete request.headers.cookie
-    // The other host knows neither the page's origin nor this host's names, and needn't have remote access
-    // enabled.
+    // The remote host would refuse these headers: it knows neither the page's origin nor this host's names,
+    // and its remote access may be disabled.
     delete request.headers.origin
     for (const header of PROXY_HEADERS) delete request.headers[header]
     request.headers[HEADERS.throughParent] = '1'
@@ -122,8 +122,8 @@ function disarm(headers: IncomingHttpHeaders): void {
 }
 
 /**
- * Other headers can send a browser elsewhere, with the tokens of its request, or set, clear or register
- * something for this address.
+ * The headers that are passed on. Others can send a browser elsewhere, with the tokens of its request, or
+ * set, clear or register something for this address.
  */
 const HARMLESS =
   /^(?:accept-ranges|cache-control|connection|content-(?:disposition|encoding|length|range|type)|date|etag|last-modified|retry-after|sec-websocket-(?:accept|extensions|protocol)|transfer-encoding|upgrade|x-quorvane-.*)$/

@@ -40,7 +40,7 @@ type Live = {
   otherVersion?: string | undefined
   /** Aborted when the user disconnects. There are no automatic retries after that. */
   attempt?: AbortController
-  /** The running attempt. Installing the host takes minutes, so simultaneous callers share it. */
+  /** The running attempt to connect. Installing the host takes minutes, so simultaneous callers share it. */
   opening?: Promise<boolean>
 }
 
@@ -184,7 +184,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
   }
 
   /**
-   * Returns the environment after the attempt. If it isn't connected, the reason is a part of it. The first
+   * Connects to an environment and returns it. If that fails, the environment contains the reason. The first
    * connection takes minutes, so simultaneous callers share one attempt instead of aborting it.
    */
   function connect(id: string): Promise<ManagedEnvironment> {
@@ -276,7 +276,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
         ...(port !== undefined && { port: port ?? undefined }),
         ...(credentialRef && { credentialRef }),
       })
-      // The trusted key belongs to another machine.
+      // The environment now leads to another machine, so forget the key that was trusted for the former one.
       if (changed.target !== before.target || changed.port !== before.port) {
         disconnect(id)
         await rm(dirname(knownHosts(id)), { recursive: true, force: true })
@@ -300,8 +300,8 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       // Prepare first: if that fails, the environment stays connected.
       const target = sshTarget(requireRevision(id, expectedRevision))
       await prepareRemoteHost(target)
-      // The preparation took minutes. If the user has disabled or changed the environment meanwhile, its
-      // agents must go on.
+      // The preparation took minutes. If the user has disabled or changed the environment meanwhile, don't
+      // stop its agents.
       requireRevision(id, expectedRevision)
       await stopRemoteHost(target)
       disconnect(id)
@@ -320,7 +320,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       const { state } = liveOf(id)
       if (state !== 'hostkey-mismatch' && state !== 'identity-changed') return describe(change(id, {}))
       note(id, { state: 'disconnected', lastError: undefined })
-      // A machine that was set up anew also has a new host.
+      // A machine that was set up anew also has a new host, so forget the id of the old one.
       return describe(change(id, { childDesktopId: undefined }))
     },
     /** Creates a pairing for a client, which gets no more rights there than `scopes`. */

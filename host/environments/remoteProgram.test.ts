@@ -22,8 +22,8 @@ afterEach(() => {
 })
 
 /**
- * Starts a program that stands for a host of this build, as named in `process.json`. The test answers in its
- * place until it ends.
+ * Starts a program in place of a host of this build, and names it in `process.json`. Until the program ends,
+ * the test answers requests to the host.
  */
 function startBuild(build: string, version: string, program = join(root, build, 'main.js')) {
   mkdirSync(join(root, build))

@@ -128,7 +128,7 @@ export async function runSsh(
   return Buffer.concat(output).toString('utf8')
 }
 
-/** An error on the remote machine itself, in its own words. */
+/** Returns an error that happened on the remote machine, with that machine's own message. */
 export function remoteFailure({ target }: SshTarget, said?: string): HostError {
   const reason = /ENOSPC|EDQUOT|no space left|insufficient space|quota exceeded/i.test(said ?? '')
     ? `The disk of ${target} is full. Free some space there, then connect again.`
@@ -159,7 +159,8 @@ export function explainSshFailure({ target, acceptsNewKey }: SshTarget, errors: 
     return refuseKey(acceptsNewKey ? news + forgetOldKey(errors) : news)
   }
   if (said(/Host key verification failed/i)) {
-    // The keys of jump hosts are checked by the user's own settings.
+    // The keys of jump hosts are checked by the user's own settings, so the user has to trust them in a
+    // terminal.
     const isOnTheWay = said(/^kex_exchange_identification:|UNKNOWN port/m)
     return refuseKey(
       isOnTheWay

@@ -13,7 +13,7 @@ export async function listSshAliases(file = join(homedir(), '.ssh', 'config'), d
     const words = value.match(/"[^"]*"|[^\s"]+/g) ?? []
     const comment = words.findIndex((word) => word.startsWith('#'))
     const names = words.slice(0, comment === -1 ? undefined : comment).map((word) => word.replaceAll('"', ''))
-    // Names with spaces can't be entered here.
+    // Leave out patterns, and names with spaces, which this app doesn't accept.
     if (keyword.toLowerCase() === 'host')
       aliases.push(...names.filter((name) => name && !/[*?!\s]/.test(name)))
     else if (keyword && depth < MAX_INCLUDES) {

@@ -54,7 +54,10 @@ type Machine = {
 /** The machines that this desktop reaches over SSH for its windows. */
 export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'dataDir' | 'appVersion'>) {
   const machines = new Map<string, Machine>()
-  /** Also contains machines that were never reached, because their windows keep asking. */
+  /**
+   * The failures of each machine. Also contains machines that were never reached, because their windows keep
+   * trying.
+   */
   const refusals = new Map<string, Refusal>()
   /** Aborts installations when this host stops, because they can take minutes. */
   const ending = new AbortController()
@@ -88,7 +91,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     machine.preparing ??= prepareRemoteHost(machine.to, ending.signal).finally(() => delete machine.preparing)
     await machine.preparing
     while (machine.opening) await machine.opening.catch(() => undefined)
-    // If the user has removed the machine meanwhile, its agents must go on.
+    // If the user has removed the machine meanwhile, don't stop its host: its agents must go on.
     requireKept(machine)
     machine.opening = stopRemoteHost(machine.to)
       .then(() => openAnew(machine))
@@ -119,7 +122,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     if (!isKept(machine)) tunnel.close()
     requireKept(machine)
     machine.last = { tunnel, host }
-    // A host that restarts by itself, or is updated from elsewhere, gets another port.
+    // A host that restarts by itself, or is updated from elsewhere, gets another port, so check regularly.
     const checks = setInterval(() => void tunnel.check(), CHECK_MS).unref()
     void tunnel.ended.then(() => clearInterval(checks))
     ignoreFailure(revive(machine, tunnel))
@@ -181,7 +184,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
       const { tunnel, host } =
         standing ??
         (await attempt(machine, { replacesHost, isAutomatic }).catch((error: unknown) => {
-          // A machine that was never reached isn't retried.
+          // A machine that was never reached isn't retried, so forget it.
           if (!machine.last && machines.get(connectionId) === machine) machines.delete(connectionId)
           throw error
         }))

@@ -53,7 +53,8 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   child.stderr?.on('data', (chunk: Buffer) => {
     errors = (errors + chunk.toString('utf8')).slice(-4000)
   })
-  // Called as early as possible, because a host that is killed removes nothing.
+  // Removes the folder of the control socket. Called as early as possible, because a host that is killed
+  // can't remove it.
   const forgetControl = () => control && rmSync(dirname(control), { recursive: true, force: true })
   let isOpen = true
   const ended = new Promise<Error>((resolve) => {
@@ -157,7 +158,7 @@ const answers = (port: number, patienceMs?: number): Promise<boolean> =>
     () => false,
   )
 
-/** Whether nothing listens on this port. A host that is only slow may be busy. */
+/** Whether nothing listens on this port. A host that only answers slowly may be busy, and doesn't count. */
 const isDeserted = (port: number): Promise<boolean> =>
   ask(port).then(
     () => false,

@@ -10,7 +10,10 @@ import { HostError } from '../http/hostError.ts'
 export type Candidate = ProcedurePayload<'removeExperimentWorktrees'>['candidates'][number]
 type Origin = Omit<ProcedurePayload<'createExperimentWorktrees'>, 'projectLocation' | 'candidates'>
 
-/** Creates a candidate's worktree and returns its path. Idempotent. */
+/**
+ * Creates the worktree of a candidate, which is one of an experiment's threads, and returns its path.
+ * Idempotent.
+ */
 export async function createCandidateWorktree(
   folder: string,
   candidate: Candidate,

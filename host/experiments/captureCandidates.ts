@@ -9,7 +9,7 @@ export type CapturedCandidate = {
   threadId: string
   headCommit: string
   tree: string
-  /** The commit to which its changes are compared. */
+  /** The commit to which the candidate's changes are compared. */
   base: string
 }
 
@@ -44,7 +44,7 @@ export async function captureCandidates(
 
 export async function countChanges(folder: string, base: string, tree: string) {
   const lines = (await diff(folder, base, tree, '--numstat')).split('\n').filter(Boolean)
-  // A binary file has dashes for numbers.
+  // For binary files, Git prints dashes instead of numbers.
   const sum = (column: number) =>
     lines.reduce((all, line) => all + (Number(line.split('\t')[column]) || 0), 0)
   return { files: lines.length, insertions: sum(0), deletions: sum(1) }

@@ -21,8 +21,8 @@ import { judgeCandidates } from './judgeCandidates.ts'
 import { readOwnWork } from './ownWork.ts'
 
 /**
- * Procedures for the candidates' worktrees and their judge. They have no routes, because only desktop windows
- * call them.
+ * Procedures for the worktrees of an experiment's candidates, and for the agent that judges them. They have
+ * no routes, because only desktop windows call them.
  */
 export function createExperimentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const judgements = new Map<string, AbortController>()

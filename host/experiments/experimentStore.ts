@@ -24,8 +24,8 @@ export function writeExperiment(store: Store, id: string, record: Experiment | u
 }
 
 /**
- * Throws if a candidate has no worktree yet: its agent would start in the project's own folder, and stay
- * there.
+ * Throws if an experiment's candidate has no worktree yet: its agent would start in the project's own folder,
+ * and stay there.
  */
 export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktreePath }: Thread): void {
   if (!groupId || worktreePath || readExperiments(store).experiments[groupId]?.status !== 'running') return

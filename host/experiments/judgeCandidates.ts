@@ -16,7 +16,9 @@ type Report = (progress: JudgeProgress) => void
 const MAX_MATERIAL_LENGTH = 300_000
 const LIMIT_MS = 10 * 60_000
 
-/** Lets an agent without tools choose among the candidates, and reports the progress to clients. */
+/**
+ * Lets an agent without tools choose among an experiment's candidates, and reports the progress to clients.
+ */
 export async function judgeCandidates(
   { catalog, events, appVersion }: HostContext,
   definition: AgentDefinition,

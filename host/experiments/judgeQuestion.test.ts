@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readVerdict } from './judgeQuestion.ts'
 
-/** The second candidate has dropped out. */
+/** The second candidate has dropped out, so its number is missing. */
 const solutions = [
   { number: 1, threadId: 'a', text: '' },
   { number: 3, threadId: 'c', text: '' },

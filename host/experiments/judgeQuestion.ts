@@ -11,7 +11,7 @@ export function judgeQuestion(
   solutions: readonly Solution[],
   mode: 'changes' | 'responses',
 ): string {
-  // No candidate can guess this mark, and end its own quotation.
+  // A random mark around each solution, so that no candidate can end its own quotation.
   const fence = randomUUID()
   const quote = (title: string, text: string) => `BEGIN ${title} ${fence}\n${text}\nEND ${title} ${fence}`
   const material = mode === 'changes' ? 'the changes that each made, as a diff' : 'what each answered'

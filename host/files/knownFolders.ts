@@ -76,7 +76,10 @@ type Located = {
   untrackedPaths?: readonly string[]
 }
 
-/** These only start to watch a folder, which also works once an unreachable disk is back. */
+/**
+ * Procedures that only start to watch a folder. They may run while its disk is unreachable, and take effect
+ * once it is back.
+ */
 const NOTING: ReadonlySet<string> = new Set(['gitWatchProject', 'gitWatchWorktrees'])
 
 /** Adds the folder check to procedures, for every folder in their payloads. */

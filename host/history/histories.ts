@@ -29,7 +29,8 @@ export function createHistories(store: Store): Histories {
   function applyEvent(threadId: string, event: RuntimeEvent): void {
     switch (event.type) {
       case 'item.started':
-        // The next agent has its own context, and reports itself how full that is.
+        // The thread continues with another agent, which has its own context and will report how full that
+        // is.
         if (event.itemType === 'provider_handoff') states.write(threadId, { contextUsage: undefined })
         return items.start(threadId, {
           id: event.itemId,

@@ -38,8 +38,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
   const { catalog, events } = host
 
   /**
-   * Stores pending events, because clients already know their numbers. If the disk is full, the events
-   * weren't sent to anybody, and can wait.
+   * Stores and sends pending events first, so that the answer contains them. If the disk is full, they
+   * weren't sent to anybody yet, and can wait.
    */
   const storeGathered = () => writeIfRoom(feed.flush)
 

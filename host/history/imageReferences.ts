@@ -31,7 +31,7 @@ export function withImageReferences(threadId: string, item: HostRuntimeItem): Ho
   return payload === item.payload ? item : { ...item, payload }
 }
 
-/** The query's `path` is the reference's path as JSON. */
+/** Returns the image to which a reference refers. The query's `path` is the reference's path as JSON. */
 export async function referencedImageAnswer(
   item: HostRuntimeItem | undefined,
   query: URLSearchParams,

@@ -144,7 +144,7 @@ export function createItemStore(store: Store): ItemStore {
       const row = find(threadId, itemId)
       if (!row) return
       const streams = readStreams(row)
-      // Agents start thoughts that they then leave empty.
+      // Agents start thoughts that they then leave empty, so remove these.
       if (row.type === 'reasoning' && !streams.reasoning_text?.trim()) return void drop.run(threadId, itemId)
       write.run('completed', merged(row, payload), JSON.stringify(streams), row.key)
       dropParts.run(row.key)

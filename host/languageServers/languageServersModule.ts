@@ -19,7 +19,7 @@ const MessageSchema = z.object({ id: z.unknown().optional(), method: z.string(),
 
 /** Collects changes for this long, because a checkout writes many files at once. */
 const GATHER_MS = 200
-/** The protocol's numbers. */
+/** The numbers of the kinds of changes in the language server protocol. */
 const CHANGES = { created: 1, changed: 2, deleted: 3 } as const
 
 type Session = { root: string; stop: AbortController; server?: ServerConnection | undefined }
@@ -63,7 +63,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
   }
 
   async function start(sessionId: string, programs: ServerProgram[], root: string): Promise<void> {
-    // A window that was reloaded hasn't stopped its server.
+    // A window that was reloaded hasn't stopped its server, so stop it now.
     stop(sessionId)
     const session: Session = { root, stop: new AbortController() }
     sessions.set(sessionId, session)

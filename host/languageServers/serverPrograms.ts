@@ -98,7 +98,8 @@ function findOwnCompiler(server: string, path: string): string | undefined {
   const places = [server, findExecutable('tsserver', path), findExecutable('tsc', path)].flatMap((program) =>
     program
       ? [
-          // Next to the server, in the package that contains the command, and below the commands on Windows.
+          // The compiler may be next to the server, in the package that contains the command, or, on Windows,
+          // below the commands.
           join(dirname(realpathSync(program)), '../..', COMPILER),
           join(dirname(realpathSync(program)), '../lib/tsserver.js'),
           join(dirname(program), 'node_modules', COMPILER),

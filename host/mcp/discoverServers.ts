@@ -42,7 +42,7 @@ const SOURCES: readonly Source[] = [
     movable: { by: 'CLAUDE_CONFIG_DIR', folder: '' },
     project: '.mcp.json',
     key: 'mcpServers',
-    // `claude mcp add` writes there by default.
+    // By default, `claude mcp add` stores a project's servers in the user's own file.
     ofProject: (settings, project) =>
       isRecord(settings) && isRecord(settings.projects) ? settings.projects[project] : undefined,
   },
@@ -86,7 +86,7 @@ const SOURCES: readonly Source[] = [
     user: '.gemini/settings.json',
     project: '.gemini/settings.json',
     key: 'mcpServers',
-    // There, `url` alone means the older transport.
+    // In Gemini's settings, `url` alone means the older transport.
     normalize: (entry) => ({
       ...entry,
       type: entry.type ?? (entry.url && !entry.httpUrl ? 'sse' : undefined),
@@ -204,7 +204,7 @@ function unsupportedReasonOf(entry: Entry): Found['unsupportedReason'] {
   if (SIGN_IN.some(isSet)) return 'authentication'
   const isAll = (list: unknown) => Array.isArray(list) && (list.length === 0 || list.includes('*'))
   if (TOOL_LISTS.some((key) => isSet(key) && !isAll(entry[key]))) return 'tool-restrictions'
-  // Such values are stored in a key store or another program's environment.
+  // Placeholders such as `${TOKEN}` refer to a key store or another program's environment.
   const isElsewhere = isSet('env_http_headers') || /\$\{[^}]+\}|\{(?:env|file):/.test(JSON.stringify(entry))
   return isElsewhere ? 'sensitive-values' : undefined
 }

@@ -73,7 +73,7 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
 const additionOf = (native: NativeAgent, server: McpServerConfig) =>
   server.disabledTools?.length ? undefined : native.add(server)
 
-/** By agent and server name: the hash of each entry that we have written. */
+/** The hash of each entry that we have written. Keyed by agent, then by server name. */
 type Written = Record<string, Record<string, string>>
 const WRITTEN = 'native-mcp-servers'
 const hashOf = (value: unknown) => createHash('sha256').update(canonicalJson(value)).digest('hex')

@@ -117,7 +117,7 @@ export function createMemories(store: Store) {
           const place = { projectId, ...(formerPath && projectId === own && { formerPath }) }
           write({ ...memory, ...(memory.note?.scope === 'project' && place) })
         }
-        // The project may have been added here only after its note.
+        // Assign notes whose project was added here only after them.
         for (const { formerPath, ...memory } of all()) {
           const projectId = projectIds.get(memory.repoKey ?? '')
           const isHomeless =

@@ -25,7 +25,8 @@ const RETRY_MS = 3_600_000
 const DAY_MS = 24 * 3_600_000
 
 /**
- * What agents remember, for this machine's windows, for paired clients, and for other hosts of the same user.
+ * Serves the notes that agents remember to this machine's windows, to paired clients, and to other hosts of
+ * the same user.
  */
 export function serveMemory(
   host: HostContext,

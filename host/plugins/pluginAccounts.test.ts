@@ -58,7 +58,7 @@ it('signs in to a plugin’s server under several names, and agents use the chos
   await fetch(`${asked.get('redirect_uri')}?error=access_denied&state=${asked.get('state')}`)
   expect(await shown()).toHaveLength(2)
 
-  // The service has ended the logins. One of them is repeated, but cancelled.
+  // The service has ended the logins. The user repeats one of them, but cancels.
   service.endSignIns()
   const repeated = await run({ action: 'begin', serverName, label: 'Work', accountId: work })
   const added = await run({ action: 'begin', serverName, label: 'Holiday' })
@@ -77,7 +77,7 @@ it('signs in to a plugin’s server under several names, and agents use the chos
   for (const _window of [1, 2]) await run({ action: 'logout', serverName, accountId: work })
   expect(await shown()).toEqual([['Home', 'connected', true]])
 
-  // The user couldn't remove this account afterwards.
+  // The host stops during this login. It has to remove the new account, because the user couldn't.
   await run({ action: 'begin', serverName, label: 'Cut off by the end of the host' })
   isLocked = true
   await host.restart()

@@ -9,7 +9,7 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { scanPlugins } from './scanPlugins.ts'
 
 type StoredAccount = Pick<PluginAccount, 'id' | 'pluginName' | 'serverName' | 'label' | 'selected'> & {
-  /** If the server's address changes, it doesn't get the old token. */
+  /** The server's address. If it changes, the server doesn't get the old token. */
   url: string
 }
 type Answer = ProcedureResult<'pluginAccounts'>

@@ -122,7 +122,7 @@ export class PluginCatalogs {
     const isSameSource = (other: PluginCatalogSource | undefined) =>
       JSON.stringify(other) === JSON.stringify(source)
     const known = this.#catalogs().find((each) => isSameSource(each.source))
-    // With a new password, it is worth trying again.
+    // A source that is in the list already may be added again with a new password.
     if (known && !signedInUrl)
       throw new HostError(409, 'catalog_exists', 'This source is in the list already.')
     // A source that was removed and added again gets its old id, so that its packages can be updated.
@@ -270,7 +270,10 @@ export class PluginCatalogs {
     this.#switchPlugins((installed) => withoutPlugin(installed, pluginName))
   }
 
-  /** The window that asked also changes this setting, to show it at once, but may be closed by now. */
+  /**
+   * Changes the setting that lists the installed plugins. The window that asked also does so, to show the
+   * change at once, but may be closed by now.
+   */
   #switchPlugins(change: (installed: InstalledPlugins) => InstalledPlugins): void {
     const settings = this.#host.settings.read()
     const installedPlugins = change(settings.installedPlugins)
@@ -318,7 +321,7 @@ export class PluginCatalogs {
     writeHostValue(this.#host.store, 'plugin-installations', installations)
 }
 
-/** Everything that isn't an https address is sent as a path. */
+/** Clients send everything that isn't an https address as a path. */
 function requireSourceFolder(typed: string): string {
   if (isFullPath(typed)) return requireFolder(typed)
   throw new HostError(

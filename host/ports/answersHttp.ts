@@ -15,7 +15,7 @@ export function answersHttp(host: string, port: number): Promise<boolean | undef
         resolve(undefined)
         ask.destroy()
       })
-      // Also if the answer isn't HTTP, or the connection is closed without one.
+      // This event is also sent if the answer isn't HTTP, or the connection is closed without one.
       .on('error', () => resolve(false))
       .end()
   })

@@ -14,7 +14,7 @@ export async function findProcesses(pids: ReadonlySet<number>): Promise<Map<numb
 
 async function askPs(pids: ReadonlySet<number>): Promise<Map<number, FoundProcess>> {
   const args = ['-o', 'pid=,uid=,lstart=,comm=', '-p', [...pids].join(',')]
-  // `ps` fails if none of them is left.
+  // `ps` fails if none of the processes is running any more.
   const { stdout } = await run('ps', args, { env: { ...process.env, LC_ALL: 'C' } }).catch(() => ({
     stdout: '',
   }))

@@ -14,7 +14,7 @@ export type Passes = {
   /** Returns a pass if the request has an unused entry ticket. */
   redeemEntry(request: IncomingMessage): string | undefined
   issue(sessionId: string): string
-  /** Returns the session whose pass the request has, and removes the passes of all forwards from it. */
+  /** Returns the session whose pass the request has. Removes the passes of all forwards from the request. */
   admit(request: IncomingMessage): string | undefined
   /** Closes the socket when the session's pairing ends. */
   hold(sessionId: string, socket: Duplex): void
@@ -55,7 +55,7 @@ export function createPasses(
       return sessionId !== undefined && sessions.exists(sessionId) ? sessionId : undefined
     },
     hold(sessionId, socket) {
-      // Browsers reuse a connection for many requests.
+      // Browsers reuse a connection for many requests, so add the listener only once.
       if (!sockets.has(socket)) socket.once('close', () => sockets.delete(socket))
       sockets.set(socket, sessionId)
     },

@@ -55,7 +55,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     const { origin, host } = request.headers
     if (origin !== undefined && URL.canParse(origin) && new URL(origin).host === host) {
       request.headers.origin = way.target
-      // Programs that refuse forms from other sites compare these with the origin.
+      // Programs that refuse forms from other sites compare these headers with the origin.
       const { host: ownHost, protocol } = new URL(way.target)
       request.headers['x-forwarded-host'] = ownHost
       request.headers['x-forwarded-proto'] = protocol.slice(0, -1)
@@ -129,7 +129,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     proxy.ws(request, socket, way, head).catch(() => socket.destroy())
   })
 
-  /** The server itself stops tracking connections once they become web sockets. */
+  /** All connections. The server itself stops tracking those that become web sockets. */
   const sockets = new Set<Socket>()
   server.on('connection', (socket) => {
     sockets.add(socket)

@@ -19,7 +19,7 @@ export function createAgentNames({ windows }: Pick<AgentStatusReport, 'windows'>
 
 export type AgentNames = ReturnType<typeof createAgentNames>
 
-/** Returns the agent behind a profile. The profile's own kind stands for the account. */
+/** Returns the kind of agent that uses an account. Each account is named by the kind of its profile. */
 export const providerOf = (account: string): string =>
   isGenericAgentKind(account) ? account : normalizeProviderKind(account)
 

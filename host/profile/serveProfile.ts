@@ -22,8 +22,8 @@ import { readTokenStats } from './tokenStats.ts'
 import { describeDevice, readIdentity, saveIdentity } from './userIdentity.ts'
 
 /**
- * The user's identity, and what they did with agents on this machine, for its own windows and for paired
- * clients.
+ * Serves the user's identity, and statistics of what they did with agents on this machine, to its own windows
+ * and to paired clients.
  */
 export function serveProfile(
   { store }: Pick<HostContext, 'store'>,

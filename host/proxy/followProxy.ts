@@ -6,7 +6,7 @@ export async function followProxy(env: Environment = process.env): Promise<void>
   const httpsProxy = readProxy(env, 'HTTPS_PROXY') ?? httpProxy
   if (!httpsProxy) return
   const { EnvHttpProxyAgent, setGlobalDispatcher } = await import('undici')
-  // Decode them here: a SOCKS proxy would get them as they are encoded in the address.
+  // Decode the name and the password here: a SOCKS proxy would get them as they are encoded in the address.
   const { username, password } = new URL(httpsProxy)
   const account = { username: decodeURIComponent(username), password: decodeURIComponent(password) }
   // As in curl, a name includes all its subdomains.

@@ -131,7 +131,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.signals.threadSeen(asking.id)
   await tell({ threadId: asking.id })
 
-  // A device can claim to be any other.
+  // A second device that claims to be the first must not replace it.
   const other = sessions.pair(sessions.issuePairingToken(), ['session:read'], phone)
   const { id: otherId } = sessions.authenticate(other.accessToken)!
   call('/api/push/register', subscriptionAt(`${endpoint}-other`), { id: otherId })

@@ -30,7 +30,7 @@ type Devices = z.infer<typeof DevicesSchema>
 /** How long the user has to answer on another device before a phone rings. */
 const PATIENCE_MS = 10_000
 /**
- * When to retry, in multiples of that time. An agent often fails because the host is offline, which then
+ * When to retry, in multiples of `PATIENCE_MS`. An agent often fails because the host is offline, which then
  * can't send the message either.
  */
 const TRIES_AGAIN_AFTER = [3, 12, 60, 180]

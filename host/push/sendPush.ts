@@ -35,8 +35,8 @@ const SERVICES =
 const STAND_INS = ipaddr.parseCIDR('198.18.0.0/15')
 
 /**
- * Returns a check for the addresses of an endpoint's name. Addresses of such proxies are allowed only for
- * known push services: any other name could lead into the user's own network.
+ * Returns a check for the addresses of an endpoint's name. Addresses that a proxy has made up are allowed
+ * only for known push services: any other name could lead into the user's own network.
  */
 export function addressCheckFor(endpoint: string, mayConnect = isPublicAddress) {
   const isKnown = SERVICES.test(new URL(endpoint).hostname)

@@ -4,9 +4,9 @@ import { runIdOf } from './runMessage.ts'
 import { createScheduleStore } from './scheduleStore.ts'
 
 /**
- * Marks the threads of runs as done if nothing has happened there since that time. An hourly
- * schedule leaves a thread each hour, and few users archive the results. If a run went wrong, its
- * thread stays until the user has read the result.
+ * Marks the threads of scheduled runs as done if nothing has happened there since the given time. An hourly
+ * schedule leaves a thread each hour, and few users archive the results. If a run went wrong, its thread
+ * stays until the user has read the result.
  */
 export function putOldRunsAway(parts: ThreadParts, since: number): void {
   const { catalog, store } = parts.host

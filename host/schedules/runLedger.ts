@@ -7,8 +7,8 @@ import type { ScheduleStore, StoredRun, StoredSchedule } from './scheduleStore.t
 const PAUSED = { enabled: false, nextRunAt: null }
 
 /**
- * Records each step of a run, in the run itself and in its schedule. Callers
- * must put each step into one transaction.
+ * Records each step of a scheduled run, in the run itself and in its schedule. Callers must put each step
+ * into one transaction.
  */
 export function createRunLedger(
   records: ScheduleStore,
@@ -50,7 +50,9 @@ export function createRunLedger(
       records.saveRun({ ...run, result: { ...run.result, archivedAt: new Date(now()).toISOString() } })
   }
 
-  /** Puts away the first attempt's thread, which was kept in the list to show that the work isn't done. */
+  /**
+   * Marks the first attempt's thread as done. It was kept in the list to show that the work isn't finished.
+   */
   function putFirstAttemptAway({ scheduleId, iteration }: StoredRun): void {
     const first = records.runsOf(scheduleId).find((run) => run.iteration === iteration && run.attempt === 1)
     if (first?.result?.stopReason === 'agent-unavailable' && first.result.archivedAt)

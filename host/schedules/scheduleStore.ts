@@ -54,7 +54,7 @@ export function createScheduleStore(store: Store, onChange: () => void = () => u
         .run(schedule.id, JSON.stringify(schedule))
       changed()
     },
-    /** Its results stay in the inbox. */
+    /** Removes a schedule, but keeps its results in the inbox. */
     removeSchedule(id: string): void {
       store.prepare('DELETE FROM schedules WHERE id = ?').run(id)
       changed()

@@ -24,7 +24,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
   let timer: { at: number; act: () => void } | undefined
   const agent = {
     prompts: 0,
-    /** Attempts whose threads were put away. */
+    /** The attempts whose threads were marked as done. */
     putAway: new Set<number>(),
     /** Whether the agent hangs while it starts. */
     isStuck: false,

@@ -158,7 +158,7 @@ it('tries again when the disk of a project is back, of which an empty folder is 
   const [schedule, atHome] = [await create(fields), await create(fields)]
   rmSync(project, { recursive: true })
   expect(await schedule.run()).toMatchObject({ status: 'failed', result: { stopReason: 'retry-pending' } })
-  // In the home folder, no disk is missing: the project was the only folder there.
+  // In the home folder, an empty folder doesn't mean that a disk is missing: it only contained the project.
   vi.stubEnv('HOME', folder)
   expect(await atHome.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
   vi.unstubAllEnvs()
@@ -203,7 +203,7 @@ it('takes a result for read with its thread, and the thread with its result', as
   await host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload })
   expect(await statusOf(run!.threadId)).toBe('idle')
 
-  // The thread of a heartbeat has many results, and its end may hide a failure.
+  // A heartbeat writes all its results to the same thread, where the last may hide an earlier failure.
   const refused = script({ stop: 'refusal' })
   const automation = heartbeat(threadId!)
   const [fine, failing] = [await create({ automation }), await create({ automation, prompt: refused })]

@@ -74,8 +74,8 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
   }
 
   /**
-   * Marks results as read when the user has seen their thread. Not all of them in the thread of a heartbeat,
-   * where the user may see the end and miss an earlier failure.
+   * Marks results as read when the user has seen their thread. A heartbeat writes all its results to the same
+   * thread, where the user may see the last and miss an earlier failure. So failures there stay unread.
    */
   const stopReading = host.signals.onThreadSeen((threadId) => {
     const first = histories.items.firstRequest(threadId)

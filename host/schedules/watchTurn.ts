@@ -37,7 +37,7 @@ export function watchTurn(
         isPrompted = true
         onPrompted()
       } else if (event.type === 'thread-state' && event.threadId === threadId) {
-        // Before that, the thread still has the status of its previous turn.
+        // Before the turn begins, the thread still has the status of its previous turn.
         hasBegun ||= isTurnActiveStatus(event.status)
         const question = questionOf(event.status)
         if (question) resolve(question)

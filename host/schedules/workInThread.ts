@@ -31,7 +31,7 @@ const USUAL_CONFIGS = 'heartbeat-threads'
 /** Sends the message of a run to its thread like any other, and follows the turn to its end. */
 export function createThreadWork(parts: ThreadParts): (request: RunRequest) => Promise<RunEnd> {
   const { host, feed, agents, threads, histories } = parts
-  /** By schedule: the last thread that was created for it, and the run's message there. */
+  /** The last thread that was created for each schedule, and the run's message there. Keyed by schedule. */
   const lastRuns = new Map<string, { threadId: string; messageId: string }>()
 
   /**
@@ -47,7 +47,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       return threads.closeIdle(Date.now(), last.threadId)
     threads
       .close(last.threadId)
-      // The result of that run sends the user to this thread to answer.
+      // The result of the previous run tells the user to answer in this thread, so explain there what has
+      // happened.
       .then(() => warn(last.threadId, 'The schedule ran again before it had an answer. Write to go on here.'))
       .catch((error: unknown) => host.log('schedules', String(error)))
   }
@@ -56,8 +57,9 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
 
   /**
-   * By thread in which a heartbeat is running: the config of the user's own messages. It's restored
-   * afterwards, because the permissions of a run must end with it.
+   * While a heartbeat (a scheduled message to an existing thread) is running, the config of the user's own
+   * messages there. Keyed by thread. It's restored afterwards, because the permissions of a run must end with
+   * it.
    */
   const usualConfigs = () => readHostValue<Record<string, ThreadConfig>>(host.store, USUAL_CONFIGS) ?? {}
 
@@ -88,13 +90,13 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         const cut = { itemId: item.id, removedCompletedTurnAnchors: removed }
         return feed.recordNow(threadId, [{ type: 'runtime.truncated', threadId, ...cut }])
       }
-      // The conversation has continued since.
+      // The conversation has continued since, so keep the message.
       if (item.id !== messageId && !tellsNothing(item)) return
       removed.push(item.id)
     }
   }
 
-  // The host may have been killed during a run.
+  // The host may have been killed during a run, before it could restore the config.
   Object.keys(usualConfigs()).forEach(restoreConfig)
 
   return async (request) => {
@@ -139,7 +141,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     try {
       host.store.transaction(() => {
         host.catalog.saveThread(thread)
-        // Left over if the host has ended before the agent got the message.
+        // The message is already there if the host has ended before the agent got it.
         histories.items.remove(threadId, [messageId])
         if (replaces) removeRunMessage(threadId, runMessageId(replaces))
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
@@ -161,7 +163,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       // The user is reverting the thread or deleting its worktree. That only takes a
       // moment, and is no failure of the task.
       if (error instanceof HostError && AWAY.has(error.code)) return BUSY
-      // Neither is a limit that other agents on this host have reached.
+      // A limit that other agents on this host have reached is no failure of the task either.
       if (error instanceof HostError && error.code === 'resource_limit_reached')
         return { status: 'failed', error: error.message, stopReason: 'agent-unavailable' }
       throw error
@@ -199,7 +201,7 @@ function ownThread(
   )
 }
 
-/** Adds the agent's last message, and which files it has edited. */
+/** Adds the agent's last message and the edited files to the end of a run. */
 function withReport(
   { host: { catalog }, agents, histories }: ThreadParts,
   threadId: string,
@@ -215,7 +217,7 @@ function withReport(
   const folder = thread.worktreePath ?? locationHostPath(project.location)
   const files = new Set<string>()
   const reported = { ...end }
-  // If the model has refused, it has read the task.
+  // A model that has refused the task has read it, so the run has begun.
   let hasBegun = outcome?.kind === 'unfinished'
   for (const { item, position } of histories.items.backwards(threadId)) {
     if (position <= start) break

@@ -49,7 +49,7 @@ it('lists what agents remember, without the sessions of its own threads and erra
     { title: 'The cold oven', cwdExists: true },
     { title: 'A lost folder', cwdExists: false },
   ])
-  // The agent still has the session that the user has deleted here.
+  // The agent still has the session that the user deletes here, so the import has to leave it out.
   await own.post('command', { kind: 'delete' })
   expect((await list()).sessions).toHaveLength(2)
   const found = await list({ query: 'OVEN cold' })

@@ -31,7 +31,8 @@ import {
 import { saveSettings, settingsSecretScope } from './saveSettings.ts'
 
 /**
- * Only the host itself writes these, because they describe its actual state. A window may have stale values.
+ * Settings that only the host itself writes, because they describe its state, such as whether remote access
+ * is enabled. Windows may send stale values.
  */
 const isOwnSetting = (key: string) => key.startsWith('remoteAccess') || key === 'hostSecretsPlace'
 
@@ -46,7 +47,7 @@ export function createSettingsModule(host: HostContext): HostModule {
       const stored = settings.read()
       if (stored.hostSecretsPlace !== hostSecretsPlace) save({ ...stored, hostSecretsPlace })
     })
-    // The host may have stopped by then. The next one saves this.
+    // The host may have stopped by then. It saves this after its next start.
     .catch(() => undefined)
   const profiles = () => ({ profiles: settings.read().agentInstances })
   return {

@@ -141,7 +141,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       const unsent = unheard.map(({ itemId, input }) => ({ itemId, input: { ...input, config } }))
       histories.apply(threadId, createUndeliveredMessages(histories).adopt(threadId, unsent))
       for (const input of waiting) followUps.add({ ...input, threadId, config })
-      // The user decides whether these messages are still wanted.
+      // Don't send the waiting messages yet: the user decides whether they are still wanted.
       if (waiting.length > 0) followUps.pause(threadId)
       host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
     })
@@ -194,7 +194,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       const running =
         committing.get(transferId) ??
         unpack(command, place).finally(async () => {
-          // What can't be removed now is removed at the next start. The outcome is the same.
+          // Don't fail: what can't be removed now is removed at the next start.
           await clear(place).catch((error: unknown) => host.log('transfers', String(error)))
           committing.delete(transferId)
         })

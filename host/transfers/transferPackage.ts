@@ -31,7 +31,7 @@ const ManifestSchema = z.object({
   waitedMs: z.array(z.int().nonnegative()).default([]),
   /** Messages that still wait to be sent to the agent. */
   waiting: z.array(MessageSchema).default([]),
-  /** Undelivered messages, with their items in the conversation. Older hosts know this key. */
+  /** Undelivered messages, with their items in the conversation. The key has this name for older hosts. */
   unheard: z.array(z.object({ itemId: z.string().min(1), input: MessageSchema })).default([]),
   git: z
     .object({

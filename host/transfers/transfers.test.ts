@@ -71,7 +71,10 @@ async function startThread() {
 
 type Destination = { client: TestClient; projectId: string }
 
-/** Carries the package like a client, up to the commit. */
+/**
+ * Copies the package from one host to the other like a client, and returns the command that completes the
+ * transfer.
+ */
 async function carry(
   threadId: string,
   change: (bytes: Buffer) => Buffer = (bytes) => bytes,
@@ -303,7 +306,7 @@ it('leaves nothing behind when a transfer breaks off or arrives damaged', async 
     code: 'thread_transfer_mismatch',
   })
 
-  // This hook leaves an incomplete worktree, like any failure after it was begun.
+  // This hook leaves an incomplete worktree, as a failure in the middle of its creation would.
   const hook = join(clone.path, '.git', 'hooks', 'post-checkout')
   writeFileSync(hook, '#!/bin/sh\nrm "$(git rev-parse --git-dir)/index"\nexit 1\n', { mode: 0o755 })
   const refused = await carry(thread.threadId)

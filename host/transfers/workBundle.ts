@@ -18,7 +18,10 @@ export type PackedWork = {
   basisCount: number
 }
 
-/** More would only make the request longer, because the first commits are always included. */
+/**
+ * How many of its newest commits the destination lists. More would only make the request longer, because the
+ * first commits are always included.
+ */
 const NEWEST_HAVES = 2000
 
 /**

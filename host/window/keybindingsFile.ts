@@ -30,7 +30,7 @@ export function readKeybindings(path: string): StoredKeybindings {
   try {
     return writeKeybindings(path, file)
   } catch {
-    // The shortcuts also work from a read-only home.
+    // In a read-only home folder, the file can't be updated, but the shortcuts still work.
     return { path, file }
   }
 }

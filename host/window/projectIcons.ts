@@ -21,8 +21,8 @@ const ICON_NAMES = ['favicon', 'icon', 'logo'].flatMap((name) =>
 const MAX_LISTED = 200
 
 /**
- * Returns the path within the project. Only looks in a few folders, because this runs for every project in
- * the sidebar.
+ * Returns the path of the project's icon within the project. Only looks in a few folders, because this runs
+ * for every project in the sidebar.
  */
 export async function detectProjectIcon(folder: string): Promise<string | null> {
   for (const place of ICON_FOLDERS) {

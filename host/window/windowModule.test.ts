@@ -67,7 +67,7 @@ it('has the default shortcuts until there is a file, and does not take a broken 
   expect(await call('getKeybindings')).toMatchObject({ file: DEFAULT_KEYBINDINGS })
   await call('setKeybindings', { keybindings: [{ command: 'thread.search.open', key: 'Ctrl+K' }] })
   expect(await call('getKeybindings')).toMatchObject({ file: { keybindings: [{ command: 'palette.open' }] } })
-  // Editors on Windows write this mark at the start.
+  // Editors on Windows write a byte order mark at the start.
   writeFileSync(file('keybindings.json'), '\uFEFF{"version":1,"keybindings":[]}')
   expect(await call('getKeybindings')).toMatchObject({ file: { keybindings: [] } })
   writeFileSync(file('keybindings.json'), '{')

@@ -19,7 +19,7 @@ import { detectProjectIcon, listProjectIconFiles } from './projectIcons.ts'
 /** Procedures for this machine's desktop windows. They have no routes, so paired clients can't call them. */
 export function createWindowModule({ store, dataDir }: HostContext): HostModule {
   const keybindingsPath = join(dataDir, 'keybindings.json')
-  /** The prefix separates these from the host's own values, whatever name a window chooses. */
+  /** Adds a prefix, so that no name that a window chooses can equal that of one of the host's own values. */
   const stateName = (key: string) => `window-state:${key}`
   return {
     procedures: [

@@ -18,7 +18,7 @@ export type UsedPage = {
 
 const ARRIVE_LIMIT_MS = 15_000
 const LOOK_MS = 50
-/** By then, a page has begun to react to a click. */
+/** How long to wait after a click until the page has begun to react. */
 const REACT_MS = 150
 
 /** The short name by which agents refer to a tab. Whole ids would cost them tokens. */
@@ -165,7 +165,7 @@ export class AgentBrowser {
     return isUsed
   }
 
-  /** Returns the names of the files that the page has offered since the last call. */
+  /** Returns the names of the files that the page has offered for download since the last call. */
   takeOffers({ page }: UsedPage): string[] {
     const news = this.#host.browser.downloads.heldOf(page.id).filter(({ id }) => !this.#toldFiles.has(id))
     for (const { id } of news) this.#toldFiles.add(id)

@@ -49,7 +49,7 @@ export function createAgentVision(tabs: {
   async function follow(watch: Watch) {
     const tabId = deeds.get(watch.threadId)?.tabId
     if (!tabId || !tabs.find(tabId)) return
-    // The tab gets a new page after a crash.
+    // After a crash, the tab has a new page, which must be watched instead.
     const page = await tabs.page(tabId)
     if (watch.page === page || watch.isOver) return
     watch.stop?.()

@@ -161,7 +161,7 @@ async function waitUntil(
   isSo: () => Promise<boolean>,
 ): Promise<ToolAnswer | void> {
   const end = Date.now() + (limit ?? 10) * 1000
-  // The check fails while the page changes documents.
+  // The check throws while the page switches to another document.
   while (!(await isSo().catch(() => false))) {
     if (Date.now() > end) throw new Error('That did not happen in time.')
     await wait(LOOK_MS)
@@ -269,7 +269,7 @@ const show = z
   .optional()
   .describe('Brings it before the eyes of the user, who may be busy elsewhere.')
 
-/** The tools by name, in the order of the contract's list. */
+/** The tools by name, in the same order as in `BUILT_IN_MCP_TOOLS`. */
 export const BROWSER_TOOLS: Readonly<Record<string, BrowserTool>> = {
   api: reading(
     define('Lists the steps that perform takes, with their inputs.', {}, (browser) => ({

@@ -22,7 +22,10 @@ export async function findElement(used: UsedPage, name: string): Promise<number>
   return first
 }
 
-/** Sends input without marking it as the user's, so that its consequences don't count as the user's wish. */
+/**
+ * Sends input, but not as the user's own, which would allow the page to start downloads and to write to the
+ * user's clipboard.
+ */
 async function sendInputs({ page }: UsedPage, inputs: readonly PageInput[]): Promise<void> {
   const { target, stream, drag, call } = page
   const hands = {
@@ -32,15 +35,16 @@ async function sendInputs({ page }: UsedPage, inputs: readonly PageInput[]): Pro
     call,
     noteUse: () => undefined,
   }
-  // Send all at once, as the user's input arrives: the first may open a dialog, and the page then stops
-  // answering.
+  // Send all without waiting in between: the first may open a dialog, and the page then stops answering.
   await Promise.all(inputs.map((input) => sendPageInput(hands, input)))
 }
 
 /** A position in an element, as fractions of its width and height. */
 export type PlaceWithin = { x?: number | undefined; y?: number | undefined }
 
-/** Returns that position in the coordinates of the page's view. */
+/**
+ * Scrolls an element into view, and returns the given position in it as coordinates of the page's viewport.
+ */
 async function placeOf(
   { page, tab }: UsedPage,
   element: number,
@@ -114,6 +118,7 @@ export async function pressKey(used: UsedPage, element: number | undefined, chor
 }
 
 export async function turnWheel(used: UsedPage, deltaX: number, deltaY: number): Promise<void> {
-  // Don't wait: the browser answers only once the page has scrolled, and a page that doesn't move never does.
+  // Don't wait: the browser answers only once the page has scrolled, which never happens at the end of a
+  // page.
   ignoreFailure(sendInputs(used, [{ kind: 'wheel', x: 100, y: 100, deltaX, deltaY, modifiers: 0 }]))
 }

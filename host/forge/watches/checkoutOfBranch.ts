@@ -19,7 +19,7 @@ import { readPushedNames } from '../pushedNames.ts'
 const SETUP_LIMIT_MS = 10 * 60_000
 /** A file in the worktree's Git folder that exists until the setup script has finished. */
 const SETUP_MARK = 'quorvane-setup'
-/** A file in the worktree's Git folder that permanently marks worktrees created here. */
+/** A file in the worktree's Git folder that permanently marks worktrees created to watch a pull request. */
 const MADE_MARK = 'quorvane-watch'
 
 /** Finds the worktree in which a remote branch is checked out. The local branch may have another name. */
@@ -86,8 +86,8 @@ const hasEdits = async (root: string) =>
 
 /**
  * Throws if an automatic merge would leave out local commits or uncommitted changes. A user who merges
- * manually is asked about unpushed commits instead. Worktrees created for the watch may have uncommitted
- * changes, since their setup can leave some.
+ * manually is asked about unpushed commits instead. Worktrees that the host has created to watch the pull
+ * request may have uncommitted changes, since their setup can leave some.
  */
 export async function requireNothingLeftOut(
   project: Project,

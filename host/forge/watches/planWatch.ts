@@ -50,8 +50,8 @@ const MAX_COMMENT_FIXES = 10
 const remarkCause = ({ id }: Remark) => `comment:${id}`
 const commentCause = ({ comments }: PrReviewThread) => remarkCause(comments.at(-1)!)
 /**
- * Whether a cause stays handled after new commits. Those have new checks, but the same comments, and an agent
- * that leaves a comment unanswered must not be started again and again.
+ * Whether a cause for starting an agent stays handled after new commits. These have new checks, but the same
+ * comments, and an agent that leaves a comment unanswered must not be started again and again.
  */
 export const outlastsHead = (cause: string): boolean => cause !== CHECKS
 
@@ -81,8 +81,8 @@ const heardThreads = ({ threads, viewer }: Pick<SeenPullRequest, 'threads' | 'vi
     .filter(({ comments }) => comments.length > 0)
 
 /**
- * Returns the comments in the conversation and in reviews that may need an agent. Bots only post reports
- * there, and the user talks to other people.
+ * Returns the comments in the conversation and in reviews that may need an agent. Leaves out those of bots,
+ * which only post reports there, and of the user, who talks to other people there.
  */
 function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'viewer'>): Remark[] {
   const reviews = details.reviews.filter(
@@ -104,8 +104,8 @@ const listUnsure = (seen: SeenPullRequest): Remark[] => [
 ]
 
 /**
- * The comments from before the watch. Each list is stored once, at the first check. Records of
- * earlier versions may lack one.
+ * The comments from before the pull request was watched. Each list is stored once, at the first check.
+ * Records of earlier versions may lack one.
  */
 export const listOld = (
   { oldRemarks, oldThreads }: Pick<StoredWatch, 'oldRemarks' | 'oldThreads'>,
@@ -244,7 +244,8 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     !needsReview(pr) &&
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const open = unresolved.filter(({ isOutdated }) => !isOutdated)
-  // No agent is started for threads by bots, and people may forget to resolve theirs.
+  // Open threads prevent an automatic merge, so mention them: no agent is started for those by bots, and
+  // people may forget to resolve theirs.
   const isOpen = open.length > 0 || seen.isReviewing === true
   if (isOpen && !pr.isDraft && !needsReview(pr)) return { kind: 'wait', trouble: THREADS_LEFT }
   const isClear = failed.length === 0 && remarkFailure(stored, seen) === undefined

@@ -196,7 +196,7 @@ export function createPrWatcher(
     if (isInUse) return void tell(isInUse === 'asks' ? ASKS : undefined)
     if (plan.kind === 'fix') {
       const restMs = (stored.rest?.until ?? 0) - clock.now()
-      // A longer delay was calculated while the system clock was ahead.
+      // Ignore a longer delay: it was calculated while the system clock was ahead.
       const isResting = restMs > 0 && restMs <= LONGEST_REST_MS
       return isClosed || isResting ? undefined : startFix(project, stored, headSha, plan)
     }

@@ -22,7 +22,10 @@ export type StoredWatch = {
   ownReplies?: Readonly<Record<string, boolean>>
   /** Ids of comments from before the first check, which may have been dealt with long ago. */
   oldRemarks?: readonly string[]
-  /** The same for threads whose lines have changed since. Missing in records of earlier versions. */
+  /**
+   * Ids of comments from before the first check in review threads whose lines have changed since. Missing in
+   * records of earlier versions.
+   */
   oldThreads?: readonly string[]
   /**
    * The error of the last fix. Errors in reaching the forge aren't stored here, since

@@ -49,7 +49,7 @@ export function createMcpApps(connections: ServerConnections): McpApps {
    */
   const toolLists = new Map<string, Promise<readonly Tool[]>>()
   const running = new Map<string, AbortController>()
-  /** By thread, then by app. */
+  /** What the apps want their agents to know. Keyed by thread, then by app. */
   const contexts = new Map<string, Map<string, string>>()
 
   const askerOf =
@@ -111,7 +111,7 @@ export function createMcpApps(connections: ServerConnections): McpApps {
         if (action.structuredContent) texts.push(JSON.stringify(action.structuredContent))
         const ofThread = contexts.get(place.threadId) ?? new Map<string, string>()
         contexts.set(place.threadId, ofThread)
-        // An app sends its whole state each time.
+        // An app sends its whole state each time, so replace the previous one.
         ofThread.set(`${server.name}: ${app.toolName}`, texts.join('\n'))
         return {}
       }

@@ -20,7 +20,7 @@ export type ServerConnections = {
 
 type Connection = { client: Promise<Client>; users: number; expiry?: NodeJS.Timeout }
 
-/** A user who looks at an app may click again within this time. */
+/** How long an unused connection stays open. A user who looks at an app may click again within this time. */
 const IDLE_MS = 5 * 60_000
 
 export function createServerConnections(

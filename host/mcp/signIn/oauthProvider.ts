@@ -9,10 +9,10 @@ import type { StoredSignIn } from './storedSignIns.ts'
 type Options = {
   appVersion: string
   redirectUrl: string
-  /** What is known so far. A new login starts with the registered client at most. */
+  /** Data of an earlier login. A new login reuses the registered client at most. */
   known: Partial<StoredSignIn>
   save(signIn: StoredSignIn): void
-  /** The service no longer accepts the stored login. */
+  /** Called when the service no longer accepts the stored login. */
   refused?: () => void
   /** If undefined, no user is there to log in. */
   interactive?: { state: string; open(authorizationUrl: string): void }

@@ -23,7 +23,7 @@ export type SignInEnd = ProcedureResult<'waitMcpServerOauth'>
 
 /** Logs in to MCP servers, and keeps the tokens private. */
 export type SignIns = {
-  /** `headers` are others that the server needs. */
+  /** `headers` are additional ones that the server needs. */
   begin(target: SignInTarget, headers?: Readonly<Record<string, string>>): Promise<SignInStart>
   /**
    * Resolves when the user has logged in. `callbackUrl` is the last address of a browser that couldn't reach
@@ -47,7 +47,10 @@ type Flow = {
   target: SignInTarget
   provider: OAuthClientProvider
   state: string
-  /** A code can be exchanged only once. Services take a second attempt for theft, and end the login. */
+  /**
+   * Whether the browser has already returned with a code. It can be exchanged only once: services take a
+   * second attempt for theft, and end the login.
+   */
   isAnswered: boolean
   ended: Promise<SignInEnd>
   end(outcome: SignInEnd): void
@@ -180,7 +183,7 @@ export function createSignIns({
     async wait(flowId, callbackUrl) {
       const flow = flows.get(flowId)
       if (!flow) return failed('This sign-in has ended. Begin it again.')
-      // The browser may have reached this machine after all.
+      // The browser may have reached this machine after all. The pasted address is no longer needed then.
       if (callbackUrl === undefined || flow.isAnswered) return flow.ended
       const answer = parseUrl(callbackUrl)?.searchParams
       return answer?.has('state')
