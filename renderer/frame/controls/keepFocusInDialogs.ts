@@ -1,5 +1,8 @@
 export const DIALOG = '.m-sheet, [role=dialog], [role=alertdialog]'
-/** By then, the kit has returned the focus, if the control that opened the dialog still exists. */
+/**
+ * After a dialog has closed, the component library needs less than this to return the focus to the control
+ * that opened the dialog.
+ */
 const RETURN_MS = 100
 
 /**
@@ -11,18 +14,20 @@ export function keepFocusInDialogs(): () => void {
   /** The open dialogs that have had the focus, the latest last. */
   let entered: readonly HTMLElement[] = []
   const lastFocused = new WeakMap<HTMLElement, HTMLElement>()
-  /** The element that had the focus before the first of these dialogs. */
+  /** The element that had the focus before the first of these dialogs opened. */
   let left: HTMLElement | undefined
   const isLost = () =>
-    // A disabled control loses the focus only with the next frame, and without an event.
+    // Also check for a disabled control, because it loses the focus only with the next frame, and without an
+    // event.
     document.activeElement === document.body || document.activeElement?.matches(':disabled')
   const returnFocus = () => {
     if (!isLost()) return
     const dialog = entered.findLast(({ isConnected }) => isConnected)
-    // If another dialog opened before the kit had returned the focus, the kit doesn't know the field.
+    // Return to the field that last had the focus in this dialog. The component library doesn't know that
+    // field if another dialog opened before it had returned the focus.
     if (dialog) lastFocused.get(dialog)?.focus({ preventScroll: true })
     if (isLost()) dialog?.focus({ preventScroll: true })
-    // The kit has tried this, but the page may still have been locked for the dialog then.
+    // The component library has tried this, too, but the page may still have been locked for the dialog then.
     if (!dialog) left?.focus({ preventScroll: true })
   }
   const changes = new MutationObserver(returnFocus)
@@ -32,7 +37,8 @@ export function keepFocusInDialogs(): () => void {
     if (entered.length === 0) left = undefined
   }
   const closings = new MutationObserver(() => {
-    // The kit returns the focus in an animation frame, which may take longer on a busy machine.
+    // Wait, because the component library returns the focus in an animation frame, which may take longer on a
+    // busy machine.
     if (entered.at(-1)?.isConnected === false)
       setTimeout(() => requestAnimationFrame(afterClosing), RETURN_MS)
   })

@@ -8,7 +8,7 @@ import { keepTypingOutOfDialogs } from './keepTypingOutOfDialogs.ts'
 import { Modal } from './Modal.tsx'
 
 it('lets nobody answer a dialog with the rest of a sentence', async () => {
-  // On a busy machine, the test's keys are further apart than real typing.
+  // Use a fixed time, because on a busy machine the test's keys are further apart than in real typing.
   const time = vi.spyOn(Event.prototype, 'timeStamp', 'get').mockReturnValue(1000)
   onTestFinished(() => time.mockRestore())
   onTestFinished(keepTypingOutOfDialogs())
@@ -42,7 +42,7 @@ it('lets nobody answer a dialog with the rest of a sentence', async () => {
   await userEvent.keyboard('{Enter}')
   expect(onAccept).toHaveBeenCalledOnce()
 
-  // A dialog that the user has opened takes the first key.
+  // A dialog that the user has opened receives keys immediately.
   await userEvent.keyboard('{Escape}')
   await expect.element(ok).not.toBeInTheDocument()
   await page.getByRole('textbox').click()

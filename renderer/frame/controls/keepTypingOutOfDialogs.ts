@@ -8,15 +8,15 @@ const THINKING_MS = 3000
 
 /**
  * Keeps typed keys out of a dialog that opens by itself, such as a web page's question or one that had to
- * wait for the host. It takes the focus while the user types elsewhere, and the rest of the sentence would
- * answer it unseen. So it gets no keys until the typing has paused. Returns a function that removes the
- * listeners.
+ * wait for the host. Such a dialog takes the focus while the user is typing elsewhere, so the next keys could
+ * answer it before the user has seen it. Therefore, it gets no keys until the user pauses. Returns a function
+ * that removes the listeners.
  */
 export function keepTypingOutOfDialogs(): () => void {
   let typed: { at: number; field: Element; dialog: Element | null } | undefined
   /**
-   * Whether the user was typing in this dialog. Its field may have been replaced meanwhile, as in the search
-   * while the rest of it loads.
+   * Whether the user was typing in this dialog. Compares the dialog, too, because its field may have been
+   * replaced while the rest of the dialog was loading.
    */
   const isTypedIn = (dialog: Element) => dialog === typed?.dialog || dialog.contains(typed?.field ?? null)
 
@@ -36,10 +36,12 @@ export function keepTypingOutOfDialogs(): () => void {
       event.stopImmediatePropagation()
       typed!.at = at
     } else if (!isTyping(event)) {
-      // After a key that isn't text, such as a shortcut, a dialog opens on purpose.
+      // The key isn't text. If a dialog opens after a shortcut, for example, the user has opened it on
+      // purpose.
       typed = undefined
     } else if (isTextField(target)) typed = { at, field: target, dialog }
-    // While the focus moves, keys reach only the page.
+    // While the focus is moving to a dialog, the page receives the keys, but they are still part of the typed
+    // text.
     else if (isGoingOn) typed!.at = at
   }
   const forget = () => (typed = undefined)

@@ -42,7 +42,7 @@ function objectToLeaving(event: BeforeUnloadEvent): void {
 
 async function offerToCloseWindow(): Promise<void> {
   if (!(await askToDiscard())) return
-  // Otherwise, the next start would restore what the user has discarded.
+  // Close the forms first. Otherwise, the next start would restore what the user has discarded.
   for (const close of editedForms) close()
   window.removeEventListener('beforeunload', objectToLeaving)
   window.close()

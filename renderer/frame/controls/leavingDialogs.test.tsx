@@ -75,7 +75,7 @@ it.each([...frames, { name: 'menu', frame: menu }])(
     await rerender(pane(false, 'visible'))
     await rerender(pane(false, 'hidden'))
     await rerender(pane(false, 'visible'))
-    // An invisible dialog would cover the window.
+    // The dialog must be removed. If it were only invisible, it would still cover the window.
     await expect.element(content).not.toBeInTheDocument()
   },
 )
@@ -115,7 +115,7 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
   await expect.poll(() => document.activeElement).not.toBe(document.body)
   const staysAtReload = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(staysAtReload()).toBe(true)
-  // The boot screen covers the page before it reloads it for a new build.
+  // The page may always reload while the boot screen covers it, because that is how a new build is loaded.
   const cover = Object.assign(document.createElement('div'), { id: 'quorvane-boot' })
   document.body.append(cover)
   expect(staysAtReload()).toBe(false)
@@ -129,7 +129,7 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
 
 it('leaves the page even if it is closed before the keyboard of a phone has let it appear', async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1)
-  // The kit waits for an on-screen keyboard if a field had the focus within the last 0.6 s.
+  // The component library waits for an on-screen keyboard if a field had the focus within the last 0.6 s.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const dialogWithField = (isOpen: boolean) => (

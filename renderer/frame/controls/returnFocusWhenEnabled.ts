@@ -18,7 +18,8 @@ export function returnFocusWhenEnabled(): () => void {
     left = undefined
   }
   function follow({ target }: FocusEvent): void {
-    // The dialog around the button holds the focus meanwhile.
+    // While the button is disabled, the dialog around it may receive the focus. The user hasn't moved on
+    // then.
     if (target instanceof Element && isDialogOf(target)) return
     forget()
     if (!(target instanceof HTMLButtonElement)) return

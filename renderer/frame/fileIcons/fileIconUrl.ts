@@ -26,7 +26,7 @@ export function useFileIconUrl(name: string, isFolder = false): string {
 export function loadFileIconTheme(): Promise<void> {
   return (loading ??= import('virtual:file-icon-theme').then(
     ({ default: theme }) => useThemeStore.setState({ theme }),
-    // Plain icons are good enough.
+    // If the theme can't be loaded, the plain icons are good enough.
     () => undefined,
   ))
 }

@@ -64,5 +64,8 @@ const languages = new Map(
   ),
 )
 
-/** Icon themes list common files only by language, and leave it to the editor to know their extensions. */
+/**
+ * Needed because icon themes have icons for languages, and expect the editor to determine a file's language
+ * from its extension.
+ */
 export const languageOfExtension = (extension: string): string | undefined => languages.get(extension)

@@ -50,7 +50,7 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
   )
 }
 
-/** Sets the language for the kit's texts, dates and numbers, and for screen readers. */
+/** Sets the language for the component library's texts, dates and numbers, and for screen readers. */
 function Language({ children }: { children: ReactNode }) {
   const locale = useActiveLocale()
   useEffect(() => {

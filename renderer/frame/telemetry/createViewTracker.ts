@@ -76,7 +76,8 @@ export function createViewTracker({ capture, now = Date.now }: Dependencies) {
       }
       clearTimeout(seenTimer)
       endStretch(current)
-      // The view wasn't visible for a whole second, which starts again now.
+      // A view only counts as seen after a whole second without interruption, so start again when it is
+      // visible again.
       if (!current.seen) current.visibleDurationMs = 0
     },
     finish,

@@ -19,7 +19,8 @@ const client = createProductAnalyticsClient({
   isConsentGranted: isProductAnalyticsAllowed,
 })
 
-// In every window: events from before the user withdrew consent are not sent if it is given again.
+// Drop the waiting events of this window when the user withdraws consent. Otherwise, they would be sent if
+// the user consents again.
 useSharedSettingsStore.subscribe(() => {
   if (!isProductAnalyticsAllowed()) client.clearBuffer()
 })

@@ -7,7 +7,10 @@ const TURNING = /[\u202a-\u202e\u2066-\u2069]/g
 const HIDDEN =
   // oxlint-disable-next-line no-control-regex -- they are what it looks for
   /[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f\u00ad\u115f\u1160\u180e\u200b\u2028\u2029\u2060-\u2065\u206a-\u206f\u2800\u3164\ufeff\uffa0\ufff9-\ufffb\u{e0000}-\u{e007f}]|\r(?!\n)/gu
-/** Characters that some scripts and emojis need between others. Between ASCII characters, they only hide. */
+/**
+ * Characters that some scripts and emojis need between other characters. Between ASCII characters, they are
+ * only used to hide something.
+ */
 // oxlint-disable-next-line no-control-regex -- the range is ASCII
 const STRAY_JOINER = /(?<![^\0-\x7f])[\u034f\u061c\u200c-\u200f]+(?![^\0-\x7f])/g
 

@@ -61,7 +61,8 @@ it("says a host's sentences in the user's language, with their values", async ()
     expect(german).toContain('80')
     expect(german).not.toContain('taken')
     expect(translateKnownMessage('Port of call.')).toBe('Port of call.')
-    // A shorter message ends the same. Its pattern must not match here, and take the beginning for a name.
+    // A shorter known message has the same ending. Its pattern must not match here, or it would take the
+    // beginning of this text for a name.
     expect(translateErrorMessage('The program "ssh" is not installed on this machine.')).not.toMatch(/^The/)
   } finally {
     await dynamicActivate('en')

@@ -26,7 +26,7 @@ const LABELS: Record<TextMenuActionId, Message> = {
   'add-to-side-chat': msg('Add to side chat'),
 }
 
-/** The context menu for text, fields and links, wherever a screen has no menu of its own. */
+/** The context menu for text, fields and links, wherever a screen has no other context menu. */
 export function NativeTextMenu() {
   const [menu, setMenu] = useState<TextMenuState>()
   useEffect(() => {
@@ -81,5 +81,5 @@ function modifierName(): string {
   return isApple ? 'Cmd' : 'Ctrl'
 }
 
-/** Touch-only devices have gestures of their own for text. */
+/** On devices with only a touch screen, the system shows its own menu for text. */
 const isTouchOnly = () => matchMedia('(pointer: coarse)').matches && !matchMedia('(pointer: fine)').matches

@@ -2,7 +2,7 @@ import { Toast, toastQueue } from '@heroui/react/toast'
 import { type ComponentProps, useEffect, useRef } from 'react'
 import { attachToastSwipe } from './toastSwipe.ts'
 
-/** The kit's toast, which touch users can also swipe away. */
+/** The component library's toast, which touch users can also swipe away. */
 export function SwipeableToast(props: ComponentProps<typeof Toast>) {
   const element = useRef<HTMLDivElement>(null)
   const { key } = props.toast

@@ -10,13 +10,13 @@ const WIDTH = 'min(32rem, calc(100vw - 2rem))'
 /** Shows all toasts of the window. `AppProvider` renders the only one. */
 export function ToastRegion() {
   useEffect(() => {
-    // The kit's queue passes our content through unchanged, and only this region reads it.
+    // The component library's queue passes our content through unchanged, and only this region reads it.
     attachToastQueue({
       add: ({ content, ...options }) => toastQueue.add(content as ToastContentValue, options),
       close: (key) => toastQueue.close(key),
     })
   }, [])
-  // Not a ref callback: the kit would call it, but ignore the cleanup function that it returns.
+  // Not a ref callback: the component library would call it, but ignore the cleanup function that it returns.
   const [region, setRegion] = useState<HTMLElement | null>(null)
   useLayoutEffect(() => keepClearOfControls(region), [region])
   return (

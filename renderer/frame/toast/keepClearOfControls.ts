@@ -1,5 +1,5 @@
 const GAP_PX = 8
-/** The upper edges of the toasts behind the first one. */
+/** The space above the first toast, where the upper edges of the toasts behind it are visible. */
 const PILE_PX = 48
 /** Polls, because controls move for many reasons without a common event, for example when panes split. */
 const LOOK_EVERY_MS = 200
@@ -56,7 +56,7 @@ function hiddenByKeyboard(): DOMRect[] {
   return top < innerHeight ? [new DOMRect(0, top, innerWidth, innerHeight - top)] : []
 }
 
-/** Returns the lowest bottom edge where something this high covers no box and stays on the screen. */
+/** Returns the lowest position for the bottom edge of the toasts at which they cover none of the boxes. */
 function freeBottom(corner: number, height: number, boxes: DOMRect[]): number {
   let bottom = corner
   for (const box of boxes.toSorted((a, b) => b.bottom - a.bottom)) {

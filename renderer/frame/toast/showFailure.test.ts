@@ -35,7 +35,7 @@ it('tells of a failed call until the same call works', async () => {
   await interrupt('t1')
   await interrupt('t2')
   expect([...shown.values()]).toEqual(['No way to t1', 'No way to t2'])
-  // The user has refused to let the host go on, and needs no message about it.
+  // The user was asked whether the host may continue, and has refused. No error message is needed then.
   askAfterRefusal(async (_refusal, { args }) => (JSON.stringify(args).includes('t3') ? false : undefined))
   await interrupt('t3')
   await interrupt('t2')
@@ -60,7 +60,7 @@ it('says that a host is out of reach until all are back, and long enough to be r
   attachToastQueue({ add: ({ content }) => content.title as string, close })
   showFailure(hostUnreachableError())
   showFailure(new Error('No room'))
-  // A toast that says what wasn't done stays.
+  // This toast says what wasn't done, so it must stay open after the host was reached again.
   showFailure(hostUnreachableError(), { title: "The branch couldn't be made." })
   vi.advanceTimersByTime(60_000)
   expect(close).not.toHaveBeenCalled()

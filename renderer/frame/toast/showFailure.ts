@@ -15,7 +15,7 @@ export type FailureOptions = ToastOptions &
     title?: string
   }
 
-/** Newer failures stay, because they may be why another thread was opened. */
+/** Newer failures stay open, because the user may have switched to another thread because of them. */
 const SEEN_AFTER_MS = 3000
 const LEFT_TIMEOUT_MS = 8000
 
@@ -33,7 +33,7 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
   const key = options
     ? toast.danger(title ?? reason, { ...(title && { description: reason }), ...others })
     : toast.danger(reason)
-  // Only this message says where the user's changes are now.
+  // Keep this toast open, because only its text says where the user's changes are now.
   const isLasting = isRecord(error) && error.code === 'stash_preserved'
   const isAnswerable = (others.actionProps && !others.actionProps.isCopy) || others.onPress
   if (!isLasting && !isAnswerable) closeAfterLeavingThread(key)

@@ -3,8 +3,9 @@ import { toast, type ToastOptions } from './toast.ts'
 const told = new Map<string, string>()
 
 /**
- * Shows a failure that doesn't come from a host call. The toast closes with the next failure of the same
- * subject, or when the subject is settled.
+ * Shows a failure that doesn't come from a host call. `subject` identifies what has failed, such as the
+ * microphone. The toast closes with the next failure of the same subject, or when `clearSubjectFailure` is
+ * called.
  */
 export function showSubjectFailure(subject: string, title: string, options?: ToastOptions): string {
   clearSubjectFailure(subject)
@@ -13,7 +14,7 @@ export function showSubjectFailure(subject: string, title: string, options?: Toa
   return key
 }
 
-/** Call it when the subject works again, or is being retried. */
+/** Closes the message about the subject. Call this when the subject works again, or is being retried. */
 export function clearSubjectFailure(subject: string): void {
   const key = told.get(subject)
   told.delete(subject)

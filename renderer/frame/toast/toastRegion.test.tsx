@@ -130,12 +130,12 @@ it('stays above a composer, also when that grows', async () => {
   await expect.poll(gap).toBe(8)
   composer.style.height = '300px'
   await expect.poll(gap).toBe(8)
-  // A page that covers the composer, such as the settings.
+  // Simulate a page that covers the composer, such as the settings.
   composer.parentElement!.setAttribute('data-covered', 'true')
   await expect.poll(gap).toBeLessThan(0)
   composer.parentElement!.removeAttribute('data-covered')
   await expect.poll(gap).toBe(8)
-  // A dialog in front of the composer.
+  // Simulate a dialog in front of the composer.
   composer.parentElement!.inert = true
   await expect.poll(gap).toBeLessThan(0)
 })

@@ -50,7 +50,8 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     const dy = drag.y - drag.startY
     if (!hasMoved && Math.hypot(dx, dy) >= MOVE_THRESHOLD_PX) {
       hasMoved = true
-      // Not earlier, or the buttons in the toast would miss the end of a tap.
+      // Capture the pointer only after it has moved. Otherwise, the buttons in the toast wouldn't react to a
+      // tap.
       element.setPointerCapture(event.pointerId)
     }
     setSwipe('x', `${dx}px`)

@@ -6,9 +6,10 @@ import { showFailure } from './showFailure.ts'
 import { toast } from './toast.ts'
 
 /**
- * Runs an action that browsers allow only during a press, after the host had to be asked for something.
- * Safari forgets the press by then, and other browsers do after some seconds. If the action fails in a
- * browser, a toast offers it again for another press. Returns the key of that toast.
+ * Runs an action that browsers only allow right after a press, such as copying, although the host had to be
+ * asked for something first. Safari refuses the action by then, and other browsers do after some seconds. In
+ * that case, a toast offers the action again, so that the user can press once more. Returns the key of that
+ * toast.
  */
 export async function withUserActivation(
   act: () => Promise<unknown>,
@@ -26,7 +27,7 @@ export async function withUserActivation(
 
 let offeredCopy: string | undefined
 
-/** Withdraws the former offer to copy, because the clipboard holds only one thing. */
+/** Closes the previous toast that offers to copy something, because the clipboard only holds one thing. */
 function replaceOffer(offered?: string): void {
   if (offeredCopy !== undefined) toast.close(offeredCopy)
   offeredCopy = offered
@@ -57,7 +58,10 @@ export async function copyPromised(type: string, content: Promise<BlobPart | und
   return true
 }
 
-/** Copies a text that the host is still asked for, or that was requested before the user pressed anything. */
+/**
+ * Copies a text that is still being loaded, or that arrived without a press of the user. If the browser
+ * refuses to copy it, a toast offers to do so.
+ */
 export async function copyAwaitedText(
   text: string | Promise<string | undefined>,
   confirmation?: string,

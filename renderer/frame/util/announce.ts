@@ -15,7 +15,8 @@ export function prepareAnnouncements(): HTMLElement {
   region = document.createElement('div')
   region.className = 'sr-only'
   region.ariaLive = 'polite'
-  region.dataset.liveAnnouncer = 'true' // This attribute keeps the kit's dialogs from hiding it.
+  // This attribute keeps the component library's dialogs from hiding the region.
+  region.dataset.liveAnnouncer = 'true'
   document.body.append(region)
   return region
 }

@@ -1,6 +1,6 @@
 /**
  * Scrolls an element into view, by as little as possible. Of a tall element, the start is shown. Scrolls only
- * the nearest scroll area, because the user couldn't scroll the frames around it back.
+ * the nearest scroll area, because the user might not be able to scroll the outer ones back.
  */
 export function bringIntoScrollArea(element: Element | null): void {
   const area = element && scrollAreaOf(element)

@@ -1,5 +1,5 @@
 /**
- * Makes copied text read as it was written. Browsers copy each box of a chip on a line of its own, and a
+ * Makes copied text match the original text. Browsers copy each part of a chip as a separate line, and each
  * formula twice. So `markdown.css` shows both as plain text while the selection is read. In a diff, browsers
  * would leave out the empty lines.
  */

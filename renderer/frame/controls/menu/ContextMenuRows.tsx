@@ -75,7 +75,7 @@ function ItemRow({ item, onChoose, onDragChange }: { item: ContextMenuItem } & R
     <MenuItem
       id={item.id}
       textValue={item.label}
-      // Screen readers read a disabled row with its reason, so it has no shorter name.
+      // A disabled row has no separate name, so that screen readers also read the reason that is shown in it.
       aria-label={item.isDisabled && item.disabledReason ? undefined : item.label}
       variant={item.variant === 'danger' ? 'danger' : 'default'}
       data-variant={item.variant}

@@ -104,12 +104,12 @@ it('closes by a tap beside it, which presses nothing there', async () => {
   for (const [index, name] of ['Open', 'Delete'].entries()) {
     await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
     await expect.element(item('Rename')).toBeVisible()
-    // On a slow device, the kit presses its button before the tap's own click arrives.
+    // On a slow device, the component library presses its button before the tap's own click arrives.
     const button = page.getByRole('button', { name }).element() as HTMLElement
     button.addEventListener('pointerup', () => button.click(), { once: true })
     await tap(name)
     await expect.poll(isOpen).toBe(false)
-    // A press that got through would take effect only after a while.
+    // Wait, because a press that wasn't blocked would take effect only after a while.
     await new Promise((resolve) => setTimeout(resolve, 150))
     expect(open).toHaveBeenCalledTimes(index)
     await tap(name)
@@ -185,7 +185,7 @@ it('lets a row be dragged out to what lies under the menu', async () => {
       <Pane />
     </DragAreaContext>,
   )
-  // The drag toolkit is loaded after the window has rendered.
+  // Create the drag toolkit only now, because the app also loads it after the window has rendered.
   const manager = new DragDropManager()
   onTestFinished(area.open({ manager, Draggable, Droppable, Sortable }))
   manager.monitor.addEventListener('dragend', ({ operation: { source, target } }) =>

@@ -1,8 +1,8 @@
 import type { KeyboardEvent } from 'react'
 
 /**
- * Handles keys that the kit's menu doesn't: Tab closes the menu, and the arrow keys move to and from the
- * small button at a row's end.
+ * Handles keys that the component library's menu doesn't: Tab closes the menu, and the arrow keys move to and
+ * from the small button at a row's end.
  */
 export function handleMenuKeys(event: KeyboardEvent, close: () => void): void {
   const focused = event.target as Element

@@ -51,9 +51,10 @@ function withholdTap(page: Window): void {
   const tap = new AbortController()
   const options = { capture: true, signal: tap.signal }
   for (const type of ['mousedown', 'click']) page.addEventListener(type, withhold, options)
-  // Only the tap's own click ends this: if it is late, the kit creates another one before it.
+  // Stop blocking after the browser's own click. If that is late, the component library creates another click
+  // before it, which must be blocked, too.
   page.addEventListener('click', ({ isTrusted }) => isTrusted && tap.abort(), options)
-  // After these events, the tap has no click any more, or the next click isn't its own.
+  // Also stop after these events. Then the tap causes no click, or the next click belongs to something else.
   for (const type of ['pointercancel', 'pointerdown', 'keydown'])
     page.addEventListener(type, () => tap.abort(), options)
 }

@@ -9,7 +9,7 @@ import { NoOptions, OptionText, SelectedText } from './SelectTexts.tsx'
 
 const mark = (isSet: boolean | undefined) => isSet || undefined
 
-/** Looks like the kit's select, but opens its options in a bottom sheet. */
+/** Looks like the component library's select, but opens its options in a bottom sheet. */
 export function SheetSelect(props: SelectProps) {
   const { label, options, value, onChange, isDisabled, isInvalid, placeholder } = props
   const id = useId()
@@ -17,7 +17,7 @@ export function SheetSelect(props: SelectProps) {
   const focus = useFieldFocus(props)
   const selected = findSelected(options, value)
   const name = label ?? props['aria-label']
-  // Like the kit's field, the button is named by its label and the selected option.
+  // As in the component library's select, the accessible name consists of the label and the selected option.
   const nameIds = [label ? `${id}label` : (props['aria-labelledby'] ?? `${id}button`), `${id}value`].join(' ')
 
   const handleKeyDown = (event: KeyboardEvent) => {

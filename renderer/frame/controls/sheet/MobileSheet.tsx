@@ -68,7 +68,8 @@ export function MobileSheet({
   const closesAtPress = useClosingPress(isShown)
   const drag = useGrabber({ isClosing, fullScreen, onClose: close })
   const [takesText, setTakesText] = useState(false)
-  // Only for sheets with a focused text field. If the page's keyboard is open, opening a sheet closes it.
+  // Only move the sheet above the keyboard if the user writes in the sheet. A keyboard that was open for the
+  // page closes when the sheet opens.
   const { liftOffset } = useKeyboardOffset(isShown && takesText)
 
   function close() {
@@ -76,7 +77,10 @@ export function MobileSheet({
     void askToDiscard().then((isConfirmed) => (isConfirmed ? requestClose() : drag.settle()))
   }
 
-  /** While the keyboard is open, a press beside the sheet only closes that, so that typed text isn't lost. */
+  /**
+   * While the keyboard is open, a press beside the sheet closes only the keyboard, so that typed text isn't
+   * lost.
+   */
   function dismiss() {
     if (liftOffset > 0) sheet.current?.focus({ preventScroll: true })
     else close()

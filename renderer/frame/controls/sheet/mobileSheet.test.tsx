@@ -18,7 +18,8 @@ const sheets = () => document.querySelectorAll('.m-sheet').length
 const sheet = () => document.querySelector('.m-sheet')!
 
 async function pressBeside() {
-  // Sooner, the press would count as the second half of a double click on the opener.
+  // Wait, because an earlier press would count as the second half of a double click on the button that opened
+  // the sheet.
   await new Promise((resolve) => setTimeout(resolve, 500))
   await userEvent.click(document.body, { position: { x: 9, y: 9 } })
 }

@@ -1,4 +1,7 @@
-/* When the on-screen keyboard closes, phones scroll the page once more, late and in several steps. */
+/*
+ * When to restore the scroll position after a sheet has closed. Phones scroll the page once more when the
+ * on-screen keyboard closes, late and in several steps.
+ */
 const LATE_RESTORES_MS = [0, 16, 50, 150, 300, 500]
 
 let latestPin = 0
@@ -26,7 +29,7 @@ export function pinPageScroll(): () => void {
     viewport?.removeEventListener('resize', restore)
     viewport?.removeEventListener('scroll', restore)
     for (const delay of LATE_RESTORES_MS) {
-      // A sheet that was opened meanwhile keeps a position of its own.
+      // Do nothing if another sheet was opened meanwhile, because that one restores its own position.
       setTimeout(() => pin === latestPin && restore(), delay)
     }
   }

@@ -15,7 +15,8 @@ export function useSheetFocus(isShown: boolean, sheet: RefObject<HTMLElement | n
     return pinPageScroll()
   }, [isShown, sheet])
 
-  // Must run after the layout effect above: until then, the kit keeps the page behind from taking the focus.
+  // Must run after the layout effect above: until then, the component library doesn't let the page behind the
+  // sheet take the focus.
   useEffect(() => {
     if (!isShown) return
     return () => {

@@ -8,7 +8,7 @@ export function whenUncovered(element: Element | null, run: () => void): () => v
   let frame = 0
   function look() {
     if (document.querySelector(SHEET) && !element?.closest(SHEET)) frame = requestAnimationFrame(look)
-    // The page below the sheet becomes focusable a moment after the sheet is gone.
+    // Wait for another frame, because the page becomes focusable a moment after the sheet was removed.
     else if (frame) frame = requestAnimationFrame(run)
     else run()
   }
