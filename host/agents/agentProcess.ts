@@ -32,7 +32,7 @@ export type AgentProcess = {
   exited: Promise<number | null>
   /**
    * Returns why a call has failed. If the agent has ended, the call's own error doesn't say so. Show the
-   * result to the user, but never log it.
+   * result to the user, but never log it, because the agent's output may contain secrets.
    */
   explain(error: unknown): Promise<unknown>
   stop(): Promise<void>
@@ -44,14 +44,16 @@ type Options = {
   handlers: AgentHandlers
   capabilities: ClientCapabilities
   appVersion: string
-  /** Ends the agent at any time, also while it starts. */
+  /** Aborting this ends the agent, even while it starts. */
   signal?: AbortSignal
 }
 
 const START_LIMIT_MS = 60_000
 const SAVING_MS = 1000
 const POLITE_EXIT_MS = 3000
-/** How long to wait for the rest, since a program's exit and its last output may arrive in any order. */
+/**
+ * A program's exit and its last output may arrive in either order. This is how long to wait for the second.
+ */
 const LAST_WORDS_MS = 300
 const KEPT_LOG_LENGTH = 4000
 

@@ -46,8 +46,8 @@ export type AgentRegistry = {
   isOutdated(): boolean
   report(): AgentStatusReport
   /**
-   * Looks for new agents and probes them. Unchanged ones are only probed
-   * again if they are named, or for 'all'.
+   * Looks for new agents and probes them: starts each for a moment, and reads what it offers. Unchanged ones
+   * are only probed again if they are named, or for 'all'.
    */
   refresh(kinds?: readonly string[] | 'all'): Promise<void>
   /**
@@ -67,7 +67,7 @@ export type AgentRegistry = {
 /** The cached status of an installed program. Stale as soon as the program changes. */
 type Known = { program: string; status: AgentStatus; silence?: Silence }
 
-/** Not stored, because installations end with the host. */
+/** The state of a running installation. It isn't stored, because installations end with the host. */
 type Installation = Pick<AgentStatus, 'isInstalling' | 'installFailure'>
 
 /** How many probes in a row the agent didn't answer, and the time of the last one. */
@@ -146,7 +146,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     } catch (error) {
       if (signal.aborted) return
       const reason = agentErrorMessage(error)
-      // The first line is the host's own. The agent's output below it may contain anything, also secrets.
+      // Only log the first line, which the host has written. The agent's output below it may contain secrets.
       log('agents', `${definition.label} could not be asked: ${reason?.split('\n')[0]}`)
       // Keep the earlier status. The agent may just have been too slow, and can still do what it could
       // before.
@@ -329,8 +329,8 @@ const isLeftAlone = ({ silence }: Known) =>
   silence !== undefined && silence.times > 1 && Date.now() - silence.at < DAY_MS
 
 /**
- * Whether the user must be signed in, though most agents don't report it: the agent now opens a
- * session, and has refused that before.
+ * Whether the user is certainly signed in, though most agents don't report it: the agent now opens a session,
+ * and has refused that before.
  */
 function provesSignIn({ authState, acpSessionEstablished }: AgentStatus): boolean {
   return authState === 'authenticated' || (authState === 'missing' && acpSessionEstablished === false)

@@ -76,7 +76,7 @@ export type SessionListener = {
   onQuota?(quota: unknown): void
   /** Called when the model's service has failed and the agent tries again. */
   onRetry?(message: string): void
-  /** Called when work has failed that the agent did by itself. */
+  /** Called when work has failed that the agent had started by itself, outside of a turn. */
   onOwnFailure?(message: string): void
   /** Called when a sub-agent has used tokens after the end of the turn that started it. */
   onSpentLate?(): void
@@ -104,7 +104,7 @@ export type SessionStart = {
   runsNoCommands?: boolean
   appVersion: string
   listener: SessionListener
-  /** Ends the agent at any time, also while it starts. */
+  /** Aborting this ends the agent, even while it starts. */
   signal?: AbortSignal
   /** Opens the session in the process of another one, either beside that session or in its place. */
   within?: { session: AgentSession; replaces: boolean }
@@ -162,7 +162,10 @@ const CAPABILITIES: ClientCapabilities = {
 /** The protocol's code for "sign in first". */
 const AUTH_REQUIRED = -32000
 const REQUEST_CANCELLED = -32800
-/** How long a finished turn waits to learn whether the agent has taken a steering message. */
+/**
+ * How long a finished turn waits to learn whether the agent has accepted a message that was sent during the
+ * turn.
+ */
 const STEER_LIMIT_MS = 5000
 /** The error of adapters that no longer have the session, because the agent's program has ended. */
 const SESSION_LOST = -32002
@@ -419,8 +422,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
 }
 
 /**
- * Returns a signal that aborts when the agent withdraws its question. The end of the agent aborts the
- * request as well, but withdraws nothing.
+ * Returns a signal that only aborts when the agent withdraws its question. The given one also aborts when the
+ * agent ends.
  */
 function whenTakenBack(signal: AbortSignal): AbortSignal {
   const takenBack = new AbortController()
@@ -499,7 +502,7 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
     try {
       const answer = await takeUp().catch(async (error: unknown) => {
         if (!isInUse(error) && !hasCodexEnded(error)) throw error
-        // The agent's former process may still be ending.
+        // The agent's former process may still be ending, so try again after a moment.
         await wait(REACH_AGAIN_MS)
         return takeUp()
       })
@@ -575,7 +578,7 @@ function describeSession(
   reopen: () => Promise<void>,
 ): AgentSession {
   let wanted: ThreadConfig | undefined
-  /** Steering messages that the agent hasn't accepted or refused yet. */
+  /** Messages that were sent during the turn, and that the agent hasn't accepted or refused yet. */
   const unanswered = new Set<Promise<void>>()
   let stops = 0
 
@@ -650,7 +653,7 @@ function describeSession(
       const { steered } = state
       if (dropsUnknownCommands && isUnknownCommand(prompt, state.commands)) {
         const stopsBefore = stops
-        // The agent lists its commands a moment after it has opened the session.
+        // Wait for the list of commands, which the agent sends a moment after it has opened the session.
         const limit = Date.now() + COMMANDS_LIMIT_MS
         while (state.commands.length === 0 && stops === stopsBefore && Date.now() < limit)
           await wait(COMMANDS_LOOK_MS)
@@ -701,8 +704,8 @@ function describeSession(
         state.turns -= 1
         state.hasFailed = false
         state.heldRemark = undefined
-        // Wait until the agent has accepted or refused the last steering messages. One that came too late for
-        // this turn is sent as the next message.
+        // Wait until the agent has accepted or refused all messages that were sent during the turn. One that
+        // came too late is sent as the next message.
         if (!wasCutOff && unanswered.size > 0) {
           const limit = new Promise((resolve) => setTimeout(resolve, STEER_LIMIT_MS).unref())
           await Promise.race([Promise.all(unanswered), limit])

@@ -35,15 +35,18 @@ export type AgentDefinition = {
   adapts?: { program: string; variable: string }
   /** The program that shows the agent's own interface when it is run without arguments. */
   interactive?: string
-  /** Arguments that pass the user's settings to that program. An adapter gets them in other ways. */
+  /**
+   * Arguments that pass the user's settings to the agent's own interface. An adapter gets them in other ways.
+   */
   interactiveArgs?: readonly string[]
-  /** What that program shows when it asks why the user has rejected a sub-agent's question. */
+  /** What the agent's own interface shows when it asks why the user has rejected a sub-agent's question. */
   interactiveAsksWhy?: string
   /**
-   * How to start and resume a session of that program. `begin`, `resume` and `folder` are its options for a
-   * new session's id, for a known one, and for the folder, so that the program doesn't ask where to continue.
-   * `saysMissing` is what it prints if there is no such session, as opposed to other failures. `toldBy` is
-   * how it reports its current session. Without that, the host searches the records that Codex writes.
+   * How to start and resume a session in the agent's own interface. `begin`, `resume` and `folder` are its
+   * options for a new session's id, for a known one, and for the folder, so that it doesn't ask where to
+   * continue. `saysMissing` is what it prints if there is no such session, as opposed to other failures.
+   * `toldBy` is how it reports its current session. Without that, the host searches the records that Codex
+   * writes.
    */
   interactiveSessions?: {
     begin?: string

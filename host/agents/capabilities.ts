@@ -17,7 +17,7 @@ import { agentSearchPath } from './agentSearchPath.ts'
 import { findModelFamilies } from './modelVariants.ts'
 import { isPlanMode, type OptionRole, type SessionChoice } from './sessionOptions.ts'
 
-/** For agents that offer no choice of models, as threads always need the name of one. */
+/** The model of agents that offer no choice, because threads always need the name of one. */
 const OWN_MODEL: CapabilityOption = { id: 'default', label: 'Default' }
 
 /** Describes what an agent can do, in the form that clients read. */

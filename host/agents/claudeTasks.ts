@@ -15,8 +15,8 @@ const CATEGORIES: Record<string, BackgroundTask['category']> = {
 }
 
 /**
- * Returns Claude's background tasks. Leaves out sub-agents, which have items of their own, and tasks that
- * only watch something, which never end.
+ * Returns Claude's background tasks. Leaves out sub-agents, which are shown separately, and tasks that only
+ * watch something, which never end.
  */
 export function readClaudeTasks(message: Record<string, unknown>): BackgroundTask[] | undefined {
   if (message.subtype !== TASKS || !Array.isArray(message.tasks)) return undefined

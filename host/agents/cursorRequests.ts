@@ -9,8 +9,8 @@ import * as z from 'zod'
 import type { SessionListener } from './agentSession.ts'
 
 /*
- * Answers Cursor's own requests, with which it asks the user. Without an answer,
- * Cursor continues without it, or waits.
+ * Answers the questions that Cursor asks its user in its own requests, which aren't part of the protocol.
+ * Without an answer, Cursor continues without it, or waits.
  */
 
 const Questions = z.object({
@@ -45,7 +45,7 @@ export function answerCursor(
   listener: Pick<SessionListener, 'onElicitation' | 'onPermission' | 'onUpdate'>,
   untilTakenBack: (signal: AbortSignal) => AbortSignal,
 ): void {
-  // In the protocol, the names of extensions begin with an underscore.
+  // Accept the names with and without the underscore that the protocol requires for extensions.
   for (const prefix of ['', '_']) {
     app.onRequest(
       `${prefix}cursor/ask_question`,

@@ -6,7 +6,10 @@ import { discardFolder } from '../discardFolder.ts'
 import type { AgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
-/** Identifies the sessions of one-off tasks, because agents store them like any other. */
+/**
+ * Identifies the sessions of one-off tasks. Agents store them like any other, but users shouldn't see them in
+ * the list of earlier sessions.
+ */
 export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
 
 /**

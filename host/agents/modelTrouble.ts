@@ -38,7 +38,7 @@ function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
   const [, tone, message = ''] = /^(Info|Error): ([\s\S]+)$/.exec(update.content.text) ?? []
   if (tone === 'Error') return { kind: 'failure' }
   if (message.startsWith('Request failed')) return { kind: 'retry', message }
-  // The refused call already shows this.
+  // The tool call that the user has refused already shows this.
   return message === 'Operation cancelled by user' ? { kind: 'none' } : undefined
 }
 

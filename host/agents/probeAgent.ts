@@ -13,7 +13,10 @@ import { describeSignIn } from './signInMethods.ts'
 /** What a session reports about its agent. */
 export type SessionFacts = Pick<AgentSession, 'about' | 'choices' | 'commands' | 'isAsOffered' | 'signIn'>
 
-/** Identifies the sessions of probes, because some agents store even an empty one. */
+/**
+ * Identifies the sessions of probes. Some agents store even an empty one, but users shouldn't see it in the
+ * list of earlier sessions.
+ */
 export const PROBE_FOLDER_PREFIX = 'quorvane-agent-'
 
 const ANSWER_LIMIT_MS = 60_000

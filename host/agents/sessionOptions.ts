@@ -9,7 +9,7 @@ import type { SessionConfigOption } from '../../renderer/contracts/records/threa
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { effortsInBrackets } from './modelVariants.ts'
 
-/** What a choice sets, in the words of the thread's config. */
+/** What a session's setting changes, named as in the thread's config. */
 export type OptionRole = 'model' | 'effort' | 'fast' | 'thinking' | 'workflows' | 'mode' | 'planning'
 
 /**
@@ -24,7 +24,7 @@ export type SessionChoice = {
   /** How it is changed: as a general option, or through the older calls for modes and models. */
   via: 'option' | 'mode' | 'model'
   id: string
-  /** What the agent calls the choice. */
+  /** What the agent calls the setting. */
   name?: string
   current: string
   values: { value: string; name: string; description?: string; group?: string }[]
@@ -35,8 +35,8 @@ export type SessionChoice = {
 }
 
 /**
- * The parts of a session's answer that have choices. Older agents send
- * `models`, which the protocol no longer has.
+ * The parts of an agent's answer that contain the session's settings. Older agents send `models`, which the
+ * protocol no longer has.
  */
 export type SessionAnswer = {
   configOptions?: AcpOption[] | null
@@ -47,7 +47,10 @@ export type SessionAnswer = {
   } | null
 }
 
-/** Reads the choices of a session. Skips invalid ones, because the agent can work without them. */
+/**
+ * Returns the settings that a session offers, such as its models. Skips invalid ones, because the agent can
+ * work without them.
+ */
 export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
   const choices = listOf(answer.configOptions).flatMap(readOption)
   const has = (role: OptionRole) => choices.some((choice) => choice.role === role)
@@ -154,7 +157,7 @@ function roleOf({ category, id }: AcpOption): OptionRole | undefined {
   return id === 'fast' || id === 'thinking' ? id : undefined
 }
 
-/** Whether the choice is either on or off. Some agents offer it as a list of the two. */
+/** Whether the setting is either on or off. Some agents offer it as a list of the two. */
 const isSwitch = (role: OptionRole) => role === 'fast' || role === 'thinking' || role === 'workflows'
 const isOn = (value: string) => value === 'true' || value === 'on'
 
@@ -164,7 +167,7 @@ function described(value: string, name: string, description?: string | null) {
 
 /**
  * Returns the changes that bring the session to the thread's config. The model is first, because the other
- * choices depend on it. Values that the session doesn't offer are skipped.
+ * settings depend on it. Values that the session doesn't offer are skipped.
  */
 export function wantedChanges(
   choices: readonly SessionChoice[],
@@ -202,7 +205,7 @@ function wantedValue({ role, current, values }: SessionChoice, config: ThreadCon
   }
 }
 
-/** Returns the thread's config with the choices that the session has now. */
+/** Returns the thread's config with the session's current model, mode and so on. */
 export function configWithChoices(config: ThreadConfig, choices: readonly SessionChoice[]): ThreadConfig {
   const now: ThreadConfig = { ...config }
   for (const { role, current } of choices) {
@@ -219,7 +222,7 @@ export function configWithChoices(config: ThreadConfig, choices: readonly Sessio
 
 export const isAboutMode = ({ role }: SessionChoice) => role === 'mode' || role === 'planning'
 
-/** Returns the choices in the form that the composer's pickers need. */
+/** Returns the session's settings in the form that the composer's pickers need. */
 export function toThreadOptions(choices: readonly SessionChoice[]): SessionConfigOption[] {
   return choices
     .filter((choice) => !isAboutMode(choice))

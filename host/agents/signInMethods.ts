@@ -18,7 +18,7 @@ export function describeSignIn(
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
   const name = programName(command)
   const authMethods = (methods ?? [])
-    // This method shows a code in a conversation, and there is none during a sign-in.
+    // Leave out this method: it shows a code in a conversation, and there is none during a sign-in.
     .filter(({ id }) => !id.endsWith('device-code'))
     // The "Sign in" button uses the first method. Those that only read a key from the agent's environment
     // go last, as few users have one there.

@@ -11,7 +11,7 @@ export type SteeredMessages = {
   /** Call when the agent has accepted or refused the message. Before that, nothing shows that it was read. */
   answer(handed: Handed, isTaken: boolean): void
   note(update: SessionUpdate): void
-  /** For agents that report what happens to each message. */
+  /** Call when the agent reports what has happened to a message. Only some agents do. */
   noteFate(messageId: string, fate: string): void
   /** Call when the agent is stopped. Later updates don't show that a message was read. */
   stop(): void

@@ -10,7 +10,7 @@ const diff = (oldText: string | null, newText: string) => ({ type: 'diff' as con
 const unified = `--- a\n+++ b\n@@ -40,2 +40,2 @@\n same\n-old\n+new\n`
 const hunk = (place: string) => [`@@ ${place} @@`, ' one', '-two', '+2'].join('\n')
 
-/* Calls as agents report them. Each agent has another place for the same fact. */
+/* Tool calls as agents report them. Each agent has the same fact in another field. */
 it.each<[string, ToolCallState, Record<string, unknown>]>([
   [
     'why a change was not made',

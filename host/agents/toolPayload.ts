@@ -5,7 +5,7 @@ import type { RuntimePayload } from '../../renderer/contracts/records/threads/ru
 import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
 import { fileChange } from './fileChange.ts'
 
-/** Everything known about one call so far. Agents often send its title, input and result only later. */
+/** Everything known about one tool call so far. Agents often send its title, input and result only later. */
 export type ToolCallState = Partial<Omit<ToolCall, '_meta'>> & { workflow?: WorkflowStart }
 
 /** The workflow run that a call has started, and where to find it. */
@@ -13,7 +13,9 @@ type WorkflowStart = { runId: string; transcriptDir: string; summary?: string }
 
 export type ToolItemType = 'command_execution' | 'file_change' | 'mcp_tool_call' | 'web_search' | 'tool_call'
 
-/** The type decides which row the call gets. It is fixed when the call starts. */
+/**
+ * Returns the type of a tool call, which decides how it's shown. It can't change after the call has started.
+ */
 export function toolItemType({ kind, name }: ToolCallState): ToolItemType {
   if (name?.startsWith('mcp__')) return 'mcp_tool_call'
   if (kind === 'execute') return 'command_execution'
@@ -236,7 +238,7 @@ function shownResult(call: ToolCallState): unknown {
 function withoutLineNumbers(text: string): string {
   const lines = text.split('\n')
   const first = Number.parseInt(lines[0]!, 10)
-  // Only the last line may have no number, if it says what was left out.
+  // In a numbered text, only the last line may have no number, if it says what was left out.
   const isNumbered = lines.every((line, index) =>
     index > 0 && index === lines.length - 1 && line.startsWith('[')
       ? true
@@ -250,7 +252,7 @@ function textOf(content: readonly ToolCallContent[] | undefined, isAnswer = fals
     .flatMap((part) => (part.type === 'content' && part.content.type === 'text' ? [part.content.text] : []))
     .map((part) => (isAnswer ? part : withoutFence(part)))
     .join('\n')
-  // Some agents wrap a result for their model.
+  // Some agents wrap a result in tags, which are only meant for their model.
   const wrapped = /^<task id=[^>]*>\s*<task_result>\n?([\s\S]*?)\n?<\/task_result>\s*<\/task>\s*$/.exec(text)
   return wrapped?.[1] ?? (text || undefined)
 }

@@ -59,7 +59,7 @@ export type UpdateMapper = {
   isSubAgentAtWork(sessionId: string | undefined): boolean
   /** Whether any call or sub-agent is still running. */
   readonly hasOpenCalls: boolean
-  /** Ends the agent's current message, because its next words answer another one. */
+  /** Ends the agent's current message, because its next words answer a newer message from the user. */
   endMessage(): RuntimeEvent[]
   /** Closes everything that is still open. Calls without an end count as failed. */
   endTurn(outcome: Outcome): RuntimeEvent[]
@@ -106,9 +106,9 @@ type OpenCall = {
 
 const RETRY = 'retry-'
 const MAX_FAILURE_LENGTH = 10_000
-/** Limits the output that is kept for commands without an item. Some never get one. */
+/** Limits the output that is kept until a command has a timeline item. Some commands never get one. */
 const MAX_EARLY_LENGTH = 100_000
-/** Each new image sends the whole message again, which has to fit into a frame. */
+/** Each new image sends the whole message again, which has to fit into one frame of the socket. */
 const MAX_JOINED_IMAGES = { count: 24, length: 6_000_000 }
 
 export function createUpdateMapper(threadId: string): UpdateMapper {
@@ -237,7 +237,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
 
   function changeCall(update: ToolCallUpdate, speaker: Speaker, isNew = false): RuntimeEvent[] {
     const { toolCallId } = update
-    // Models may use the same ids for calls in each turn, so items need ids of their own.
+    // Models may use the same ids for calls in each turn, so the timeline's items need other ids.
     const known = calls.get(toolCallId)
     const call = !known || (isNew && known.isPast) ? startCall(update, speaker) : known
     if (call.isHandedOver) return []
@@ -267,7 +267,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     if (isStreamed) events.push({ ...outputOf(itemId, printed), ...(isWhole && { replace: true }) })
     const output = call.type === 'command_execution' ? commandOutput(call.state) : undefined
     if (output !== undefined && output !== call.output) {
-      // Most agents send the whole output each time.
+      // Most agents send the whole output each time, but clients only need the new part.
       const known = call.output
       const goesOn = known !== undefined && output.startsWith(known)
       events.push(
@@ -416,7 +416,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
         return errorItem(threadId, { message, severity: 'warning', ...(isNotice && { isNotice }) })
       }
       default:
-        // The rest concerns the session, not its timeline, or was never asked for.
+        // All other updates concern the session and not its timeline, or are of kinds that the host doesn't
+        // request.
         return []
     }
   }
@@ -437,10 +438,11 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     mapQuestion({ rawInput, ...call }, sessionId) {
       const state = calls.get(call.toolCallId)?.state
       const known = state?.rawInput
-      // If a call wants to leave the folder, OpenCode asks about that under
-      // the call's id, but with another kind.
+      // If a tool needs files outside of the folder, OpenCode asks about that under the id of the tool call,
+      // but with another kind.
       const kind = call.kind === 'other' ? (state?.kind ?? call.kind) : call.kind
-      // The question may have other names for the input's fields. Clients know those of the call.
+      // The agent's question may have other names for the input's fields than the tool call. Clients only
+      // support those of the call.
       const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
       return changeCall({ ...call, ...(kind && { kind }), rawInput: input }, speakerOf(call, sessionId))
     },
@@ -533,7 +535,7 @@ function endOfRefused({ toolCallId, status }: ToolCallUpdate): ToolCallUpdate {
 
 /**
  * Whether the update has the whole output of a command, which replaces what came before. Claude sends it at
- * the end, as the last lines come no other way, and whenever it has missed some.
+ * the end, because the last lines aren't sent in any other way, and whenever it has missed some.
  */
 const tellsWholeOutput = ({ _meta }: ToolCallUpdate): boolean =>
   typeof valueAtPath(_meta, ['terminal_output', 'data']) === 'string'
@@ -552,7 +554,10 @@ function printedText({ _meta }: ToolCallUpdate, goesOn = false): string {
 /** Claude's note to its model that the user has refused or stopped a call. Arrives as the call's output. */
 const STOP_NOTE = /^(?:```\n)?The user doesn't want to proceed with this tool use\./
 
-/** Whether the update shows that the user has refused the call. In a repeated history, nothing else does. */
+/**
+ * Whether the update shows that the user has refused the call. When a resumed session repeats its history,
+ * nothing else shows this.
+ */
 function tellsOfRefusal(update: ToolCallUpdate): boolean {
   if (update.status !== 'failed') return false
   const told = update.content?.map((part) => (part.type === 'content' ? plainText(part.content) : '')) ?? []

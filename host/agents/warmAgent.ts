@@ -146,7 +146,7 @@ const processKeyOf = ({ definition, cwd, userMcpServers }: WarmStart) =>
 
 /**
  * Whether the waiting process can be used for `start`. Some agents share MCP servers among the sessions of a
- * folder, so one that is no longer wanted would still be there.
+ * folder, so a server that `start` doesn't include would still be there.
  */
 function canChangeTo(waiting: WarmStart, start: WarmStart): boolean {
   const names = serverNames(start)

@@ -43,7 +43,10 @@ export function defineRegistryAgent(
   return { kind: registryAgentKind(id), label, command, args, env, version }
 }
 
-/** Adds the agents that were installed from the registry. They replace rows of the same kind. */
+/**
+ * Adds the agents that were installed from the registry to the table of known agents, where they replace rows
+ * of the same kind.
+ */
 export function withRegistryAgents(host: Host, table: readonly AgentDefinition[]): AgentDefinition[] {
   const installed = [...readRegistryAgents(host)].map(([id, agent]) => defineRegistryAgent(id, agent))
   const rows = [...table.filter((row) => !installed.some(({ kind }) => kind === row.kind)), ...installed]

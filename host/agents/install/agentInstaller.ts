@@ -57,8 +57,8 @@ export function createAgentInstaller(host: HostContext): AgentInstaller {
 
     await addCopy(copiesFolder(host, kind), version, before?.folder, async (folder) => {
       const copy = { version, needsProgram, folder: basename(folder), installedAt: new Date().toISOString() }
-      // An adapter's optional packages contain another copy of the agent's
-      // program, four times the adapter's size.
+      // Leave out an adapter's optional packages. They contain another copy of the agent's program, four
+      // times the adapter's size.
       await installPackage({ name, version, omitOptional: needsProgram }, { folder, signal })
       await tryOut(`${name} ${version}`, runnableIn(definition, copy), folder)
       switchToCopy(host, kind, copy)
@@ -138,7 +138,8 @@ async function addCopy(
     await discardFolder(folder)
     throw error
   }
-  // Threads may still use any of the older copies, or be about to start the previous one.
+  // Only delete copies that aren't in use. Threads may still run any of them, or be about to start the
+  // previous one.
   const older = (await readdir(copies))
     .filter((entry) => entry !== basename(folder) && entry !== inUse)
     .map((entry) => join(copies, entry))

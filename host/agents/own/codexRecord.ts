@@ -40,8 +40,8 @@ export async function followCodexSession(
 }
 
 /**
- * Finds the session that the user has begun since then in Codex's own interface, in this folder. Sessions of
- * other threads don't count.
+ * Finds the session that the user has begun in Codex's own interface, in this folder and after this time.
+ * Sessions of other threads don't count.
  */
 export async function findCodexSession(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
@@ -56,7 +56,7 @@ export async function findCodexSession(
   return undefined
 }
 
-/** Returns the beginning of a record, if it belongs to this folder and was written since then. */
+/** Returns the beginning of a record, if it belongs to this folder and was written after this time. */
 async function headOfRecord(
   path: string,
   { cwd, writtenSince }: { cwd: string; writtenSince: number },

@@ -40,7 +40,7 @@ const FOLLOWERS = {
   },
   /** OpenCode reports nothing to its terminal, but everything to its plugins. */
   plugin(folder: string, { OPENCODE_TUI_CONFIG }: Environment): Follower | undefined {
-    // OpenCode reads only one such file, and the user's own is more important.
+    // OpenCode reads only one settings file for its terminal, and the user's own is more important.
     if (OPENCODE_TUI_CONFIG) return undefined
     const settings = join(folder, 'tui.json')
     const module = ownProgram('openCodeNotes', '../main/openCodeNotes.ts').args.at(-1)!

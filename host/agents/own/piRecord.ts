@@ -24,7 +24,10 @@ export async function readFailureOfPi(sessionId: string, since: number): Promise
   return typeof reason === 'string' && reason ? plainReason(reason) : 'Pi failed without saying why.'
 }
 
-/** Returns the message in a reason that is just the response of the model's service, behind its status. */
+/**
+ * The reason may be the raw response of the model's service, such as `400: {"message": "…"}`. Then returns
+ * only the message in it.
+ */
 function plainReason(reason: string): string {
   const answer = parseJson(/^\d{3}: (\{[\s\S]*)$/.exec(reason)?.[1] ?? '')
   const message = valueAtPath(answer, ['error', 'message']) ?? valueAtPath(answer, ['message'])

@@ -37,13 +37,15 @@ import type { Turn } from './turn.ts'
 type Skill = {
   name: string
   description: string
-  /** What the user can write after the name. */
+  /** What the user can write after the skill's name. */
   hint?: string
-  /** What must follow the name. Anything else is a sentence that happens to begin with the name. */
+  /**
+   * What must follow the skill's name. Anything else is a sentence that happens to begin with the same word.
+   */
   takes?: RegExp
   /** Other words with which the user can ask for this. */
   words?: RegExp
-  /** This changes the project. In plan mode, the agent only proposes a plan. */
+  /** Whether the skill changes the project. In plan mode, the agent then only proposes a plan. */
   acts?: true
   answer(turn: Turn, rest: string): Promise<unknown>
 }

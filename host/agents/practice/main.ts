@@ -18,7 +18,7 @@ import { play, readScript } from './script.ts'
 import { configOptions, CONTEXT_SIZE, newSession, PACE_MS } from './settings.ts'
 import { Turn, TurnCancelled, type PracticeSession } from './turn.ts'
 
-/* The practice agent: a program of its own that speaks the same protocol as every other agent. */
+/* The practice agent: a separate program that speaks the same protocol as every other agent. */
 
 type Session = PracticeSession & { running?: AbortController }
 
@@ -175,7 +175,7 @@ const connection = app.connect(
     Readable.toWeb(process.stdin) as unknown as ReadableStream<Uint8Array>,
   ),
 )
-// End with the client's connection.
+// Exit when the client's connection closes.
 connection.closed.then(
   () => process.exit(0),
   () => process.exit(1),

@@ -42,7 +42,7 @@ it.each([
   expect((await thread.history()).contextUsage).toMatchObject({ usedTokens: 12_000 })
 })
 
-// Users without another agent write to this one as they would to any.
+// Users who have no other agent write to the practice agent as they would to any.
 it.each([
   'Explain what this project does',
   'Error when I save a file',

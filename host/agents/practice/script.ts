@@ -30,7 +30,7 @@ export type ScriptStep =
   /** Says the values of these environment variables, as JSON. */
   | { variables: string[] }
   | { wait: number }
-  /** Accepts steering messages for this long, and then repeats them. */
+  /** Accepts messages during the turn for this long, and then repeats them. */
   | { listen: number }
   /**
    * After the end of the turn, says this by itself, if it isn't empty, and takes the steps. Then exits with
@@ -51,7 +51,7 @@ export type ScriptStep =
   | { crash: number }
   /** Takes this long to save its session before it ends, however it's asked to. */
   | { saves: number }
-  /** Simulates an adapter whose program has ended, and the conversation with it. */
+  /** Simulates an adapter whose program has ended and has lost the conversation. */
   | { lose: string }
   /** Never answers again, not even a request to stop. */
   | { silence: true }

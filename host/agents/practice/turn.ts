@@ -29,7 +29,7 @@ export type PracticeSession = {
   effort: string
   mode: string
   usedTokens: number
-  /** The user's steering messages. Only defined during work that accepts them. */
+  /** What the user has sent during the turn. Only defined during work that accepts such messages. */
   heard?: string[]
   isLost?: boolean
   mcpServers: readonly McpServer[]
@@ -239,7 +239,7 @@ export class Turn {
     })
   }
 
-  /** Hands a task to a sub-agent, which reports under a session of its own. */
+  /** Hands a task to a sub-agent, which reports in a separate session. */
   async delegate(title: string, task: string, work: (helper: Turn) => Promise<unknown>): Promise<void> {
     const sessionId = randomUUID()
     const helper = new Turn({ ...this.#options, sessionId })

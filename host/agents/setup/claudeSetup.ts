@@ -53,7 +53,7 @@ const modelVariables = (model: string) => ({ ANTHROPIC_CUSTOM_MODEL_OPTION: mode
 function routeVariables({ endpoint, model }: LocalModelRoute): Record<string, string> {
   return {
     ...modelVariables(model),
-    // Claude adds the version itself.
+    // Remove the version from the address, because Claude adds it itself.
     ANTHROPIC_BASE_URL: endpoint.replace(/\/v1\/?$/, ''),
     // Claude requires a token, and must not send the user's real key to this server.
     ANTHROPIC_AUTH_TOKEN: 'local',

@@ -29,7 +29,8 @@ const SETUPS: Record<string, (chosen: Chosen, definition: AgentDefinition) => Ag
     const path = resolveFromHome(parseGeminiProfileConfig(profile.config).homeDir)
     return { home: { path }, env: { GEMINI_CLI_HOME: path } }
   },
-  // The host runs Cursor's program, and never uses its SDK. Both take the same key.
+  // The key in the settings is for Cursor's SDK. The host runs Cursor's program instead, which takes the same
+  // key.
   cursor: ({ secretSettings: { sdkApiKey } }) => ({
     ...(sdkApiKey && { secretEnv: { CURSOR_API_KEY: sdkApiKey } }),
     unusedSettings: ['structuredRuntime'],
@@ -144,7 +145,7 @@ function readSetup(
   try {
     return SETUPS[profile?.driver ?? kind]?.(chosen, definition) ?? {}
   } catch {
-    // The profile's page in the settings shows what is wrong.
+    // Ignore the error, because the profile's page in the settings shows what is wrong.
     return undefined
   }
 }

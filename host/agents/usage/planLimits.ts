@@ -14,7 +14,7 @@ import { readEndOfCodexRecord } from '../own/codexRecord.ts'
 const NAME = 'planLimits'
 
 type Limits = Record<string, readonly UsageWindow[] | undefined>
-/** When the agents have reported their limits, by provider. */
+/** The store's key for the time when each provider's limits were last reported. */
 const TIMES = 'planLimitTimes'
 
 const readAll = (store: Store) => readHostValue<Limits>(store, NAME) ?? {}

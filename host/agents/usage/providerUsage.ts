@@ -22,7 +22,7 @@ export function readProviderUsage(store: Store, provider?: string): ProviderUsag
         status: 'ok',
         windows,
         ...(tokens.total > 0 && { tokens: { ...tokens, period: '30d' } }),
-        // Agents calculate this from list prices. Users with a plan pay something else.
+        // Agents calculate the cost from list prices. Users with a plan pay something else.
         ...(costUsd !== null && {
           cost: { currency: 'USD', amount: costUsd, period: '30d', estimated: true },
         }),

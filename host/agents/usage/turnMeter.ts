@@ -13,7 +13,7 @@ export type Spent = {
   helpersCostUsd?: number | undefined
 }
 
-/** Collects what an agent reports about tokens and cost, in whichever place. */
+/** Collects what an agent reports about tokens and cost, in whichever message it does so. */
 export type TurnMeter = {
   note(update: SessionUpdate): void
   /** Counts the tokens in the answer to a prompt, where most agents report them. */
@@ -110,8 +110,8 @@ export const totalOf = ({ input, output, cacheRead, cacheWrite }: Tokens) =>
   input + output + cacheRead + cacheWrite
 
 /**
- * Converts an agent's counts. Agents differ on whether the input includes cached tokens, and the output
- * thoughts. The total shows which is the case.
+ * Converts an agent's counts of tokens. Agents differ on whether the input includes cached tokens, and on
+ * whether the output includes the model's thoughts. The total shows which is the case.
  */
 function toTokens(usage: Usage): Tokens {
   const count = (value: unknown) => (Number.isSafeInteger(value) ? Math.max(0, value as number) : 0)

@@ -30,7 +30,10 @@ export type SpentInTurn = Spent & {
   durationMs?: number | undefined
 }
 
-/** Stores what each turn has used, and what clients count. The rows outlive their threads. */
+/**
+ * Stores what each turn has used, and events that clients report for the statistics. The rows outlive their
+ * threads.
+ */
 export type UsageLog = {
   recordTurn(turn: SpentInTurn): void
   /** Stores the limits of the account's plan, as the agent has just reported them. */

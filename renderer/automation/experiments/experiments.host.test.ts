@@ -603,7 +603,7 @@ it('discards no worktree that is on another branch or has another owner, and kee
     'removed',
   ])
 
-  // The host checks the owner itself, too.
+  // The host itself also checks which experiment owns a worktree.
   const candidates = [{ threadId: 'any', branch: worktreeBranch, ownerToken: worktreeOwnerToken }]
   await host.callAsWindow('removeExperimentWorktrees', { projectLocation: project.location, candidates })
   expect(worktrees[1]!.read('from-2.txt')).toBe('work\n')

@@ -42,7 +42,7 @@ export async function provideWorktrees(experiment: Experiment, project: Project)
     await recordWorktrees(experiment.id, paths, removal.removedIds)
     return paths
   } catch (error) {
-    // The record contains the names of the branches, so a later discard can find the worktrees.
+    // Keep the record. It contains the names of the branches, so a later discard can find the worktrees.
     failThreads(candidateIds(experiment))
     showFailure(error)
     return new Map()

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { useIsDiscardingExperiment } from '../askToDiscardExperiment.tsx'
 
-/** Judging is a `crown` operation, too. */
+/** `crown` means to choose the winner, whether the user does it or a judge. */
 export type ExperimentOperation = 'crown' | 'merge' | 'discard' | 'cleanup' | 'pr'
 export type RunOperation = (operation: ExperimentOperation, action: () => Promise<unknown>) => void
 
