@@ -102,7 +102,8 @@ export function createToolServer(host: HostContext): ToolServer {
       const authorization = wasStartedAhead ? next : newAuthorization()
       if (wasStartedAhead) next = newAuthorization()
       const ids = serversOf(owners)
-      // All owners belong to the same session and are closed together, so one closed owner is enough.
+      // All owners are closed together, with their session. Don't admit the agent if that has already
+      // happened.
       const closed = ids.map((id) => owners[id]!.closed)
       if (!closed.some(({ aborted }) => aborted)) admitted.set(authorization, owners)
       for (const signal of closed) signal.addEventListener('abort', () => admitted.delete(authorization))

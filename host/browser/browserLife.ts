@@ -12,8 +12,8 @@ type Handlers = {
    */
   onPageClosed(id: string, isStillRunning: () => boolean): void
   /**
-   * The browser has quit by itself, with all its pages. `hasLasted` is false if it quit soon after its start,
-   * and would probably do so again.
+   * Called when the browser has quit by itself, with all its pages. `hasLasted` is false if it quit soon
+   * after its start, and would probably do so again.
    */
   onLost(hasLasted: boolean): void
 }

@@ -37,7 +37,7 @@ export type Downloads = ReturnType<typeof createDownloads>
 
 /** Downloads files under names that the browser generates, and renames them once they are complete. */
 export function createDownloads(options: {
-  /** A function, because the user may install another browser meanwhile. */
+  /** Returns the folder for unfinished downloads. It changes if the user installs another browser. */
   unfinishedDir(): string
   folder: string
   tell(event: BrowserEvent): void

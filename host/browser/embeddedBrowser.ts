@@ -443,14 +443,14 @@ export function createEmbeddedBrowser({
     leave(tabId: string) {
       attended.delete(tabId)
       const page = pages.get(tabId)
-      // Nobody is left to answer the page's dialog.
+      // If nobody is left to answer the page's dialog, dismiss it.
       if (page && !views.viewersOf(tabId).length)
         ignoreFailure(page.then((left) => left.answer({ isAccepted: false })))
     },
     vision: createAgentVision({ find: tabs.find, page: livePage }),
     tell,
     changed: tabs.changed,
-    /** For clients that show the tabs outside this machine's windows. */
+    /** Called when the tabs have changed, for clients outside this machine's windows. */
     onChange: tabs.onChange,
     /** Called when pages were lost or replaced. Viewers can attach to their tabs again. */
     onPagesLost: (listener: () => void) => void lossListeners.add(listener),
@@ -541,7 +541,8 @@ export function createEmbeddedBrowser({
       return {
         take(message: string) {
           take(message)
-          // Developer tools reset the colour scheme when they close, or if they emulate none.
+          // Developer tools reset the colour scheme when they close, or if they emulate none. So set it
+          // again.
           if (message.includes('"prefers-color-scheme","value":""')) colourAgain()
         },
         end() {
@@ -581,7 +582,7 @@ export function createEmbeddedBrowser({
     async close() {
       picker.cancel()
       tabs.close()
-      // The tabs were saved first, because they would disappear with their pages.
+      // `tabs.close` has saved the tabs first, because they would disappear with their pages.
       await browser.end()
     },
   }

@@ -43,7 +43,7 @@ type Handlers = {
    */
   onPopup(page: PageTarget): void
   onPageClosed(id: string): void
-  /** Also called after `close`. */
+  /** Called when the browser has ended, also after `close`. */
   onEnded(): void
 }
 

@@ -19,7 +19,7 @@ export function followDrags(page: PageTarget) {
   function tell(type: string) {
     const event = { type, ...last, data }
     const told = (steps ?? Promise.resolve())
-      // The next event waits for this one, but a page that is being left may never answer. So limit the wait.
+      // A page that is being left may never answer, and the next event waits for this one, so limit the wait.
       .then(() => Promise.race([page.send('Input.dispatchDragEvent', event), wait(ANSWER_LIMIT_MS)]))
       .catch(() => undefined)
       .then(() => {

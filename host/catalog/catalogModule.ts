@@ -31,7 +31,7 @@ export function createCatalogModule(host: HostContext): HostModule {
       get('/api/host/describe', 'session:read', ({ session }) => ({
         capabilities: {
           ...DEFAULT_HOST_CAPABILITIES,
-          // The panel shows pages on which the user is logged in, so viewers don't get it.
+          // The browser panel shows pages on which the user is logged in, so view-only clients don't get it.
           browserPanel: findEngine() !== undefined && session.scopes.includes('session:operate'),
         },
       })),

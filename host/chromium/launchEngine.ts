@@ -38,8 +38,8 @@ const ANSWER_LIMIT_MS = 30_000
 const CLOSE_LIMIT_MS = 5000
 
 /**
- * Starts a browser. It quits when its pipe closes, so it can't outlive the program that started it, even a
- * killed one.
+ * Starts a browser. It quits when its pipe closes, so it can't outlive the program that started it, even if
+ * that is killed.
  */
 export async function launchEngine(options: EngineOptions): Promise<Engine> {
   removeStaleProfileLock(options.profileDir)

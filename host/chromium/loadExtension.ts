@@ -6,7 +6,7 @@ import type { PipeClient } from './pipeClient.ts'
 /** Without this flag, no extensions can be loaded through the pipe. */
 export const TAKES_EXTENSIONS = '--enable-unsafe-extension-debugging'
 
-/** A small extension of ours, for what the browser allows its extensions but not its protocol. */
+/** Our own small browser extension, for what extensions can do, but the debugging protocol can't. */
 export type Extension = PipeClient & { id: string; run<Result>(expression: string): Promise<Result> }
 
 type Attach = (targetId: string) => Promise<string>

@@ -47,7 +47,7 @@ export const sandboxPageRoute = get(MCP_APP_SANDBOX_PATH, 'open', ({ query }) =>
   return new RawAnswer(MCP_APP_SANDBOX_PROXY_HTML, {
     'content-type': 'text/html; charset=utf-8',
     'content-security-policy': buildMcpAppCsp(domains),
-    // Pages that may embed whole sites can leak data to them in any case.
+    // A page that may embed whole sites can leak data to them in any case, so only restrict the others.
     ...(!domains.frameDomains?.length && { 'connection-allowlist': buildMcpAppAllowlist(domains) }),
     'referrer-policy': 'no-referrer',
     'cache-control': 'no-store',

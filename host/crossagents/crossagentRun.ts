@@ -54,7 +54,7 @@ export type RunReport = {
  */
 const MAX_RESULT_LENGTH = 30_000
 
-/** A task that was delegated to another agent. Its steps are items of the thread, below that of the run. */
+/** A task that was delegated to another agent. The thread shows the agent's steps below the task. */
 export class CrossagentRun {
   readonly id = randomUUID()
   /** Never rejects. */

@@ -29,7 +29,7 @@ const SOON_MS = 2000
 const LOOK_MS = 5000
 /** If a timer is this late, the machine has slept: load alone never delays it so much. */
 const ASLEEP_MS = 15_000
-/** How long Wi-Fi may take to reconnect after that. */
+/** How long Wi-Fi may take to reconnect after the machine has slept. */
 const NETWORK_MS = 10_000
 
 /** Opens a tunnel, if possible at `wantedPort`, so that clients can keep the address they know. */

@@ -33,8 +33,8 @@ export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktree
 }
 
 /**
- * Throws if candidates with worktrees are among the threads. Phones and browsers don't show experiments, and
- * would remove a candidate with its work like any other thread.
+ * Throws if candidates of an experiment, with their worktrees, are among the threads. Phones and browsers
+ * don't show experiments, and would remove a candidate with its work like any other thread.
  */
 export function refuseCandidateWorktrees(
   { store, catalog }: HostContext,
@@ -45,8 +45,8 @@ export function refuseCandidateWorktrees(
 }
 
 /**
- * Throws if the thread is a candidate. Desktop windows find an experiment by the group of its threads, which
- * other clients take for a group that the user has made.
+ * Throws if the thread is a candidate of an experiment. Desktop windows find an experiment by the group of
+ * its threads, which other clients take for a group that the user has made.
  */
 export function refuseToLeaveExperiment(store: Store, thread: Thread): void {
   if (isCandidate(store, thread)) refuseAsOwned()

@@ -12,7 +12,7 @@ import { type Solution, judgeQuestion, readVerdict } from './judgeQuestion.ts'
 type Request = ProcedurePayload<'judgeExperimentSnapshot'>
 type Report = (progress: JudgeProgress) => void
 
-/** The length for all candidates together. Each gets an equal share. */
+/** The length of all solutions together in the judge's prompt. Each gets an equal share. */
 const MAX_MATERIAL_LENGTH = 300_000
 const LIMIT_MS = 10 * 60_000
 
@@ -85,6 +85,9 @@ function responsesOf(request: Request, report: Report): Solution[] {
   })
 }
 
-/** Returns the number that the user sees, which stays the same when an earlier candidate drops out. */
+/**
+ * Returns the number of a candidate, as the user sees it. It stays the same when an earlier candidate drops
+ * out.
+ */
 const numberOf = ({ candidates }: Request, threadId: string) =>
   candidates.findIndex((candidate) => candidate.threadId === threadId) + 1

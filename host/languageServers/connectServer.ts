@@ -90,7 +90,7 @@ export async function connectServer({
     toldOf.add(sameFor(params.uri))
     publish(params)
   })
-  // The editor has no settings for servers, and carries out no requests of theirs.
+  // The editor has no settings for language servers, and carries out none of their requests, so answer null.
   connection.onRequest((method, params) =>
     method === 'workspace/configuration' ? (params as { items: unknown[] }).items.map(() => null) : null,
   )

@@ -19,7 +19,7 @@ const MessageSchema = z.object({ id: z.unknown().optional(), method: z.string(),
 
 /** Collects changes for this long, because a checkout writes many files at once. */
 const GATHER_MS = 200
-/** The numbers of the kinds of changes in the language server protocol. */
+/** How the language server protocol numbers the kinds of file changes. */
 const CHANGES = { created: 1, changed: 2, deleted: 3 } as const
 
 type Session = { root: string; stop: AbortController; server?: ServerConnection | undefined }

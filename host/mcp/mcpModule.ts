@@ -32,8 +32,8 @@ export function createMcpModule(host: HostContext): HostModule {
   const { mcp, catalog } = host
   const { signIns } = mcp
   forgetSignInsWithoutServer(host)
-  // Wait until the file of secrets is encrypted, if the system can do that. If the host stops first, the next
-  // one does this.
+  // Wait until the file of secrets is encrypted, if the system can do that, and then move the secrets there.
+  // If the host stops first, this happens after its next start.
   host.secrets.isSealed
     .then(() => {
       if (moveSecretsToStore(host)) host.store.forgetRemains()

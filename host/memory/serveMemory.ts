@@ -25,8 +25,8 @@ const RETRY_MS = 3_600_000
 const DAY_MS = 24 * 3_600_000
 
 /**
- * Serves the notes that agents remember to this machine's windows, to paired clients, and to other hosts of
- * the same user.
+ * Gives this machine's windows, paired clients, and other hosts of the same user access to what agents
+ * remember.
  */
 export function serveMemory(
   host: HostContext,

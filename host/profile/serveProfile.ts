@@ -22,8 +22,8 @@ import { readTokenStats } from './tokenStats.ts'
 import { describeDevice, readIdentity, saveIdentity } from './userIdentity.ts'
 
 /**
- * Serves the user's identity, and statistics of what they did with agents on this machine, to its own windows
- * and to paired clients.
+ * Gives this machine's windows and paired clients access to the user's identity, and to statistics about the
+ * user's work with agents.
  */
 export function serveProfile(
   { store }: Pick<HostContext, 'store'>,

@@ -56,7 +56,7 @@ export function createScheduler(
 ) {
   const ledger = createRunLedger(records, () => clock.now(), agents)
   const attempts = new Map<string, Attempt>()
-  /** How runs have ended that couldn't be stored yet. Keyed by run. */
+  /** The outcomes of runs that couldn't be stored yet. Keyed by run. */
   const ends = new Map<string, RunEnd>()
   let cancelTimer = () => {}
   let wakesAt = Infinity

@@ -203,7 +203,8 @@ it('takes a result for read with its thread, and the thread with its result', as
   await host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload })
   expect(await statusOf(run!.threadId)).toBe('idle')
 
-  // A heartbeat writes all its results to the same thread, where the last may hide an earlier failure.
+  // A heartbeat is a schedule that runs in an existing thread. It has many results there, and the last may
+  // hide an earlier failure.
   const refused = script({ stop: 'refusal' })
   const automation = heartbeat(threadId!)
   const [fine, failing] = [await create({ automation }), await create({ automation, prompt: refused })]

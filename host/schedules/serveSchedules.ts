@@ -74,8 +74,8 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
   }
 
   /**
-   * Marks results as read when the user has seen their thread. A heartbeat writes all its results to the same
-   * thread, where the user may see the last and miss an earlier failure. So failures there stay unread.
+   * Marks results as read when the user has seen their thread. Failures of a heartbeat, which runs in the
+   * same thread each time, stay unread: the user may have seen only the end of the thread.
    */
   const stopReading = host.signals.onThreadSeen((threadId) => {
     const first = histories.items.firstRequest(threadId)

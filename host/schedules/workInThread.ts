@@ -57,8 +57,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
 
   /**
-   * While a heartbeat (a scheduled message to an existing thread) is running, the config of the user's own
-   * messages there. Keyed by thread. It's restored afterwards, because the permissions of a run must end with
+   * The configs of threads in which a heartbeat (a schedule in an existing thread) is running, as the user
+   * left them. Keyed by thread. They are restored afterwards, because the permissions of a run must end with
    * it.
    */
   const usualConfigs = () => readHostValue<Record<string, ThreadConfig>>(host.store, USUAL_CONFIGS) ?? {}
@@ -141,7 +141,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     try {
       host.store.transaction(() => {
         host.catalog.saveThread(thread)
-        // The message is already there if the host has ended before the agent got it.
+        // Remove the message in case the host has ended before the agent got it. It is added again below.
         histories.items.remove(threadId, [messageId])
         if (replaces) removeRunMessage(threadId, runMessageId(replaces))
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))

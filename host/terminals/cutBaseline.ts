@@ -7,12 +7,15 @@ import type {
 
 export type ChunkedRequest = Extract<TerminalWatchRequest, { version: 2 }>
 
-/** Prevents a window from requesting chunks so small that a baseline takes many thousands of frames. */
+/**
+ * Prevents a window from requesting chunks so small that a terminal's initial output takes thousands of
+ * frames.
+ */
 const MIN_CHUNK_BYTES = 256
 
 /**
- * Splits a snapshot into chunks that contain whole characters and a single terminal width each. If the window
- * can resume, only includes what it lacks.
+ * Splits the initial output of a terminal into chunks. Each contains whole characters, printed while the
+ * terminal had the same width. If the window can resume, only includes what it lacks.
  */
 export function cutBaseline(
   snapshot: TerminalSnapshot,

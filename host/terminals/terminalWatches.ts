@@ -18,7 +18,7 @@ type Watch = {
   sentTo: number
   toldSize?: TerminalSize
   notFoundTimer?: NodeJS.Timeout
-  /** For windows that receive the baseline in chunks. New output is only sent after the last chunk. */
+  /** For windows that receive the initial output in chunks. New output is only sent after the last chunk. */
   baseline?: { request: ChunkedRequest; unsent: BaselineChunk[]; unacknowledged: BaselineChunk[] }
 }
 

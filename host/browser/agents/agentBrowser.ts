@@ -41,7 +41,10 @@ export class AgentBrowser {
   #usedAt = 0
   readonly #attended = new Set<string>()
   readonly #toldFiles = new Set<string>()
-  /** For tabs that use the user's logins: the site on which the user handed the tab over. */
+  /**
+   * The origin of each tab that the user has handed to the agent. In such a tab, the agent acts with the
+   * user's logins, so it may visit no other site.
+   */
   readonly #sites = new Map<string, string>()
 
   /** `folder` returns the thread's current working folder. */

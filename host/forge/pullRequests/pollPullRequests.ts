@@ -28,7 +28,7 @@ export function createPollPullRequests(host: HostContext) {
     if (pause && !retry && Date.now() < pause.until) return blocked(pause.problem)
     try {
       const forge = await reachForge(host, { projectLocation, branch }, true)
-      // Unless the client only wants open ones, include merged ones, which worktrees still show.
+      // Unless the client only wants open pull requests, include merged ones, which worktrees still show.
       const states = state === 'open' ? (['OPEN'] as const) : undefined
       if (branch) {
         const { pr, listed } = await findForBranch(forge, branch)

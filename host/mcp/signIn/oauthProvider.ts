@@ -9,7 +9,7 @@ import type { StoredSignIn } from './storedSignIns.ts'
 type Options = {
   appVersion: string
   redirectUrl: string
-  /** Data of an earlier login. A new login reuses the registered client at most. */
+  /** Data of an earlier login. A new login reuses none of it except the registered client. */
   known: Partial<StoredSignIn>
   save(signIn: StoredSignIn): void
   /** Called when the service no longer accepts the stored login. */
