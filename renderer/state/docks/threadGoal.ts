@@ -39,7 +39,7 @@ export function selectThreadGoalSummary(
   state: ThreadRuntimeState,
   threadId: string,
 ): ThreadGoalSummary | null {
-  // The history contains a goal whose position among the items isn't known yet.
+  // The history contains a goal whose position isn't known yet, so any other one may be outdated.
   if (hasUnlocatedRuntimeControl(threadId)) return null
   const seen = seenItems(state, threadId)
   const cached = cache.get(threadId)

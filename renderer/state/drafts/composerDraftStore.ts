@@ -117,7 +117,8 @@ export class ComposerDraftStore implements ComposerDrafts {
 
   remove(kind: DraftOwnerKind, ownerId: string, force = false): void {
     const name = draftRecordName(kind, ownerId)
-    // When the owner is deleted, its draft must go too, even if another window began it.
+    // When a project or thread is deleted, also delete its draft, even if the draft was begun in another
+    // window.
     const before = this.#ledger.current(kind, ownerId) ?? (force ? this.#ledger.open(name) : null)
     if (before?.selection && !force) return this.save(kind, ownerId, emptyDraft)
     this.#transfers.delete(name)

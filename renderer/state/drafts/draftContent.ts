@@ -16,7 +16,7 @@ export type DraftAttachment = {
   sourceUrl?: string
   /** The paired host that has the file, and the original path if `path` is a copy. */
   source?: { remoteServerId?: string; path?: string }
-  /** These two are never stored. */
+  /** The next two fields are only used while a composer is open, and never stored. */
   previewUrl?: string
   uploading?: boolean
 }

@@ -10,7 +10,7 @@ let store: ComposerDraftStore | undefined
 
 /**
  * Returns this window's draft store, created on first use. Null outside a window. If the browser blocks
- * storage, drafts live only as long as the page, but can still be sent.
+ * storage, drafts can still be sent, but are lost when the page closes.
  */
 export function getComposerDraftStore(): ComposerDraftStore | null {
   if (store) return store

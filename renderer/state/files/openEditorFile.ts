@@ -63,7 +63,8 @@ export async function openEditorFile(
   }
   if (!buffer.isLoading) {
     showConflict(buffer)
-    // Changes aren't reported for files that git ignores or that are outside the project.
+    // Read the file again, because changes aren't reported for files that git ignores or that are outside the
+    // project.
     void refreshEditorFiles(store, key)
     return bufferAsFile(buffer)
   }

@@ -51,7 +51,10 @@ export const cachedGitFields = Object.keys(valueSchemas) as Field[]
 
 const PREFIX = 'quorvane-git-cache-v3:'
 const VERSION = 3
-/** Holds the time of the last write if that only removed entries. Otherwise the written entries hold it. */
+/**
+ * The key for the time of the last write, if that only removed entries. Otherwise, the written entries
+ * contain the time.
+ */
 const INDEX_KEY = `${PREFIX}updated`
 const LEGACY_KEY = 'quorvane-git-cache-v2'
 const MAX_AGE_MS = 7 * 86_400_000

@@ -3,8 +3,8 @@ import type { BranchList, GitStatusEntry, WorktreeInfo } from '../../contracts/r
 import type { PrDetails, PrSummary } from '../../contracts/records/git/pullRequest.ts'
 
 /*
- * Polls often return the same data again, so it is compared before it is stored. An undefined held value
- * never equals the next one.
+ * Polls often return the same data again, so it is compared before it is stored. If nothing was stored yet,
+ * the new data always counts as different.
  */
 
 export function gitStatusEquals(held: GitStatusEntry | undefined, next: GitStatusEntry): boolean {
@@ -41,8 +41,8 @@ const noLists = {
 } satisfies Partial<PrDetails>
 
 /**
- * Whether to keep the held summary of a merged pull request, because the fetched data is from before the
- * merge and would show it as open again. `heldAtStart` is the summary held when the read began.
+ * Whether to keep the stored summary of a merged pull request, because the fetched data is from before the
+ * merge and would show it as open again. `heldAtStart` is the summary that was stored when the read began.
  */
 export function prBecameMerged(
   held: PrSummary | null | undefined,

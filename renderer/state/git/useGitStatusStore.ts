@@ -27,7 +27,7 @@ export type ProjectGitSnapshot = {
 }
 
 type GitStatusState = GitCacheState & {
-  /** These three are keyed by `prDetailsKey`. */
+  /** The next three maps are keyed by `prDetailsKey`. */
   prFiles: Record<string, PrFile[]>
   prDiffs: Record<string, string>
   prDetails: Record<string, PrDetails>
@@ -203,7 +203,7 @@ useGitStatusStore.subscribe((state, previous) => {
   if (cachedGitFields.some((field) => state[field] !== previous[field])) scheduleGitCacheWrite(state)
 })
 
-/* Each of these returns the same map if nothing changes. */
+/* The following functions return the same map if nothing changes. */
 
 type Statuses = Record<string, GitStatusEntry>
 

@@ -12,7 +12,7 @@ import { withFields } from '../app/recordKeys.ts'
 import { useAppStore } from '../app/store.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 
-/** What git reports about a candidate's worktree. */
+/** What git reports about the worktree of one candidate, an agent in an experiment. */
 export type WorktreeFinding = {
   branch: string
   /** Absent if no worktree owned by the candidate is on the branch. */

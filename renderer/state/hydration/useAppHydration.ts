@@ -19,7 +19,9 @@ type Options = {
 /** A window that still has no threads preloads after this time. */
 const LONGEST_WAIT_MS = 5000
 
-/** For the root of a window: brings its stores in line with the host, and returns how far that is. */
+/**
+ * For the root component of a window: updates the window's stores from the host, and returns the progress.
+ */
 export function useAppHydration({
   runtimeOwner = !hasDesktopPreload() || hasClientCapability('localBackend'),
   prewarmFeatures = true,

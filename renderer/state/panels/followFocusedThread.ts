@@ -32,7 +32,7 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
   const shows = (context: object | null) => context !== null || isFolderThere(thread)
   if (tab === 'git' && panels.gitReviewAsPanel && shows(panels.gitReviewContext))
     showGitReviewPanelFor(thread)
-  // Another folder would end the editor's session.
+  // Showing another folder closes the editor's files, so only do it if they have no unsaved changes.
   if (tab === 'files' && shows(panels.filesPanelContext) && !hasUnsavedFileEditorChanges())
     showFilesPanelFor(thread)
   if (tab === 'terminal') {

@@ -60,7 +60,7 @@ export type SubAgentPanelContext = {
   returnToThreadInfo?: boolean
   projectLocation: ProjectLocation | null
 }
-/** Only the device workspace knows the type of the session. */
+/** The session comes from the device workspace, and only that interprets it. */
 export type AdoptedDeviceSession = { threadId: string; session: unknown }
 
 export type ThreadSortMode = 'updated' | 'created' | 'manual'
@@ -118,7 +118,7 @@ export type PanelState = PanelLayoutRecord & {
   /** The section that was last requested, and the one that is visible. */
   settingsSection: string | null
   activeSettingsSection: string | null
-  /** "<section>.<setting>", to scroll to. */
+  /** The setting to scroll to, as "<section>.<setting>". */
   settingsAnchor: string | null
   settingsMachineId: string | null
   /** For a phone that returns to the settings: how many levels of lists the back button leads through. */

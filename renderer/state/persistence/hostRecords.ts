@@ -27,7 +27,7 @@ export async function writeHostRecord(name: string, value: unknown): Promise<voi
     lastWrittenTexts.set(name, text)
     await callHost('dbSetState', name, text)
   } catch (error) {
-    // It is unknown what the host holds now, so the next write must not be skipped as a duplicate.
+    // It is unknown what the host has stored now, so the next write must not be skipped as a duplicate.
     lastWrittenTexts.delete(name)
     reportPersistenceFailure(error)
     throw error

@@ -24,7 +24,7 @@ export class HostStateWriteQueue {
     this.performWrite = performWrite
   }
 
-  /** Call after a read, with the record that the host holds. */
+  /** Call after a read, with the record that the host has stored. */
   remember(record: PersistedAppState): void {
     this.lastPersisted = record
   }
@@ -90,8 +90,8 @@ export class HostStateWriteQueue {
     for (let operation = this.operations.shift(); operation; operation = this.operations.shift()) {
       const { record } = operation
       if (!record || !isSameRecord(this.lastPersisted, record)) {
-        // The failure was already reported. It is unknown what the host holds now, so the next write isn't
-        // skipped.
+        // The failure was already reported. It is unknown what the host has stored now, so the next write
+        // isn't skipped.
         const isStored = await operation.perform().then(
           () => true,
           () => false,

@@ -14,7 +14,7 @@ export async function parseJsonText(text: string): Promise<unknown> {
   try {
     if (text.length >= LONG_TEXT) return await clientEngine.parseJson(text)
   } catch {
-    // The engine may fail for other reasons than invalid text, so parse it here.
+    // The background parser may fail for other reasons than invalid text, so parse the text here instead.
   }
   return parseJson(text)
 }

@@ -2,7 +2,9 @@ import type { StoreApi } from 'zustand'
 import type * as z from 'zod'
 import { typedStorage } from './typedStorage.ts'
 
-/** Keeps the store's fields that are in `schema` when this tab reloads, but no longer than the tab lives. */
+/**
+ * Keeps the store's fields that are in `schema` when this tab reloads. They are lost when the tab is closed.
+ */
 export const keepInSession = <State>(store: StoreApi<State>, key: string, schema: Schema<State>): void =>
   keepIn(() => sessionStorage, store, key, schema)
 

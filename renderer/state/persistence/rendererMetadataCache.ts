@@ -333,7 +333,10 @@ function rest(ms: number): Promise<void> | undefined {
   return ms < 1 ? undefined : new Promise((resolve) => setTimeout(resolve, ms))
 }
 
-/** The value in memory after an await, during which it may have been written. */
+/**
+ * Returns the current value in memory. Use it after an await, during which another write may have replaced
+ * the value.
+ */
 function latestValue(entry: Entry): unknown {
   return entry.memory?.value
 }

@@ -23,7 +23,10 @@ export function dedupeProjectsByLocation(
   return { projects: byKey.size === projects.length ? projects : [...byKey.values()], duplicateIds }
 }
 
-/** Merges two projects that turned out to be the same folder. The survivor's settings win. */
+/**
+ * Merges two projects that turned out to be the same folder. Where both have a setting, that of the first is
+ * used.
+ */
 export function mergeProjectRecords(survivor: Project, absorbed: Project): Project {
   const merged: Project = { ...survivor }
   for (const field of adoptedFields) {

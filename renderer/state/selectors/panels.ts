@@ -7,7 +7,10 @@ import { usePanelStore } from '../panels/usePanelStore.ts'
 import type { ShellTab } from '../../terminal/shell/shellTabs.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/* Whether panels show a project or one of its worktrees. Without a worktree path, none is shown. */
+/*
+ * Whether panels show a project or one of its worktrees. Without a worktree path, the functions for worktrees
+ * return false.
+ */
 
 type Path = string | null | undefined
 type Folder = { projectId?: string | null; worktreePath?: Path }

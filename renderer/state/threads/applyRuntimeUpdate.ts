@@ -66,8 +66,8 @@ function updateRow(
   })
   const counted = { ...thread, turnWaitedMs: update.turnWaitedMs ?? thread.turnWaitedMs }
   const { completedTurn } = update
-  // Prefer the host's time. By this device's clock, the turn could end later than in the host's row, which
-  // then couldn't report it as seen.
+  // Prefer the host's time. This device's clock may be ahead: the turn would then end later here than on the
+  // host, and a report that the user has seen the turn on another device would be ignored.
   const nowIso = completedTurn?.endedAt ?? now
   const times = turnTimesForStatus(counted, status, { enteredLiveAt: now, nowIso })
   const startsWorking = update.status === 'working' && thread.status !== 'working'
@@ -144,7 +144,7 @@ function isOtherSession(held: SessionRef | undefined, reported: SessionRef): boo
   )
 }
 
-/** Returns the held value if both are equal as JSON. Null and undefined are not equal. */
+/** Returns the stored value if both are equal as JSON. Null and undefined are not equal. */
 function sameJson<T>(held: T | undefined, reported: T): T {
   return held !== undefined && JSON.stringify(held) === JSON.stringify(reported) ? held : reported
 }

@@ -87,7 +87,8 @@ export function insertNewThread(state: AppState, thread: Thread, options: NewThr
   return {
     ...stored,
     view,
-    // A narrow window shows only the focused pane.
+    // If the new thread replaces the focused pane, focus it, because a narrow window shows only the focused
+    // pane.
     ...(options.replacePaneId === state.focusedPaneId && { focusedPaneId: thread.id }),
     ...(leavesGroup && { groupLayouts: saveActiveGroupLayout(state) }),
     lastDraftProjectId: state.lastDraftProjectId === thread.projectId ? null : state.lastDraftProjectId,

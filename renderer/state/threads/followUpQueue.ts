@@ -16,7 +16,9 @@ type FollowUpQueueState = {
   setQueue: (threadId: string, queue: FollowUpQueue | null) => void
 }
 
-/** How often each thread's queue was set, for the guards. */
+/**
+ * How often each thread's queue was set. Shows whether a queue that was read from a host is outdated by now.
+ */
 const changes = new Map<string, number>()
 
 export const useFollowUpQueueStore = create<FollowUpQueueState>()(
@@ -55,8 +57,8 @@ export function useThreadFollowUpQueue(threadId: string, enabled = true): Follow
   useEffect(() => {
     if (!enabled) return
     let isActive = true
-    // On failure the dock shows what events bring, and the next pane that opens the thread reads the queue
-    // again.
+    // If this fails, the queue is only known from events, until another pane shows the thread and reads the
+    // queue again.
     ignoreFailure(fetchFollowUpQueue(threadId, () => isActive))
     return () => {
       isActive = false

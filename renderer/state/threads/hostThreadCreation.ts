@@ -1,8 +1,8 @@
 import type { FirstMessage } from '../../contracts/records/threads/threadCommand.ts'
 
 /*
- * Threads that have a row here, but may not exist on their host yet. Each record says how far the creation
- * got, and keeps what a retried start must send unchanged.
+ * Threads that exist in this window, but perhaps not on their host yet. Each record contains how far the
+ * creation got, and what a retried start must send unchanged.
  */
 
 export type PendingHostThreadCreation = {
@@ -11,7 +11,7 @@ export type PendingHostThreadCreation = {
   isNewWorktree?: boolean
   /** The first message, as last sent together with the thread to a host that accepts both at once. */
   firstMessage?: FirstMessage
-  /** Whether the host has the thread's row. */
+  /** Whether the host has stored the thread. */
   metadataCreated?: boolean
   metadataCreationUncertain?: boolean
   /** The start request as last sent. */

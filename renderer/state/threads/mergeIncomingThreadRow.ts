@@ -8,9 +8,10 @@ import { preserveSessionConfigOptions } from './sessionConfigOptions.ts'
 import { type HistoryEvidence, reconcileSnapshotThread } from './threadStatus.ts'
 
 /**
- * Returns the thread to show when its host sends its row, in a list or with its history, and what is still
- * pending. Such rows are often slightly older than what this window has seen or what the user just did. If
- * nothing changes, the returned thread is the local object itself.
+ * Call when a host sends its copy of a thread, in a list or with the thread's history. Returns the thread to
+ * show, and the user's changes that are still pending. Such copies are often slightly older than what this
+ * window has seen or what the user just did. If nothing changes, the returned thread is the local object
+ * itself.
  */
 export function mergeIncomingThreadRow(
   state: Pick<AppState, 'pendingByThreadId' | 'pendingLaunchProviderSwitches'>,
@@ -31,7 +32,10 @@ export function mergeIncomingThreadRow(
   return { thread: isSameData(local, merged) ? local : merged, pending }
 }
 
-/** Whether a host's row predates the thread's switch to another agent, which is still in progress. */
+/**
+ * Whether a host's copy of the thread is from before the user switched it to another agent. Only checks this
+ * while the switch is in progress.
+ */
 export function isSnapshotBeforeProviderSwitch(
   { pendingLaunchProviderSwitches: switches }: Pick<AppState, 'pendingLaunchProviderSwitches'>,
   held: Thread,

@@ -11,15 +11,18 @@ import { selectOptionOfRole } from './sessionConfigOptions.ts'
 
 /*
  * The user may change a thread's configuration while its agent runs. Until the host has the change, it keeps
- * reporting the old configuration. The pending changes kept here are laid over those reports.
+ * reporting the old configuration. The pending changes stored here are applied on top of those reports.
  */
 
-/** A change of a thread's configuration that its host doesn't have yet. */
+/** Changes to a thread's configuration that its host doesn't have yet. */
 export type PendingThreadConfig = {
-  /** The thread's agent and host when the change was made. If either changes, the entry is void. */
+  /**
+   * The thread's agent and host when the user made the changes. If either is different now, the changes are
+   * dropped.
+   */
   owner: Owner
   config: ThreadConfig
-  /** Keys that were changed, and are neither being sent nor given up. */
+  /** Keys of the changed settings that aren't being sent right now. */
   keys: ConfigKey[]
   /** Shows whether a key was changed again after it was sent. */
   revisions: Partial<Record<ConfigKey, number>>
@@ -52,8 +55,8 @@ const permissionKeys = Object.keys(ThreadPermissionsSchema.shape) as ConfigKey[]
 let lastNumber = 0
 
 /**
- * Returns the entry after the user chose `config`. Undefined for terminal threads, which get their settings
- * at their start.
+ * Returns the pending changes after the user chose `config`. Undefined for terminal threads, which get their
+ * settings at their start.
  */
 export function trackPendingThreadConfig(
   thread: Thread,
@@ -74,7 +77,7 @@ export function trackPendingThreadConfig(
   return { owner: ownerOf(thread), config, keys, revisions, submissions }
 }
 
-/** Splits the entry into the keys that the sent configuration includes, and those that stay pending. */
+/** Separates the pending changes that the sent configuration includes from those that stay pending. */
 export function submitPendingThreadConfig(
   entry: PendingThreadConfig,
   sent: ThreadConfig,
@@ -90,8 +93,8 @@ export function submitPendingThreadConfig(
 }
 
 /**
- * Returns the entry after a submission has ended. Returns it unchanged if the submission doesn't belong to
- * it.
+ * Returns the pending changes after a submission has ended. If the submission has definitely failed, they
+ * include its changes again.
  */
 export function settleThreadConfigSubmission(
   thread: Thread,
@@ -113,8 +116,9 @@ export function settleThreadConfigSubmission(
 }
 
 /**
- * Returns the entry after the host has accepted these permissions without a message. They must not stay
- * pending: another window may change them next, and this window's next message would undo that.
+ * Returns the pending changes after the host has accepted these permissions without a message. The
+ * permissions must not stay pending: another window may change them next, and this window's next message
+ * would undo that.
  */
 export function withoutTakenPermissions(
   entry: PendingThreadConfig,
@@ -133,8 +137,8 @@ export function withoutTakenPermissions(
 }
 
 /**
- * Drops a pending "no plan" when the host reports an agent that is idle and no longer plans. If kept, it
- * would hide that another window turns planning on.
+ * Drops the pending change that turns plan mode off, once the host reports an idle agent that no longer
+ * plans. If it were kept, it would hide that another window turns plan mode on again.
  */
 export function withoutFinishedPlan(
   entry: PendingThreadConfig | undefined,
@@ -163,7 +167,10 @@ export const withoutPermissions = (entry: PendingThreadConfig): PendingThreadCon
 export const holdsModel = ({ keys }: PendingThreadConfig): boolean =>
   keys.some((key) => modelDependentKeys.has(key))
 
-/** Returns the thread with the model that its host reports, and the entry without its model settings. */
+/**
+ * Returns the thread with the model that its host reports, and the pending changes without those to the
+ * model.
+ */
 export function withReportedModel(
   thread: Thread,
   entry: PendingThreadConfig,
@@ -184,7 +191,7 @@ function withKeys(entry: PendingThreadConfig, keys: ConfigKey[]): PendingThreadC
   return keys.length === entry.keys.length ? entry : { ...entry, keys }
 }
 
-/** Lays the pending keys over the configuration that the host reports. */
+/** Applies the pending changes to the configuration that the host reports. */
 export function applyPendingThreadConfig(thread: Thread, entry: PendingThreadConfig | undefined): Thread {
   const pending = entry && normalizePendingEffort(thread, entry)
   const differing = pending?.keys.filter((key) => !agreeOn(key, thread.config, pending.config)) ?? []
@@ -206,8 +213,8 @@ export function prunePendingThreadConfigs(
 }
 
 /**
- * Drops what can no longer be pending: the whole entry if the thread has another owner, or an effort that the
- * live session doesn't offer for the model it is running.
+ * Drops changes that can't be pending any more: all of them if the thread has another agent or host now, or
+ * an effort that the live session doesn't offer for its model.
  */
 export function normalizePendingEffort(
   thread: Thread,

@@ -3,15 +3,15 @@ import type { Slice } from '../app/slice.ts'
 import { type PendingThreads, withPending } from './pendingThread.ts'
 
 /*
- * After a message is sent, the host's rows still call the thread idle until the host first reports the turn.
- * Every message being sent is recorded here. Until it has arrived, such rows don't change the thread's live
- * state.
+ * After the user has sent a message, the host still reports the thread as idle until its agent starts
+ * working. Every message that is being sent is therefore recorded here. Until it has arrived, such reports
+ * don't change the thread's status.
  */
 
 /** A message that is being sent to the agent of a `gui` thread. */
 export type PendingGuiLaunch = {
   id: number
-  /** The item that shows the message before the host does. */
+  /** Id of the item that shows the message until the host sends its own copy. */
   userMessageItemId?: string
   /** Whether the host is known to have the message. */
   canonicalMessageSeen: boolean
@@ -19,13 +19,16 @@ export type PendingGuiLaunch = {
 
 export type PendingLaunchActions = {
   /**
-   * Call before sending. Returns a function that releases the hold. Most holds end earlier, when the host
-   * reports the turn.
+   * Call before sending a message. Until the host reports the turn, or the returned function is called,
+   * reports of an idle thread don't change the thread's status.
    */
   holdPendingInput: (threadId: string) => () => void
   /** Records which item shows the last message sent, so that the host's copy of it can be recognised. */
   noteOptimisticUserMessage: (threadId: string, userMessageItemId: string) => void
-  /** Ends all holds of a thread, because the host has taken over. */
+  /**
+   * Forgets the messages that are being sent in a thread, because from now on the host reports its status
+   * correctly.
+   */
   settlePendingLaunch: (threadId: string) => void
 }
 
@@ -87,7 +90,8 @@ export function unconfirmedLaunches(
 }
 
 /**
- * Call before dropping a transcript to read it again. Remembers which messages it has shown the host to have.
+ * Call before dropping a transcript to read it again. Remembers which of the messages being sent were in the
+ * host's history, and have therefore arrived.
  */
 export function withClearedTranscript(
   pending: PendingThreads,

@@ -6,7 +6,7 @@ import type { PendingGuiLaunch } from './pendingLaunches.ts'
 
 /**
  * The user's changes to a thread that its host hasn't confirmed. Anything the host reports is older, so these
- * are laid over it.
+ * changes are applied on top of it.
  */
 export type PendingThread = {
   /** Messages that are being sent to the agent, oldest first. */

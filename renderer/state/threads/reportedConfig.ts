@@ -12,9 +12,9 @@ type Report = {
 }
 
 /**
- * Returns the configuration to store after a host's report. A structured session reports its current
- * configuration, and the user's pending changes are laid over it. A terminal session repeats the
- * configuration that it was started with, so its report only counts if it is new.
+ * Returns the configuration to store after a host's report. For threads with a graphical view, the host
+ * reports the current configuration, to which the user's pending changes are applied. For terminal threads,
+ * it repeats the configuration with which the thread was started, so a report only counts if it is new.
  */
 export function configAfterReport(
   thread: Thread,

@@ -5,7 +5,7 @@ import type { AppState } from '../app/types.ts'
 import { asleep, withoutSession } from './threadStatus.ts'
 
 export type HostOwnedOptions = {
-  /** Set if this machine's threads are rows of a host's catalogue. Only that host may change their state. */
+  /** Set if a host stores the threads of this machine. Only that host may then change their state. */
   preserveHostOwnedRootRows?: boolean
 }
 

@@ -10,7 +10,7 @@ export function storedThreadConfig(
 }
 
 /**
- * Drops a model binding made for structured sessions. In a terminal, the user picks models in the agent's own
+ * Removes the model binding of the graphical view. In a terminal, the user picks models in the agent's own
  * interface.
  */
 export function toTerminalThreadConfig(config: ThreadConfig): ThreadConfig {

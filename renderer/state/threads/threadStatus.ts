@@ -5,8 +5,9 @@ import { pendingGuiLaunches, unconfirmedLaunches, withPendingLaunches } from './
 import type { PendingThreads } from './pendingThread.ts'
 
 /*
- * Decides the status of a thread. Hosts report it in rows, events and lists of what they run. The user sends
- * messages that the hosts don't know of yet, and views threads. All of these are combined here.
+ * Decides the status of a thread. Hosts report it in lists of threads, in events, and in lists of what is
+ * running. The user may have sent a message that the host hasn't received yet, or seen the result of the last
+ * turn. All of this is combined here.
  */
 
 type Standing = Pick<Thread, 'status' | 'attention'>
@@ -51,22 +52,21 @@ function hasHostTakenOver({ archived, status }: Thread): boolean {
 
 const busyStatuses: ReadonlySet<string> = new Set(['working', 'needs_approval', 'needs_reply', 'error'])
 
-/** Returns the host's record, with what only this window knows taken from the local one. */
+/** Returns the host's record, completed with what only the local one contains. */
 function keepOwnKnowledge(local: Thread, incoming: Thread): Thread {
   const isSameSession = local.sessionRef?.providerSessionId === incoming.sessionRef?.providerSessionId
   return withFields(incoming, {
     ...(local.updatedAt > incoming.updatedAt && { updatedAt: local.updatedAt }),
     ...(isSeenDifferently(local, incoming) && { status: local.status }),
-    // Rows of a catalogue omit the commands, which the live session reports only once.
+    // The host's lists of threads omit the commands, which the live session reports only once.
     ...(isSameSession && !incoming.slashCommands && { slashCommands: local.slashCommands }),
   })
 }
 
 /**
- * Whether to keep the local status, because only this window knows if the user has seen the last turn.
- * `finished` means idle with an unseen turn. A row that includes the end of that turn may report that it was
- * seen on another device, and a newer row may report a turn that has ended since. Both win over the local
- * status.
+ * Whether to keep the local status, because only this window has recorded whether the user has seen the last
+ * turn. `finished` means idle with an unseen turn. There are two exceptions: the host's record may show that
+ * the turn was seen on another device, or that another turn has ended since.
  */
 function isSeenDifferently(local: Thread, incoming: Thread): boolean {
   if (local.status === 'finished') {
@@ -105,7 +105,7 @@ export function statusAfterSnapshot(
   pending: PendingThreads,
 ): { standing: Standing; pending: PendingThreads } {
   if (thread.presentationMode !== 'gui') return { standing: told, pending }
-  // Such a list doesn't show whether the user has seen the last turn.
+  // The host's list of running threads doesn't show whether the user has seen the last turn.
   const live = { ...thread, ...told, lastTurnEndedAt: undefined }
   const reconciled = reconcileSnapshotThread(thread, live, pending)
   const { status, attention } = reconciled.thread

@@ -58,7 +58,7 @@ export type ThreadRowActions = {
   unmarkThreadDone: (threadId: string) => void
   starThread: (threadId: string) => void
   unstarThread: (threadId: string) => void
-  /** These two skip threads of paired hosts, whose next list would bring them back. */
+  /** The next two actions skip threads of paired hosts, whose next list would bring them back. */
   purgeStaleArchivedThreads: (days: number) => void
   archiveOldDoneThreads: (days: number) => void
   /** Moves the time of the last activity forward, never back. */

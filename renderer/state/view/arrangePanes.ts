@@ -161,7 +161,9 @@ export function swapPanes(state: AppState, paneId: string, otherPaneId: string):
   return { view: withPaneLayout(view, swapLayoutPanes(layout, paneId, otherPaneId)) }
 }
 
-/** Changes only the order of the panes. A tree keeps its arrangement. */
+/**
+ * Changes only the order of the panes. If the window was split into rows and columns, these stay as they are.
+ */
 export function reorderPanes(
   state: AppState,
   paneId: string,

@@ -1,6 +1,6 @@
 import { findPanePath, type PaneLayout } from './paneLayout.ts'
 
-/** The position of a pane's text column if the pane is wider. */
+/** Where the text column of a pane is, if the pane is wider than the column. */
 export type PaneAlign = 'left' | 'center' | 'right'
 
 /**

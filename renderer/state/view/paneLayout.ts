@@ -1,4 +1,4 @@
-/** One pane. `slotId` identifies the place where its surface stays mounted, and defaults to the pane's id. */
+/** One pane. `slotId` identifies the place where its content stays mounted, and defaults to the pane's id. */
 export type PaneLeaf = { kind: 'leaf'; paneId: string; slotId?: string }
 /** `vertical` puts the children side by side as columns, `horizontal` stacks them as rows. */
 export type PaneAxis = 'vertical' | 'horizontal'
@@ -58,7 +58,7 @@ export function removePaneFromLayout(layout: PaneLayout, paneId: string): PaneLa
   return children.length > 1 ? { ...layout, children } : (children[0] ?? null)
 }
 
-/** Swaps two panes, which keep their surfaces. */
+/** Swaps two panes, whose contents stay mounted. */
 export function swapLayoutPanes(layout: PaneLayout, paneId: string, otherPaneId: string): PaneLayout {
   const leaves = listLeaves(layout)
   const pane = leaves.find((leaf) => leaf.paneId === paneId)
@@ -68,7 +68,7 @@ export function swapLayoutPanes(layout: PaneLayout, paneId: string, otherPaneId:
 }
 
 /**
- * Gives each leaf its own slot. Two leaves with the same slot would compete for one mounted surface, so
+ * Gives each leaf its own slot. Two leaves with the same slot would compete for the same mounted content, so
  * stored trees are repaired when they are read.
  */
 export function repairDuplicatePaneSlots(layout: PaneLayout): PaneLayout {

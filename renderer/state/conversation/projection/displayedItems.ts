@@ -21,8 +21,9 @@ const cache = createProjectionCache<DisplayedItems>()
 const noIds: readonly string[] = []
 
 /**
- * Returns the ids of the items that the conversation shows, in order. `hiddenItemId` is an item that a dock
- * already shows. The list keeps its identity while it contains the same ids.
+ * Returns the ids of the items that the conversation shows, in order. `hiddenItemId` is an item that one of
+ * the thread's docks (panels such as the plan) already shows. The list keeps its identity while it contains
+ * the same ids.
  */
 export function selectDisplayedItemIds(
   state: ThreadRuntimeState,
@@ -59,8 +60,8 @@ export function selectDisplayedItems(
 }
 
 /**
- * Must not depend on other items, or on the streams of an item that is still running, because deltas don't
- * trigger another check.
+ * Whether the conversation shows the item. Must not depend on other items, or on the text of an item that is
+ * still running, because new text doesn't trigger another check.
  */
 function isDisplayed(item: RuntimeItem): boolean {
   // The steps of a sub-agent are shown together with it.

@@ -31,7 +31,7 @@ type Cached = FinalAnswerProjection & {
   seen: SeenItems
   turns: CompletedTurn[]
   anchored: AnchoredTurns
-  /** The position of the last item that a turn is anchored to. */
+  /** The position of the last item at which a turn has ended. */
   lastAnchorPosition: number
 }
 
@@ -45,7 +45,7 @@ export function selectFinalAnswerProjection(
   return selectTurnProjection(state, threadId)
 }
 
-/** Returns the times of the thread's turns, anchored to the items that the conversation shows. */
+/** Returns the times of the thread's turns, assigned to the items below which the conversation shows them. */
 export function selectAnchoredTurns(state: ThreadRuntimeState, threadId: string): AnchoredTurns {
   return selectTurnProjection(state, threadId).anchored
 }
@@ -95,7 +95,8 @@ function selectTurnProjection(state: ThreadRuntimeState, threadId: string): Cach
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const start = firstChangedIndex(threadId, cached?.seen, seen)
   const finalAnswerStatusByItemId = answerStatuses(seen.ids, items, start, cached?.finalAnswerStatusByItemId)
-  // Items of a running turn come after all anchors, and don't move them.
+  // Items of a running turn come after the ends of all completed turns, and don't change where these are
+  // shown.
   const keepsAnchors = cached !== undefined && cached.turns === turns && start > cached.lastAnchorPosition
   const made = keepsAnchors
     ? { ...cached, seen, finalAnswerStatusByItemId }

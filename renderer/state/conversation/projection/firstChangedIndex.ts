@@ -1,7 +1,7 @@
 import { readStructuralChange } from '../items/lineage.ts'
 import type { ThreadRuntimeState } from '../items/types.ts'
 
-/** The version of a thread's items that a projection was made from. */
+/** The version of a thread's items from which cached data was derived. */
 export type SeenItems = { ids: readonly string[]; version: number }
 
 const noIds: readonly string[] = []
@@ -20,7 +20,10 @@ export function isSameSeen(a: SeenItems | undefined, b: SeenItems): boolean {
   return a?.ids === b.ids && a.version === b.version
 }
 
-/** Returns the position from which a projection must be rebuilt. 0 if the change is unknown. */
+/**
+ * Returns the position of the first item that has changed. Data derived from the items must be rebuilt from
+ * there. 0 if the change is unknown.
+ */
 export function firstChangedIndex(threadId: string, before: SeenItems | undefined, now: SeenItems): number {
   if (!before) return 0
   if (isSameSeen(before, now)) return now.ids.length

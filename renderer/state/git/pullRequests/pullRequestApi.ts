@@ -35,7 +35,7 @@ export function pullRequestApi(source: PrSource | undefined) {
       source ? callHost('forgeMarkPrReady', on(p)) : callHost('ghMarkPrReady', p),
     updateBranch: (p: Payload<'ghUpdatePrBranch'>) =>
       source ? callHost('forgeUpdatePrBranch', on(p)) : callHost('ghUpdatePrBranch', p),
-    // The command-line tool has no procedures for these two.
+    // The command-line tool has no procedures for the next two requests.
     edit: (p: Payload<'forgeEditPr'>) => callHost('forgeEditPr', on(p)),
     editComment: (p: Payload<'forgeEditPrComment'>) => callHost('forgeEditPrComment', on(p)),
   }

@@ -13,7 +13,7 @@ const latestCalls = new Map<string, BranchTarget>()
 
 /**
  * Reads a branch's pull request with its details. If there are several calls for one key, only the latest one
- * writes. Resolves with what the key holds afterwards, or with undefined if the read failed.
+ * writes. Resolves with what is stored under the key afterwards, or with undefined if the read failed.
  */
 export async function refreshBranchPullRequest(target: BranchTarget): Promise<PrSummary | null | undefined> {
   const call = { ...target }
@@ -56,7 +56,7 @@ export function cancelBranchRefreshes(projectId: string): void {
   for (const [prKey, call] of latestCalls) if (call.projectId === projectId) latestCalls.delete(prKey)
 }
 
-/** Whether the held data belongs to another repository or account, and must not stay on screen. */
+/** Whether the stored data belongs to another repository or account, and must not stay on screen. */
 function isOtherRepository(error: unknown): boolean {
   const texts = [t('forge.repositoryChanged'), t('forge.hostMismatch'), t('forge.accountMismatch')]
   return texts.includes(translateErrorMessage(error))

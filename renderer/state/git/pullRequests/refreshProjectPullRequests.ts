@@ -51,7 +51,7 @@ export function forgetProjectPullRequests(projectId: string): void {
 }
 
 /**
- * Updates held pull requests that were merged or closed. In a fork's list, ended pull requests aren't
+ * Updates stored pull requests that were merged or closed. In a fork's list, ended pull requests aren't
  * assigned to a branch, so they are matched by URL.
  */
 function takeEnds(pullRequests: readonly PrListSummary[] = []): void {
@@ -81,7 +81,7 @@ function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boole
   for (const [key, branch] of branches) {
     const offered = pullRequestOfBranch(prs, branch)
     const held = prData[key]
-    // A cached list only fills gaps, since anything held is newer.
+    // A cached list only fills gaps, since anything in the store is newer.
     if (!offered || (isCached && held !== undefined)) continue
     // Lists omit some fields that a single read returns. Those stay valid until there is a new commit.
     const isSameHead = held?.url === offered.url && held.headSha === offered.headSha

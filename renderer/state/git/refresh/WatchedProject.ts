@@ -139,7 +139,7 @@ export class WatchedProject {
     const projectId = this.project.id
     const worktreePaths = sidebarVisibleWorktreePaths(projectId)
     if (this.#isRegistered && !shallow(worktreePaths, this.#worktreePaths ?? [])) {
-      // On failure, they are only refreshed along with the project.
+      // If this fails, the worktrees are only refreshed along with the project.
       ignoreFailure(callHost('gitWatchWorktrees', { projectId, worktreePaths }))
     }
     this.#worktreePaths = worktreePaths

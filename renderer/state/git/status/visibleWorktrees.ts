@@ -13,8 +13,8 @@ import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 type Checkout = { projectId: string | null; worktreePath?: string | null | undefined }
 
 /**
- * The worktrees of all mounted rows. Rows register themselves, so this is correct for every layout, filter
- * and limit of the lists.
+ * The worktrees of all list rows that are mounted. Rows register themselves, so this is correct for every
+ * layout, filter and limit of the lists.
  */
 const rowsStore = create<{ rows: readonly Checkout[] }>()(() => ({ rows: [] }))
 

@@ -19,7 +19,7 @@ export const commandTitleLabels: CommandTitleLabels = {
         return t('Package settings')
       case 'package-manager':
         return t('Package manager')
-      // The text already begins with "git".
+      // No special label is needed for git commands, because their text already begins with "git".
       case 'git':
       case 'run':
         return t('Run')

@@ -53,7 +53,7 @@ export function acpToolKindTitle(payload: RuntimePayload, args: Fields): ToolTit
   }
 }
 
-/** Without a path, the agent's own text says more than a label alone. */
+/** If the path is unknown, uses the agent's own text, which says more than a label alone. */
 function fileTitle(
   icon: ToolTitle['icon'],
   label: string,

@@ -5,7 +5,7 @@ import { toolPayloadOf } from '../itemPayload.ts'
 import { commandSummaryOf } from '../shell/commandSummaryOf.ts'
 import { largestCountedGroup } from './countedWords.ts'
 
-/** In order of priority, for categories with the same count. */
+/** The kinds of steps, the most important first. The order decides between kinds that occur equally often. */
 export const ACTIVITY_CATEGORIES = [
   'edited',
   'executed',

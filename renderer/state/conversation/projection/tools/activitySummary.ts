@@ -8,7 +8,7 @@ import type { ToolIcon } from './toolTitle.ts'
 export type ActivitySection = {
   category: ActivityCategory
   count: number
-  /** Agrees with the count, which is shown before it. */
+  /** In the singular or plural, to match the count that is shown before it. */
   label: string
   icon: ToolIcon
   /** Set only for edits, and only if the changed lines of all of them are known. */

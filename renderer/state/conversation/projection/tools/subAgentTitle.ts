@@ -3,12 +3,12 @@ import { t } from '../../../../frame/text/t.ts'
 import { firstText, trimmedText } from '../../items/payload.ts'
 
 export type SubAgentTitleOptions = {
-  /** Whether the fallback says more than the arguments. */
+  /** Whether `fallback` describes the task better than the arguments. */
   preferFallback?: boolean
   isCrossagent?: boolean
   isCrew?: boolean
   isResume?: boolean
-  /** Leaves out that it is an agent, where the context shows that. */
+  /** Leaves out the word "agent", where the context makes it clear. */
   bare?: boolean
   subAgentType?: string | undefined
 }
