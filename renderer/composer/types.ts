@@ -14,7 +14,7 @@ import type {
 import type { Message } from '../frame/text/t.ts'
 import type { CrewRoleTemplate } from './controls/crew/crewTemplates.ts'
 
-/* The types that are shared between the composer and its owners. */
+/* The types that are shared between the composer and the components that use it. */
 
 /** A control in the bar below the prompt. */
 export type ComposerControl =
@@ -181,7 +181,7 @@ export type EditParticipant = {
   dispose?: () => void
 }
 
-/** The only way for the composer's owner to read or change the editor. */
+/** The only way for a parent component to read or change the editor. */
 export type ComposerInputHandle = {
   serializeSegments: () => PromptSegment[]
   serialize: () => string

@@ -205,7 +205,7 @@ function BranchPickerFooter(
     setCreating(true)
     const isDone = await props.onSwitchBranch?.(branch, true)
     setCreating(false)
-    // Keep the name, so that the user can correct it.
+    // If the branch couldn't be created, keep its name in the field, so that the user can correct it.
     if (isDone === false) return
     props.onWorktreeModeChange?.(false)
     onSelect?.({ branch, isWorktree: false })

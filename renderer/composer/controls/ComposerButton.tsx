@@ -76,7 +76,8 @@ function SendButton({
     (submitContent ?? <ArrowUp className="stroke-2" />)
   )
   if (isDisabled && submitDisabledReason) {
-    // A button that is really disabled gets no pointer or keyboard events, so it couldn't show the reason.
+    // Only style the button as disabled. If it really were, it would get no pointer or keyboard events, and
+    // couldn't show the reason.
     return (
       <Tooltip content={submitDisabledReason} delay={0}>
         <button

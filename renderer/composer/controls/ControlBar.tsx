@@ -12,8 +12,9 @@ import { useWrapLevel } from './useWrapLevel.ts'
 import { composerLayoutKey } from './wrapLevel.ts'
 
 /**
- * Extra controls from the composer's owner. A function is always called with level 0, because CSS hides the
- * labels when space is short. Such labels need `quorvane-composer-label-hideable` and `data-collapse-tier`.
+ * Extra controls from the parent component. A function is always called with wrap level 0, because CSS hides
+ * the labels when space is short. Such labels need `quorvane-composer-label-hideable` and
+ * `data-collapse-tier`.
  */
 type HostControls = ReactNode | ((wrapLevel: number) => ReactNode)
 

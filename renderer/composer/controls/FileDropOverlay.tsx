@@ -9,7 +9,7 @@ import { COMPOSER_FILE_DRAG_TYPE, draggedFile, type FileRoot } from '../composer
 export type FileDropProps = {
   /** Gets paths on the composer's host, or on the machine in `source`. */
   onAttachFiles?: (paths: string[], source?: DraftAttachment['source']) => void
-  /** The folder that the agent will work in, or that is copied for it. */
+  /** The folder that the agent will work in, or of which it will get a copy. */
   draftRoot?: FileRoot | undefined
   /** If set, gets the files that are dropped from outside the window. */
   onImportFiles?: (files: File[]) => void

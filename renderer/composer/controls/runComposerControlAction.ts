@@ -94,8 +94,8 @@ function nextOption({ options, value }: Options): string | undefined {
 }
 
 /**
- * Switches the permission, but never to full access, only away from it. Users may press this key to print or
- * to open a file, and a running agent would immediately do what it had to ask for.
+ * Switches the permission, but never to full access, only away from it. Users may press this shortcut by
+ * mistake, to print or to open a file, and a running agent would immediately do what it had to ask for.
  */
 function changePermission(control: ComposerControl | undefined): boolean {
   if (control?.kind === 'toggle') {

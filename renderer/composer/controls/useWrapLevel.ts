@@ -18,7 +18,8 @@ export function useWrapLevel(layoutKey: string) {
     const measure = () => void (state = measureWrapLevel(toolbar, row, state))
     measure()
 
-    // Measuring resizes the observed elements, which browsers don't allow in the same frame.
+    // Measure in the next frame, because it resizes the observed elements, which browsers don't allow in the
+    // same one.
     let frame = 0
     const observer = new ResizeObserver(() => {
       cancelAnimationFrame(frame)
@@ -48,7 +49,8 @@ function measureWrapLevel(toolbar: HTMLElement, row: HTMLElement, state: WrapSta
   toolbar.dataset.wrapLevel = String(next.level)
   toolbar.toggleAttribute('data-width-decreasing', next.isDecreasing === true)
   row.classList.toggle('is-wrapping', next.level > 0)
-  // If not even the icons fit, use two lines: the last control shows the agent's permissions.
+  // If not even the icons fit, use two lines. The last control shows the agent's permissions, and must stay
+  // visible.
   toolbar.toggleAttribute('data-two-rows', row.scrollWidth > row.clientWidth)
   return next
 }

@@ -43,7 +43,10 @@ export type ComposerInputProps = MentionCandidates & {
   /** Attachments can be sent without any text. */
   hasAttachments?: boolean
   slashCommands?: readonly SlashCommandEntry[]
-  /** The ids of the command list and its active row, for screen readers. The owner renders that list. */
+  /**
+   * The ids of the command list and its active row, for screen readers. The parent component renders that
+   * list.
+   */
   commandListId?: string
   commandActiveDescendant?: string
   popoverPortalContainer?: Element | null
@@ -197,7 +200,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
 
 function useComposerEditor(props: Omit<ComposerInputProps, 'ref'>) {
   const rootRef = useRef<HTMLDivElement>(null)
-  // Available before `editor` is set, because owners restore their draft in their first effects.
+  // Available before `editor` is set, because parent components restore their draft in their first effects.
   const editorRef = useRef<ComposerEditor>(undefined)
   const [editor, setEditor] = useState<ComposerEditor>()
   const [mention, setMention] = useState<TriggerMatch>()

@@ -12,7 +12,7 @@ registerAdapterRuntime('claude')
 registerUtilityTaskDefaults('claude', { label: 'Claude' })
 registerStandardComposer('claude')
 
-// Shows the newest model of each line first, and older versions below a header.
+// Shows the newest model of each product line first, and older versions below a header.
 registerProviderPrimaryModels('claude', ({ models }) => {
   const versions = models.map(({ id }) => ({
     id,

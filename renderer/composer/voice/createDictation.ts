@@ -54,7 +54,7 @@ type DictationOptions = { local: TranscriptionOptions; hexModel: string; host: H
 
 type KeptRecording = { samples: Float32Array; options: DictationOptions; message: string }
 
-/** Failed recordings of unmounted buttons, by the key of the composer that takes them over. */
+/** Failed recordings of unmounted buttons, keyed by the composer that takes them over. */
 const leftRecordings = createStore<Record<string, KeptRecording>>()(() => ({}))
 
 function leaveRecording(key: string, recording: KeptRecording): void {

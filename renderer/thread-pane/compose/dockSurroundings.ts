@@ -14,7 +14,10 @@ export type DockSurroundings = Pick<
 > & {
   thread: Thread
   project: Project | undefined
-  /** Resolved for the thread's presentation and session. */
+  /**
+   * The agent's status with the capabilities that it has in this thread. They differ between chats and
+   * terminals.
+   */
   agentStatus: AgentStatus | undefined
   docks: ThreadDockState
   onRestoreComposerFocus: () => void

@@ -140,7 +140,9 @@ export const withoutStatusErrors = (dismissedIds: readonly string[]): readonly s
 
 const unexplainedFailure = () => t('The agent stopped with an error.')
 
-/** Adds the thread's own error, unless an item says the same or more. */
+/**
+ * Adds the error of the thread itself, unless the timeline already has an error that says the same or more.
+ */
 export function withStatusError(
   errors: readonly ErrorDockState[],
   statusError: ErrorDockState | undefined,

@@ -17,9 +17,9 @@ import { isHostAway } from './notices/useIsHostAway.ts'
 const FATE_LIMIT_MS = 10_000
 const LOOK_MS = 1000
 
-/** By thread: pending while it is unknown whether its last message has arrived. */
+/** Keyed by thread. Pending while it is unknown whether the thread's last message has arrived. */
 const pendingFates = new Map<string, Promise<unknown>>()
-/** By thread: when a message was found to be lost. */
+/** The times at which messages were found to be lost, keyed by thread. */
 const lossKnownAt = new Map<string, number>()
 
 export function holdLaterMessages(threadId: string, fate: Promise<MessageFate | undefined>): void {

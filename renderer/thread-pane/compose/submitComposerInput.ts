@@ -33,7 +33,7 @@ export type SubmitContext = DeliveryContext & {
   canSubmit: boolean
   /** Why the user can't submit, if they must be told. */
   blockedReason?: string | undefined
-  /** The agent is working, so the message either steers it or waits for it. */
+  /** Whether the agent is working. It then receives the message during its turn, or after it. */
   usesPendingSteerPath: boolean
   followUpBehavior: FollowUpBehavior
 }

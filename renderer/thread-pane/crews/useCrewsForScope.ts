@@ -16,7 +16,8 @@ import {
 } from '../../remote/settings/hostSettings.ts'
 
 /*
- * Crews belong to a machine. Its machine key is their scope. An invalid scope has no crews and accepts none.
+ * Crews belong to a machine, so the machine's key is their scope. An invalid scope has no crews and accepts
+ * none.
  */
 
 export type CrewLibrary = {

@@ -35,7 +35,7 @@ export const ThreadPane = memo(function ThreadPane(props: ThreadPaneProps) {
   const launchSize = isTerminal ? terminalSize : DEFAULT_TERMINAL_SIZE
   const { pendingLaunch } = props
   useEffect(() => {
-    // A launch that only resumes the agent has an empty prompt.
+    // An empty prompt is valid, because it only resumes the agent.
     if (pendingLaunch.prompt !== undefined && launchSize) void consumePendingLaunch(threadId, launchSize)
   }, [threadId, pendingLaunch, launchSize])
 

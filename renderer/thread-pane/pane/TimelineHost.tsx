@@ -212,14 +212,14 @@ function RunningTurn({ thread }: { thread: Thread }) {
   const startedAt = Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt)
   const turn = { startedAt, endedAt: null, waitedMs: thread.turnWaitedMs }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
-  // The agent may have ended long ago, and a running clock would suggest otherwise.
+  // Don't show a running clock while the host can't be reached, because the agent may have ended long ago.
   const isHeldUp = isHostLost || (isHostAway && isMessageOnItsWay) || delivery === 'uncertain'
   if (isHeldUp && !isPaused) {
     // Nobody can have seen the agent working on a message that may not have arrived.
     const text = isMessageOnItsWay || delivery ? t('Waiting for the host') : t('At work when last seen')
     return <LiveStatusRow>{text}</LiveStatusRow>
   }
-  // With images and a slow connection, this takes minutes in which no agent is working.
+  // Sending images over a slow connection takes minutes, in which no agent is working.
   if (isStillSending)
     return (
       <LiveStatusRow>

@@ -9,8 +9,8 @@ import { resumeUnlessHeld } from '../../threads/actions/sessions/resumeThread.ts
 import { retainThreadHistory } from '../../threads/history/retainThreadHistory.ts'
 
 /**
- * By thread: the run of its host in which it was last resumed. An agent that the user ends
- * after that stays ended.
+ * Keyed by thread: the run of its host in which the agent was last resumed. An agent that the user ends after
+ * that stays ended.
  */
 const seenToIn = new Map<string, string | undefined>()
 

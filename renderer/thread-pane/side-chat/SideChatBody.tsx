@@ -37,7 +37,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 
 type Props = { entry: SideChatEntry; surface?: SideChatSurface; visible?: boolean }
 
-/** A side chat, in the side panel or as the whole content of a window. Key it by the entry's id. */
+/** A side chat, in the side panel or as the whole content of a window. Key it by the side chat's id. */
 export function SideChatBody({ entry, surface = 'window', visible = true }: Props) {
   const chat = useSideChatSurfaceState(entry, surface)
   const { threadId, project } = chat
@@ -201,7 +201,7 @@ function BoundThread({
     if (!present) return
     const { openThreadStandalone, requestComposerFocus } = useAppStore.getState()
     if (isWindow) openThreadStandalone(threadId)
-    // The draft that had the focus was removed, or the window is new.
+    // Nothing has the focus if the draft that had it was removed, or if the window is new.
     if (document.activeElement === document.body) requestComposerFocus(threadId)
     resumeThread(threadId)
   }, [present, threadId, isWindow])

@@ -9,7 +9,7 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 type SideChats = {
   /** The side chat in the side panel. */
   entry: SideChatEntry | null
-  /** By the id of the thread that a side chat is about. */
+  /** Keyed by the id of the thread that a side chat is about. */
   entries: Readonly<Record<string, SideChatEntry>>
   /** Side chats in their own windows. */
   detachedIds: ReadonlySet<string>
@@ -33,7 +33,10 @@ usePanelStore.subscribe(({ sideChatPanelOpen: isOpen }, before) => {
   useSideChatPanelStore.setState(({ entry }) => ({ hiddenId: isOpen ? null : (entry?.id ?? null) }))
 })
 
-/** Without `list`, `told` is added to the known side chats, and null means that there are none. */
+/**
+ * Stores the side chats that the desktop shell reports. With `list`, replaces all of them. Without it, adds
+ * `told`, or removes all if that is null.
+ */
 export function setSideChatPanelEntries(
   told: SideChatEntry | null,
   list?: readonly SideChatEntry[],
@@ -41,7 +44,7 @@ export function setSideChatPanelEntries(
 ): void {
   const before = useSideChatPanelStore.getState()
   const shown = before.entry
-  // The shell receives text that is typed here only when the panel closes.
+  // Prefer the text in this window, because the shell receives it only when the panel closes.
   const latest = (each: SideChatEntry) =>
     shown && shown.id === each.id && !each.existingThreadId ? shown : each
   const entry = told && latest(told)

@@ -29,8 +29,8 @@ export type SideChatSurface = 'panel' | 'window'
 const HAND_OVER_MS = 300
 
 /**
- * The state of a shown side chat: a draft until its first message, then a thread. Key its
- * component by the entry's id.
+ * The state of a shown side chat: a draft until its first message, then a thread. Key its component by the
+ * side chat's id.
  */
 export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatSurface) {
   const { id } = entry
@@ -94,8 +94,8 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
       handOver()
     }
   }, [])
-  // The main window can't see what is typed in this one, and a question asked there would
-  // replace this side chat.
+  // Save the text regularly: the main window can't see what is typed in this one, and a question asked there
+  // would replace this side chat.
   useEffect(() => {
     if (surface === 'panel' || autoStart) return undefined
     const timer = setTimeout(handOverDraft, HAND_OVER_MS)

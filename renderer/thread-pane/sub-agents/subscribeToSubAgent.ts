@@ -63,7 +63,8 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
     isStopped = true
     clearTimeout(timer)
     if (isInFlight || hasLeft) return
-    // A host without leases has one subscription for all viewers of this window.
+    // Older hosts have a single subscription for all views of this window, so keep it while another view
+    // needs it.
     const isShared = [...(viewersByRun.get(key) ?? [])].some((id) => id !== viewer.viewerId)
     if (isShared && !isLeased) return
     hasLeft = true

@@ -28,8 +28,8 @@ export function applyRemoteGitSummaries(
 }
 
 /**
- * Keeps the files as last read. If the branch or line counts no longer match them, the entry
- * counts as a mere summary.
+ * Merges a new summary into the git status of a folder. Keeps the list of files, but marks the status as a
+ * summary if the branch or the line counts no longer match that list.
  */
 export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSummary): GitStatusEntry {
   const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = summary

@@ -58,8 +58,8 @@ export function createSequenceResumeTracker(options: {
   }
 
   /**
-   * The sequence numbers that the history just read reaches. Undefined if events arrived during the
-   * read and this is unknown.
+   * Returns up to which sequence numbers the history that was just read is complete. Undefined if events
+   * arrived during the read, because this is then unknown.
    */
   function coveredSequences(threadId: string, seenBefore: SeenSequences): SeenSequences | undefined {
     const authority = ports.historyResumeProvider?.resumeAuthority(threadId)

@@ -22,7 +22,7 @@ export function keepHistoriesForReload(): () => void {
     const state = useAppStore.getState()
     const lastTurn = state.runtimeCompletedTurnsByThread[threadId]?.at(-1)
     const version = `${state.runtimeStructuralVersionByThread[threadId]} ${lastTurn?.endedAt}`
-    // Text that is still streaming doesn't change the version.
+    // Save again during a turn, because text that is still streaming doesn't change the version.
     if (keptVersions.get(threadId) === version && !state.runtimeOpenTurnByThread[threadId]) return
     const snapshot = snapshotOfWindow(threadId)
     if (!snapshot) return
@@ -56,8 +56,8 @@ export function keepHistoriesForReload(): () => void {
 }
 
 /**
- * Undefined until the thread is on its host and its history is loaded, and if only the host can find
- * where the loaded part begins.
+ * Undefined until the thread is on its host and its history is loaded. Also undefined if only the host can
+ * find where the loaded part begins.
  */
 function snapshotOfWindow(threadId: string): ThreadSnapshot | undefined {
   const thread = getThread(threadId)

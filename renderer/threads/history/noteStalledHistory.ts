@@ -2,7 +2,7 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 
-/** Ids of the toasts for hosts that can't store history now, by connection. */
+/** Ids of the toasts for hosts that can't store history now, keyed by connection. */
 const shown = new Map<string, string>()
 
 /**

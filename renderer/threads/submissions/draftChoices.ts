@@ -79,8 +79,8 @@ const KeptSchema = lazy(() =>
 const none: DraftChoices = {}
 
 /**
- * Choices for new threads, by project. Like the draft's text, they survive navigation and reloads: without
- * its candidates, an experiment would start as one thread in the project's folder.
+ * Choices for new threads, keyed by project. Like the draft's text, they survive navigation and reloads:
+ * without its candidates, an experiment would start as one thread in the project's folder.
  */
 const useChoicesStore = create<Record<string, DraftChoices>>()(() => ({}))
 keepTyped(useChoicesStore, 'quorvane-draft-choices', z.record(z.string(), KeptSchema))

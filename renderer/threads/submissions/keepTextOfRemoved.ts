@@ -107,7 +107,7 @@ async function keepOnRecord(
   const content = [...missing.map(clientSubmissionRecoveryContent), text].reduce(mergeDraftContent)
   const projectId = projectFor(place)
   if (isEmptyDraft(content) || !projectId) return undefined
-  // Other windows keep the same text. With the same draft id, it is stored only once.
+  // Other windows store the same text, too. With the same draft id, only one copy is kept.
   const draftId = `gone:${threadIds[0] ?? place.goneProjectId}`
   const id = crypto.randomUUID()
   const draft = { formatVersion: 2, draftId, revision: 1, content } as const

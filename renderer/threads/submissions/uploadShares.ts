@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-/** Upload progress between 0 and 1, by the file's path in this browser. */
+/** Upload progress between 0 and 1, keyed by the file's path in this browser. */
 export const useUploadShares = create<Readonly<Record<string, number>>>()(() => ({}))
 
 /** Don't show the progress of uploads that finish quickly. */

@@ -11,8 +11,8 @@ import { ByteBudgetLru } from './ByteBudgetLru.ts'
 import { stripWorkflowAgentChats } from './stripWorkflowAgentChats.ts'
 
 /*
- * The workflow runs that a view shows, by the tool item that started them. Active runs are polled. Runs that
- * are no longer shown stay for a while, in case the user returns to them.
+ * The workflow runs that a view shows, keyed by the tool item that started them. Active runs are polled. Runs
+ * that are no longer shown stay for a while, in case the user returns to them.
  */
 
 export type WorkflowRunEntry = {

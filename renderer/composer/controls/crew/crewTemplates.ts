@@ -85,7 +85,7 @@ export type CrewPreset = {
   name: Message
   description: Message
   policy: CrewPolicy
-  /** By template: how many tasks the role may run in parallel. */
+  /** How many tasks each role may run in parallel, keyed by the id of its template. */
   roles: Readonly<Record<string, number>>
 }
 

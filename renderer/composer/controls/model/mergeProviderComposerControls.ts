@@ -30,7 +30,10 @@ export function withDefaultControlTiers(control: ComposerControl): ComposerContr
   return isModeToggleControl(control) ? { ...control, tier: 2 } : control
 }
 
-/** Takes models and efforts from the family's control, and context size and switches from the composer's. */
+/**
+ * Combines two controls: models and efforts come from the model family's control, context size and switches
+ * from the composer's own effort control.
+ */
 function mergeEffortControls(
   plain: EffortContextControl,
   family: EffortContextControl,

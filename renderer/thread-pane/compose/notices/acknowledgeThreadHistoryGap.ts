@@ -5,9 +5,7 @@ import { recordThreadRuntimeGap, recordThreadRuntimeNotice } from '../../../runt
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { reloadThreadHistory } from '../../../threads/history/hydration.ts'
 
-/**
- * Command ids by gap token, kept while the host may have executed the command: a retry must use the same id.
- */
+/** Ids of commands that the host may already have executed, keyed by gap. A retry must use the same id. */
 const commandIds = new Map<string, string>()
 
 /** Tells the host that the user has seen the gap in a thread's history. */

@@ -83,7 +83,7 @@ it('hands on what real keys type while it waits for the keyboard', () => {
 
 it('stays up until a pressed control has had its click, and open whatever keyboard goes after that', () => {
   const { focus, seen, keyboardAt } = openComposer({ isAndroid: true })
-  // This is the keyboard of a menu that was opened before anything was written.
+  // This keyboard was opened by a menu, before anything was written.
   for (const height of [300, 0]) keyboardAt(height)
   expect(seen.dismissals).toBe(0)
 
@@ -140,7 +140,8 @@ it('leaves its click to a control that is pressed while the keyboard comes, and 
   keyboardAt(0)
   expect(seen.dismissals).toBe(0)
 
-  // The click of the touch itself would hit what has moved under the finger.
+  // The click that follows the first touch would hit the button, which has moved under the finger, so it is
+  // cancelled.
   focus.dismissKeyboard()
   editor.dispatchEvent(new PointerEvent('pointerdown', touch))
   keyboardAt(300)

@@ -28,7 +28,7 @@ import type { SubAgentDockKind } from '../../sub-agents/SubAgentDock.tsx'
 import type { DockSurroundings } from '../dockSurroundings.ts'
 import { needsSignIn } from '../notices/ThreadSignInNotice.tsx'
 
-/** In the order of the row. */
+/** The chips, in the order in which the row shows them. */
 export const CHIP_KEYS = [
   'errors',
   'plan',

@@ -29,7 +29,10 @@ export class BackgroundTaskOutputFollower {
     return () => this.#listeners.delete(listener)
   }
 
-  /** Returns a function that stops the polling. A read that is still running then serves the next start. */
+  /**
+   * Returns a function that stops the polling. If a read is still running then, the next start uses its
+   * result.
+   */
   start(read: () => Promise<unknown>): () => void {
     this.#read = read
     if (this.#state.status !== 'error') void this.#pass()

@@ -17,7 +17,8 @@ const SETTLE_MS = 300
 type Props = {
   threadId: string
   /**
-   * The steering message that has its own dock. On phones, it gets one only after it has waited for a while.
+   * The message that the working agent receives next, which has a separate dock. On phones, it gets that only
+   * after it has waited for a while.
    */
   shownSteer: FollowUp | undefined
 }

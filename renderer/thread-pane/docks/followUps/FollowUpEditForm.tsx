@@ -38,13 +38,13 @@ export function FollowUpEditForm({
   const segments = withTextSegment(props.segments)
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
-    // Prefer the last text that the user typed to a quote beside it.
+    // Focus the last field with the user's own text, rather than one with a quote.
     const fields = ['textarea:not([data-quote])', 'textarea'].flatMap((selector) =>
       [...form.current!.querySelectorAll<HTMLTextAreaElement>(selector)].slice(-1),
     )
     if (takesFocus && !isPending) focusAtEnd(fields[0])
   }, [isPending, takesFocus])
-  // The notice makes the form taller than the space that was scrolled into view for it.
+  // The notice makes the form taller, so scroll all of it into view again.
   useEffect(() => {
     if (notice) form.current?.scrollIntoView({ block: 'nearest' })
   }, [notice])

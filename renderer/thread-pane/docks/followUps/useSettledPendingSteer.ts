@@ -3,7 +3,10 @@ import type { FollowUp } from '../../../contracts/records/threads/runtimeEvent.t
 
 const SETTLE_MS = 2000
 
-/** Returns a steering message only once it has waited for a while, because most agents accept it at once. */
+/**
+ * Returns the message that the working agent receives next, but only once it has waited for a while, because
+ * most agents accept it at once.
+ */
 export function useSettledPendingSteer(
   pending: FollowUp | undefined,
   settleMs = SETTLE_MS,

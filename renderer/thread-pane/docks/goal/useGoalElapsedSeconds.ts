@@ -15,7 +15,7 @@ export function useGoalElapsedSeconds(
   const runs = status === 'active' && turnStartedAt !== undefined
   useEffect(() => {
     if (!runs) return
-    // The last report may be from an earlier turn.
+    // The last report may be from an earlier turn. Then count from the start of this one.
     const since = Math.max(Date.parse(updatedAt ?? '') || 0, Date.parse(turnStartedAt) || 0) || Date.now()
     const tick = () => setSecondsSince(Math.max(0, Math.floor((Date.now() - since) / 1000)))
     const timer = setInterval(tick, 1000)

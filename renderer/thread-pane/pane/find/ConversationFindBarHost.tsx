@@ -14,7 +14,7 @@ import { FrameChain } from '../../../timeline/scroll/FrameChain.ts'
 import { findConversationMatches, findOlderMatches, type FindMatch } from './findConversationMatches.ts'
 import { useHistoryMatches } from './useHistoryMatches.ts'
 
-/** Longer than the list waits before it scrolls to a row. */
+/** How long to keep moving the view to a match. The list itself waits a little before it scrolls to a row. */
 const REACHING_MS = 1200
 const USER_SCROLLS = ['wheel', 'pointerdown', 'touchstart', 'keydown'] as const
 
@@ -95,7 +95,7 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
     }
   }, [threadId, current?.itemId, isLoaded])
 
-  // Only another match moves the view. New rows and the user's own scrolling don't.
+  // Only move the view for another match, not for new rows or when the user scrolls.
   useEffect(() => {
     const frames = new FrameChain()
     const reach = () => {
@@ -103,11 +103,11 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
       highlight(true)
     }
     reach()
-    // Rows that weren't measured yet may turn out to be elsewhere, and collapsed content needs
-    // a moment to open.
+    // Try again in the next frames, because rows that weren't measured yet may turn out to be elsewhere, and
+    // collapsed content needs a moment to open.
     frames.start(...Array.from({ length: 6 }, () => reach))
-    // Once the list has measured the row, it scrolls to the row's middle, and the match may be
-    // far above that.
+    // Keep checking, because the list scrolls to the middle of the row once it has measured it, and the match
+    // may be far above that.
     const checks = setInterval(reach, 100)
     const stop = () => {
       frames.cancel()

@@ -2,7 +2,10 @@ import { useEffect, useState } from 'react'
 import type { TimelineEntry } from '../../../state/conversation/projection/timelineEntries.ts'
 import { FrameChain } from '../../../timeline/scroll/FrameChain.ts'
 
-/** Slightly more than what stays visible of the row above an anchored prompt. */
+/**
+ * Rows that reach less far into the view don't count as visible. After a message is sent, a little of the row
+ * above it stays in view.
+ */
 const INSET = 20
 
 export type VisibleRange = { first: number; last: number }

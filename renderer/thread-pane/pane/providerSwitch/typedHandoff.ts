@@ -6,7 +6,7 @@ import {
 } from '../../../contracts/records/threads/threadConfig.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
-/** The unfinished forms for continuing a conversation with another agent, by thread. */
+/** The unfinished forms for continuing a conversation with another agent, keyed by thread. */
 export const typedHandoff = createTypedForm(
   'handoff',
   lazy(() =>

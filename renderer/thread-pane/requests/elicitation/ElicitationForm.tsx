@@ -22,9 +22,9 @@ import type { ElicitationLink, ElicitationParams } from './elicitationParams.ts'
 
 type Draft = {
   values: ElicitationValues
-  /** By field: text that hasn't been added to the chosen values yet. */
+  /** Text that hasn't been added to the chosen values yet, keyed by field. */
   typed?: Readonly<Record<string, string>>
-  /** By field: typed text that a choice has replaced. */
+  /** Typed text that a choice has replaced, keyed by field. */
   replaced?: Readonly<Record<string, string>>
   activeIndex: number
 }

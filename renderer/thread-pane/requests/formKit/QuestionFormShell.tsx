@@ -36,8 +36,8 @@ export function QuestionFormShell(props: Props) {
     if (shownStepId.current === activeStepId) return
     shownStepId.current = activeStepId
     const tab = document.activeElement?.closest('[role=tablist] *')
-    // Keep the focus on the tabs while the user moves along them with the arrow keys. After a click on a
-    // tab, the user answers next.
+    // Keep the focus on the tabs while the user moves along them with the arrow keys. After a click on a tab,
+    // move it to the answers.
     if (!tab || !(tab.matches(':focus-visible') || hasOnScreenKeyboard()))
       form.current?.querySelector<HTMLElement>(FIRST_CONTROL)?.focus()
   }, [activeStepId])

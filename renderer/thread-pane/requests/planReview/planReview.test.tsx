@@ -77,7 +77,7 @@ it('keeps a comment that was still being written when the review went away, or E
   await expect.element(page.getByText('1 comment')).toBeVisible()
   expect(givenAnswers('t1')[requestId]!.match(/After lunch/g)).toHaveLength(1)
 
-  // An edit of the plan's file moves its lines.
+  // The plan's file was edited meanwhile, which moves the lines.
   await cleanup()
   latest = `Step 0\n${latest}`
   await render(<Review />)

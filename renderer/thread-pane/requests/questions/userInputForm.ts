@@ -14,9 +14,9 @@ export type UserInputQuestion = {
 
 export type UserInputForm = { questions: UserInputQuestion[]; responseShape?: unknown }
 
-/** By question: a text, an option's id, or the ids of a multiple choice. */
+/** Keyed by question: a text, an option's id, or the ids of a multiple choice. */
 export type Answers = Readonly<Record<string, string | readonly string[]>>
-/** By question: what the user typed instead of choosing. */
+/** What the user typed instead of choosing, keyed by question. */
 export type CustomAnswers = Readonly<Record<string, string>>
 
 export function readUserInputForm(details: unknown): UserInputForm | undefined {

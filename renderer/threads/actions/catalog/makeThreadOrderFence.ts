@@ -9,7 +9,7 @@ export type ThreadOrderFence = {
   readonly fenceKey: string
   /** Whether the host stores the order for all of its clients. */
   readonly persistsOrder: boolean
-  /** Whether threads of different projects can be put in one order. */
+  /** Whether threads of different projects can be sorted in one common list. */
   readonly supportsFlatThreadReorder: Promise<boolean>
   readonly flatRefusal: Error
   confirmOrder: (kind: CatalogKind) => void
@@ -18,7 +18,7 @@ export type ThreadOrderFence = {
 
 type WithClient = <Result>(work: (client: RemoteHostClient) => Promise<Result>) => Promise<Result>
 
-/** One request per connection, because a fence is created each time a row is read. */
+/** Ask only once per connection, because this is needed each time a row is read. */
 const flatReorderAnswers = new Map<string, { generation: unknown; answer: Promise<boolean> }>()
 
 /** `generation` changes when the connection is replaced, because another host may answer then. */

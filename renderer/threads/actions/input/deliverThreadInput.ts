@@ -64,7 +64,8 @@ export type ResumeInput = ThreadInputContent &
 export type InputOutcome =
   | { kind: 'accepted' }
   /**
-   * The connection broke after the input was sent, so the host may have it. The thread's history will tell.
+   * The connection broke after the input was sent, so the host may have it. The thread's history will show
+   * whether it does.
    */
   | { kind: 'uncertain'; error: unknown }
   /** The host refused the input or can't be reached. */

@@ -31,7 +31,7 @@ vi.mock('../../../remote/catalog/managedHost.ts', { spy: true })
 // Treat the threads as this window's own.
 vi.mocked(isManagedRootHost).mockReturnValue(false)
 
-/** A thread on another host, which an agent here knows only by name. */
+/** A thread on another host. Agents here can't read it, and only get its name. */
 const elsewhere = { kind: 'thread' as const, threadId: remoteThreadId('desk', 't9'), title: 'Bake' }
 const namedInWords = { kind: 'text', content: '@Bake' }
 

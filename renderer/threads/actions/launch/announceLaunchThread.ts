@@ -148,8 +148,8 @@ async function findOnHost(host: HostConnectionAdapter, { id }: Thread): Promise<
 }
 
 /**
- * Remembers whether the thread was deleted. Its creation record is deleted with it, and its row may come back
- * from the host, so neither can tell later.
+ * Remembers whether the thread was deleted. This can't be found out later, because its creation record is
+ * deleted with it, and its row may come back from the host.
  */
 function watchDeletion(threadId: string) {
   let isDeleted = false

@@ -6,7 +6,7 @@ import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
 /** The changed fields of a project. A field that is undefined is removed. */
 export type ProjectPatch = Partial<Project>
 
-/** By project: its scripts before the edits that haven't been sent yet. */
+/** Each project's scripts before the edits that haven't been sent yet, keyed by project. */
 const scriptsBeforeEdits = new Map<string, ProjectScripts>()
 
 /**

@@ -141,7 +141,7 @@ async function removeThreadsOnHost(
     cleanupRemovedWorktreeGroups(emptied)
   } catch (error) {
     settleRemovals(false)
-    // One thread may belong to an experiment, which browsers don't know, share its worktree with another
+    // One thread may belong to an experiment, which browsers can't see, share its worktree with another
     // project, or have a working agent by now. The others can still be removed.
     if (
       error instanceof RemoteRequestError &&

@@ -92,7 +92,7 @@ export function resumeUnlessHeld(threadId: string): void {
   if (resumesShownThreads && !holds.has(threadId)) resumeThread(threadId)
 }
 
-/** By thread: releases the hold on a thread that was opened only for reading. */
+/** Functions that let a thread resume again after it was opened only for reading, keyed by thread. */
 const holds = new Map<string, () => void>()
 
 /**

@@ -129,7 +129,8 @@ describe('the terminal of a project', () => {
     shell.setState({ tabs: [{ id: 'shell:far', projectId, title: '', createdAt: '' }] })
     const { called } = startFakeHost({ closeThread: () => undefined })
     await closeProjectTerminals(projectId)
-    // This window's host isn't called, and the other host isn't connected here.
+    // The terminal belongs to another host, which isn't connected here, and this window's host must not be
+    // called.
     expect([shellOwnerOf('shell:far'), called('closeThread')]).toEqual(['far', []])
   })
 

@@ -131,8 +131,8 @@ export async function runWorktreeCleanup(project: Project, worktreePath: string)
 }
 
 /**
- * Whether the error has this code. Its message says nothing reliable, because it may contain the output of
- * git and of the user's own programs.
+ * Whether the error has this code. The message isn't searched, because it may contain the output of git and
+ * of the user's own programs.
  */
 function hasCode(error: unknown, code: string): boolean {
   return isRecord(error) && error.code === code

@@ -49,7 +49,7 @@ let searches = 0
 export function searchForLosses(worktrees: readonly ProjectLocation[]): LossSearch {
   const found = Promise.all(worktrees.map(findLosses)).then((all): Losses => {
     const [failure] = all.flatMap((losses) => losses.failure ?? [])
-    // Several worktrees may have files with the same path.
+    // Show the worktree with each file, because several worktrees may have files with the same path.
     const places = worktrees.map((worktree) =>
       worktrees.length > 1 ? `${pathBaseName(projectLocationPath(worktree))}: ` : '',
     )

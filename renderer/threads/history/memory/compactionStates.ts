@@ -6,7 +6,7 @@ export type CompactionState = {
   lastPassAtMs: number
   /** Number of items left after the last pass. */
   measuredCount: number
-  /** Sizes of the items that the user paged back to, by id. */
+  /** Sizes of the items that the user paged back to, keyed by id. */
   pagedProtectedSizes: Map<string, number>
 }
 

@@ -140,7 +140,7 @@ async function readPage(
 ): Promise<HistoryPage> {
   const { negotiation, page } = await fetchBoundedThreadHistory(adapter, signal, client)
   if (negotiation === 'bounded') return { snapshot: page, bounded: page }
-  // Answers of hosts without bounded reads aren't validated yet.
+  // Validate the answer here, because that isn't done yet for hosts that can only send a whole history.
   return { snapshot: ThreadSnapshotSchema.parse(page) }
 }
 

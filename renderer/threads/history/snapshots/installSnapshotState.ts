@@ -63,8 +63,8 @@ function installBackgroundTasks({ thread, backgroundTasks = [] }: ThreadSnapshot
 }
 
 /**
- * Without this, a message that has been waiting since before the window was loaded would seem
- * lost, and be sent again.
+ * Shows the message that the working agent receives next. If it has been waiting since before the window was
+ * loaded, it would otherwise seem lost, and be sent again.
  */
 function installPendingSteer({ thread, pendingSteer }: ThreadSnapshot, reading: Reading): void {
   const isCurrent = steerReportCount(thread.id) === reading.steerReportsAtReadStart

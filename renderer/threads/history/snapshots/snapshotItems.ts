@@ -14,7 +14,7 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 export type HeldItems = { ids: readonly string[]; byId: Readonly<Record<string, RuntimeItem>> }
 
-/** Whether replacing the held item with the snapshot's loses nothing. */
+/** Whether nothing is lost if the snapshot's item replaces the one in the window. */
 function isCompatible(held: RuntimeItem, next: RuntimeItem): boolean {
   if (held.type !== next.type || held.parentItemId !== next.parentItemId) return false
   if (held.state === 'completed' && next.state !== 'completed') return false
@@ -24,7 +24,8 @@ function isCompatible(held: RuntimeItem, next: RuntimeItem): boolean {
 }
 
 /**
- * Whether the held items match the snapshot's from its first item on. The snapshot may have more at the end.
+ * Whether the window's items match the snapshot's from its first item on. The snapshot may have more at the
+ * end.
  */
 export function matchesLiveTail(snapshot: readonly RuntimeItem[], held: HeldItems): boolean {
   const firstAnchor = Math.max(0, snapshot.findIndex(isTranscriptAnchorItem))
@@ -54,8 +55,8 @@ export function hasNewerLiveTail(snapshot: readonly RuntimeItem[], held: HeldIte
 }
 
 /**
- * The snapshot's item with the details that only this window has. Returns the held item itself
- * if nothing changed.
+ * The snapshot's item with the details that only this window has. Returns the window's own item if nothing
+ * changed.
  */
 export function withLocalDetails(item: RuntimeItem, held: RuntimeItem | undefined): RuntimeItem {
   if (!held) return item
