@@ -11,7 +11,10 @@ type Props = Pick<GitReviewPanelProps, 'hideToolbar' | 'compactHeaderActions'> &
   onClose: () => void
 }
 
-/** The review in a panel, a dock or a phone's page. Each checkout gets a fresh one. */
+/**
+ * Git review: the changes of a checkout, in a panel, a dock or a phone's page. Its state is reset for another
+ * checkout.
+ */
 export function GitPanelContent({ gitPanelContext, onClose, ...looks }: Props) {
   const project = useProject(gitPanelContext?.projectId)
   if (!project) return null

@@ -23,7 +23,7 @@ import { type GitReviewProps, useGitReview } from './panel/useGitReview.ts'
 
 type Props = GitReviewProps & { onClose: () => void }
 
-/** The review in the full window. */
+/** The changes of a checkout in the full window, with the list of files beside the diffs. */
 export function GitReviewOverlay(props: Props) {
   usePageAboveKeyboard()
   if (!useCompactLayout()) return <WideReview {...props} />
@@ -129,8 +129,8 @@ function WideReview(props: Props) {
 }
 
 /**
- * Returns a field with a typed comment, which closing its diff would discard. Ignores the list's fields: they
- * stay mounted, but invisible, while a file is selected.
+ * Returns the text field of a comment that would be lost if its diff were closed. Ignores fields in the list
+ * of all diffs: it stays mounted, but invisible, while a file is selected.
  */
 function findTypedComment(surface: Element): HTMLTextAreaElement | undefined {
   const fields = surface.querySelectorAll<HTMLTextAreaElement>('.quorvane-diff-comment textarea')

@@ -39,7 +39,7 @@ it('tells of a rejected push until the sync, and of the conflicts that it brings
   expect([...shown.values()]).toEqual(['Rejected', 'Conflicts'])
   await callHost('gitCommit', { projectLocation, message: 'Merge', addAll: false })
   expect([...shown.values()]).toEqual(['Rejected'])
-  // The error was about another branch.
+  // After a switch to another branch, the error no longer applies.
   await callHost('gitSwitchBranch', { projectLocation: elsewhere, branch: 'main', createNew: false })
   expect(shown.size).toBe(0)
 })

@@ -160,8 +160,8 @@ export const gitReviewPanelKey = (projectId: string, statusKey?: string): string
   statusKey === undefined ? projectId : worktreeKey(projectId, statusKey)
 
 /**
- * Returns the key under which the texts and the target of a new pull request are kept. Each branch has its
- * own. Otherwise they would be sent unseen with the next branch that is checked out there.
+ * Returns the key under which the texts and the target of a new pull request are stored. Each branch has a
+ * separate key. Otherwise, texts for one branch could be sent with another that is checked out later.
  */
 export const newPullRequestForm = (
   { storeKey }: { storeKey: string },

@@ -14,7 +14,10 @@ import {
 } from '../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 import { worktreeBranchForPath } from '../threads/actions/worktrees/worktreeBranchForPath.ts'
 
-/** The props of a worktree's review, with the way to remove the worktree. The review is closed first. */
+/**
+ * Returns the props for git review of a worktree, including the functions that remove the worktree. They
+ * close git review first.
+ */
 export function worktreeReviewProps(project: Project, worktreePath: string, close: () => void) {
   const worktreeBranch = worktreeBranchForPath(project.id, worktreePath)
   const location = locationAtPath(project.location, worktreePath)

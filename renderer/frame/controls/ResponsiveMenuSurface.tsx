@@ -117,10 +117,8 @@ function MenuSheet({
 }: ResponsiveMenuSurfaceProps & { opening: number }) {
   return (
     <>
-      {/*
-       * This popover has no content, because the sheet is shown instead. It only handles presses of buttons
-       * from the component library.
-       */}
+      {/* This popover has no content, because the sheet is shown instead. It only handles presses of
+          buttons from the component library. */}
       <Popover isOpen={isOpen} onOpenChange={onOpenChange}>
         <TriggerSlot className={triggerClassName ?? 'contents'} onPress={() => onOpenChange(!isOpen)}>
           {trigger}

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 const CONFIRMATION_MS = 1500
 
-/** For a button that briefly says "Copied": whether it does now, and a function that starts it. */
+/** Returns whether a button currently says "Copied", and a function that makes it say so for a moment. */
 export function useCopied(): [isCopied: boolean, confirmCopy: () => void] {
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {

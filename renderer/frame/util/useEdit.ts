@@ -6,8 +6,8 @@ import { mergeEdit } from '../../contracts/helpers/mergeEdit.ts'
 export type Edit<Value> = { opened: Value; draft: Value }
 
 /**
- * Edits a value that another window may change meanwhile. Members that the user hasn't touched here follow
- * these changes. `begun` continues an edit from before a reload.
+ * Edits a value that another window may change meanwhile. Fields that the user hasn't edited here take over
+ * such a change. `begun` continues an edit from before a reload.
  */
 export function useEdit<Value extends object>(stored: Value, begun?: Edit<Value>) {
   const [edit, setEdit] = useState<Edit<Value> & { before?: Edit<Value> }>(
@@ -16,7 +16,8 @@ export function useEdit<Value extends object>(stored: Value, begun?: Edit<Value>
   const { opened, before } = edit
   let { draft } = edit
   if (!isSameData(stored, opened)) {
-    // A save is applied at once, and reverted if it fails. The user's text must not be lost then.
+    // The stored value changes as soon as the user saves, and changes back if saving fails. Restore the
+    // user's edit in that case.
     const isTakenBack = before && isSameData(stored, before.opened)
     draft = mergeEdit(opened, draft, isTakenBack ? before.draft : stored)
     setEdit({ opened: stored, draft, before: { opened, draft: edit.draft } })

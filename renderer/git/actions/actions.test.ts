@@ -244,7 +244,7 @@ it.each([
   const success = vi.spyOn(toast, 'success')
   hostAnswers((name) => {
     if (name === refused) throw new Error('The remote has moved on.')
-    // As if a hook had put the issue's key in front.
+    // Simulate a hook that adds the key of an issue to the message.
     if (name === 'gitCommit') return { commit: { sha: 'abc', subject: 'SHOP-7 Bake' } }
     return name === WRITE ? { message: 'Bake' } : name === 'getGitStatus' ? status : {}
   })
@@ -274,7 +274,7 @@ it('has an agent title a pull request, and leaves what the user wrote about it',
   const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
   const form = newPullRequestForm(review, wanted)
   patchPanel(form, { prBody: 'Mine', prTargetBranch: 'next' })
-  // Typed for another branch that was checked out there before.
+  // This form belongs to another branch, which was checked out before.
   patchPanel(newPullRequestForm(review, { branch: 'old' }), { prTitle: 'Old', prTargetBranch: 'release' })
   hostAnswers(() => ({ number: 7, title: 'Theirs', description: 'Theirs' }))
   await createPullRequest(review, wanted)
@@ -303,7 +303,7 @@ it.each([
   hostAnswers((name) => (name.startsWith('generate') ? new Promise((resolve) => (write = resolve)) : {}))
   const done = act()
   await vi.waitFor(() => expect(called().at(-1)).toMatch(/^generate/))
-  // The page that started the action still runs it.
+  // The page that started the action is still open, so the action isn't lost.
   notifyLostActions()
   expect(warning).not.toHaveBeenCalled()
   const { panels } = useGitReviewActionStore.getState()
@@ -361,7 +361,7 @@ it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   patchTargetStatus(review, status)
   await commit(review, { pushAfter: false })
   const { projectLocation } = review
-  // The other calls are the same as before, and none of them needs the network.
+  // After the commit, only the local status is read, which doesn't need the network.
   expect(vi.mocked(callHost).mock.calls).toEqual([
     [
       'gitCommit',

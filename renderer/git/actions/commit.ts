@@ -104,7 +104,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
       }
       if (isPushed) await options.afterPush?.(handle)
     }).catch((error: unknown) => showCommitFailure(review, error))
-    // Also after a failure: a hook may have changed files.
+    // Read the status even after a failure, because a hook may have changed files.
     void rereadGitStatus(review)
   })
   // If only the answer was lost with the connection, the commit may have been made.
@@ -198,7 +198,7 @@ async function commitTypedMessage(
     })
     .catch((error: unknown) => settleRefusal(review, error, former))
 
-  // Most errors of a merge ask the user to commit first.
+  // Close the errors of the merge, because most of them ask the user to commit first.
   withdrawMergeFailure()
   // The host also reports changes that were stashed before this window was opened.
   if (before?.mergeInProgress) reportStashOutcome(review, outcome)
@@ -229,7 +229,7 @@ const isOutcomeUnknown = (error: unknown) => isRecord(error) && error.code === O
  */
 function settleRefusal(review: ReviewTarget, error: unknown, former: SentCommit | null = null): never {
   if (!isHostConnectionError(error) && !isOutcomeUnknown(error)) patchPanel(review, { sentCommit: former })
-  // This step was committed anyway, so its message is used up. The next step brings its own.
+  // This step was committed, and only the next one has stopped, with its own message. So clear the old one.
   if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
   throw error
 }
@@ -340,7 +340,8 @@ function showCommitFailure(review: ReviewTarget, error: unknown): void {
   const isPush = getGitReviewPanelState(review.storeKey).actionPhase === 'pushing'
   showFailure(error, {
     ...failureDetails(error),
-    // Identify the failed commit by its checkout: fixing the message is often what makes the retry work.
+    // Match a failed commit by its checkout, not by its message. Users often fix the message before they
+    // retry, and a successful retry must close this error.
     identify: OUTDATED_GIT_ERROR.identify,
     settledBy: ['gitAbortMerge'],
     ...(isPush && OUTDATED_GIT_ERROR),

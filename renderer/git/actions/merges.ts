@@ -18,7 +18,7 @@ import { notifyMerged } from './notifyMerged.ts'
 /** Merges a worktree's branch into the branch it was created from. */
 export function mergeIntoSource(
   target: ReviewTarget,
-  /** Read from the host if undefined. */
+  /** The branch to merge into. Read from the host if undefined. */
   knownSource?: string,
   next: {
     onMerged?: (() => void) | undefined

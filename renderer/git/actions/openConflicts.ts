@@ -21,7 +21,8 @@ export function notifyOpenConflicts(target: StatusKey, error: unknown): void {
     const present = conflictsOf(target)
     if (!present) return
     if (told.some((conflict) => !present.includes(conflict))) return settleOpenConflicts(target)
-    // The refusal may have reopened conflicts that were marked as resolved.
+    // Include conflicts that are new: the refused command may have reopened some that were marked as
+    // resolved.
     told = present
   })
   const options = { ...failureDetails(error), onClose: stopWatching }

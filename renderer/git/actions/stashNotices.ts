@@ -5,8 +5,8 @@ import { toast } from '../../frame/toast/toast.ts'
 type StashOutcome = ProcedureResult<'gitAbortMerge'>
 
 /**
- * Reports what became of the changes that were stashed for a merge. A toast with a folder stays until it is
- * closed, because the user may be away. So does one with a command, to leave time to copy it.
+ * Reports what became of the changes that were stashed for a merge. With a `folder`, warnings stay open until
+ * the user closes them, because the user may be away. So do those with a command, to leave time to copy it.
  */
 export function showStashOutcome(outcome: StashOutcome, folder?: string): void {
   const place = folder === undefined ? {} : { description: folder, timeout: 0 }

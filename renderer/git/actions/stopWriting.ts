@@ -6,7 +6,10 @@ export class WritingStopped extends Error {
   override name = 'WritingStopped'
 }
 
-/** By checkout. The lock lets only one agent write there. */
+/**
+ * The agents that are currently writing a text, keyed by checkout. Each checkout is locked meanwhile, so it
+ * has at most one.
+ */
 const writing = new Map<string, AbortController>()
 
 /** Rejects as soon as the user stops the agent. A late answer is ignored. */

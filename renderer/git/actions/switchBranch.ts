@@ -21,7 +21,7 @@ export async function switchBranch(projectId: string, branch: string, createNew:
       () => (isDone = true),
       (error: unknown) => (failure = error),
     )
-    // A refusal has changed nothing, and the user is waiting to enter another name.
+    // After a failure, nothing has changed, and reading the status would delay the error message.
     if (isDone) await rereadGitStatus(target)
   }
   await withActionPhase(target, 'switching-branch', ({ withFlag }) => withFlag('isSyncing', work), {

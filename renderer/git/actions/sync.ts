@@ -48,7 +48,8 @@ export function runSyncAction(
       )
       track({ action: command })
       if (isSync) {
-        // A status read between pull and push shows the merged commits as unpushed.
+        // Reset both numbers, because a status that was read between pull and push counts the merged commits
+        // as unpushed.
         patchTargetStatus(target, { ahead: 0, behind: 0 })
         notePush(target)
       }
@@ -58,15 +59,15 @@ export function runSyncAction(
         ...(pull && { onStashAndPull: () => runSyncAction(target, pull, { preserveLocalChanges: true }) }),
       })
     }
-    // Also after a failure: a pull may leave conflicts, and a sync may have pulled.
+    // Read the status even after a failure: a pull may leave conflicts, and a sync may have pulled.
     void rereadGitStatus(target)
   }
   return withActionPhase(target, SYNC_ACTION_PHASES[command], work, { waits: preserveLocalChanges })
 }
 
 /**
- * Pushes separately, to a destination of its own: with some git settings, a plain push goes to the branch
- * that is pulled from, which may be another one here.
+ * Pulls and pushes separately, so that the push can name its destination. With some git settings, a plain
+ * push goes to the branch that is pulled from, which may be a different one here.
  */
 async function pullThenPush(target: ReviewTarget, command: 'sync' | 'syncRebase'): Promise<void> {
   const { projectLocation } = target
@@ -81,7 +82,8 @@ export async function push(target: ReviewTarget): Promise<void> {
   try {
     await runGitSyncCommand({ command: 'push', projectLocation, ...destinationOf(target) })
   } catch (error) {
-    // Usually the remote has new commits. Only a fetch shows them, and with them the offer to pull.
+    // A push usually fails because the remote has new commits. Fetch them, so that the user sees them and can
+    // pull.
     void rereadCheckouts(target, { fetchRemote: true })
     throw error
   }

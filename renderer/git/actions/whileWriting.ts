@@ -4,8 +4,8 @@ import { type GitReviewPanelState, useGitReviewActionStore } from '../useGitRevi
 import { patchPanel } from './runPanelAction.ts'
 
 /**
- * Stores which action follows while an agent writes its text. That may take a minute, and phones may close
- * the page before.
+ * Stores which action will follow while an agent is writing the text for it, such as a commit message.
+ * Writing may take a minute, and phones may close the page before it ends.
  */
 export async function whileWriting<Result>(
   panel: { storeKey: string },

@@ -51,7 +51,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
   const storedMode = useSharedSettingsStore((state) => state.commitDefaultAction)
   const isBusy = actionPhase !== null
-  // These phases are shown on buttons of their own.
+  // The progress of these actions is already shown on other buttons.
   const isToldBelow =
     panel.isMerging ||
     (newPullRequest &&

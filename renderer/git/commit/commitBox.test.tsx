@@ -22,7 +22,7 @@ const wanted = { prKey: 'shop', branch: 'rye', sourceBranch: 'main', defaultTarg
 it.each([
   ['more to commit', 'origin/rye', [{ path: 'rye.ts', status: 'M' }]],
   ['nothing more to commit', 'origin/rye', []],
-  // Its pull request has no button of its own until the status is read again.
+  // The button for its pull request only appears once the status is read again.
   ['a branch that was new to its remote', '', []],
 ])('says once that a pull request is being written: %s', async (_case, tracking, unstaged) => {
   useGitStatusStore.setState({ ghAvailable: { shop: true } })

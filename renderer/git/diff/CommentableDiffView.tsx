@@ -97,7 +97,7 @@ type NewCommentBoxProps = DiffCommentBoxProps & {
 
 /**
  * The box of a new comment. The diff view has only one, and unmounts it when another line or layout is
- * chosen. If it has text, the comment moves to `found`.
+ * selected. A comment with text is then added to `found`, which keeps it visible.
  */
 function NewCommentBox({ newLineRef, setFound, ...box }: NewCommentBoxProps) {
   const { line, storeKey } = box

@@ -22,8 +22,8 @@ type Props = {
 }
 
 /**
- * The form for a comment on a line of a diff. Handles Escape itself, so that the key doesn't close the review
- * and discard the text.
+ * The form for a comment on a line of a diff. Handles Escape itself, so that the key doesn't close the whole
+ * page and discard the text.
  */
 export function LineCommentForm({
   label,
@@ -41,7 +41,7 @@ export function LineCommentForm({
   const body = text.trim()
   const form = useRef<HTMLDivElement>(null)
   const [takesFocus] = useState(!typed || typed === initial)
-  // Browsers scroll only to the focused field, not to the buttons below it.
+  // Scroll to the form's buttons, because browsers only scroll to the focused field above them.
   useEffect(() => {
     const showButtons = () => {
       if (form.current!.contains(document.activeElement))

@@ -29,7 +29,7 @@ export type DiffBuildRequest = {
 }
 export type DiffBuildReply = { id: number; results: DiffBuildResult[] }
 
-/** Parses, highlights and lays out one diff. Returns plain data that can be sent between threads. */
+/** Parses, highlights and lays out one diff. Returns plain data, so that it can run in a worker. */
 export function buildDiffFile(item: DiffBuildItem, theme: DiffTheme): DiffBuildResult {
   const { key, oldName, newName, fileLang } = item
   const [oldContent, newContent] = [item.oldContent, item.newContent].map((text) =>

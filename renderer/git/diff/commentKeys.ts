@@ -1,6 +1,9 @@
 import type { KeyboardEvent, MouseEvent } from 'react'
 
-/* The diff view shows a line's "+" button only on hover, and supports neither keyboard nor touch. */
+/*
+ * The diff library shows the "+" button of a line only on hover. These functions make it work with the
+ * keyboard and on touch screens, too.
+ */
 
 const SIDE = '.diff-table-scroll-container'
 const ADD_BUTTON = '.diff-add-widget'

@@ -1,6 +1,6 @@
 import { type Message, msg, t } from '../../frame/text/t.ts'
 
-/** The diff view's own texts, which it only has in English. */
+/** The texts of the diff library, which has them only in English. */
 const TEXTS: Record<string, Message> = {
   'Expand Up': msg('Expand up'),
   'Expand Down': msg('Expand down'),
@@ -9,7 +9,7 @@ const TEXTS: Record<string, Message> = {
 }
 const NAMES = ['title', 'data-title', 'aria-label']
 
-/** Translates the diff view's own texts, also those that it renders later. */
+/** Translates the texts of the diff library, including those that it renders later. */
 export function wordDiffView(view: HTMLElement | null): (() => void) | undefined {
   if (!view) return undefined
   const word = () => {

@@ -25,7 +25,7 @@ export type DiffSearch = {
   caseSensitive: boolean
   entries: readonly GitDiffEntry[]
   layout: DiffLayout
-  /** By the key of their file. */
+  /** The matches in files that are too large to show, keyed by file. */
   largeMatches: ReadonlyMap<string, LargeDiffMatch[]> | undefined
 }
 
@@ -67,7 +67,7 @@ export function createDiffFinder(container: HTMLElement, search: DiffSearch) {
   }
 
   return {
-    /** In the order of the page. */
+    /** Returns the matches in the order in which the page shows them. */
     listMatches(): DiffFindMatch[] {
       if (!query) return []
       const sections = sectionsByKey()

@@ -48,7 +48,7 @@ export function diffSearchLinesFromDom(section: Element): DiffSearchLine[] | und
     return { selector, text: element.textContent, row: Number(row.dataset.line) }
   })
   if (cells.length === 0) return undefined
-  // Each side is a table of its own, but users read both at once.
+  // Each side is a separate table, but users read both at once.
   cells.sort((a, b) => a.row - b.row)
   const name = section.querySelector(FILE_NAME)?.textContent
   return name ? [{ selector: FILE_NAME, text: name }, ...cells] : cells

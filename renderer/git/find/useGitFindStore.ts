@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { createFindCursorSlice, type FindCursor } from '../../shell/find/createFindCursorSlice.ts'
 
-/** The search in the diffs of the full review. The query is kept for the next time. */
+/** The search in the diffs of git review when it fills the window. The query is kept for the next time. */
 export const useGitFindStore = create<
   FindCursor & { isOpen: boolean; open: () => void; close: () => void }
 >()((set, get) => ({

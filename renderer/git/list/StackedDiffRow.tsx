@@ -38,8 +38,8 @@ export const StackedDiffRow = memo(function StackedDiffRow({
       <div className={isExpanded ? 'sticky top-0 z-2 bg-content' : undefined}>
         <ChangedFileRow review={review} file={file} isExpanded={isExpanded} onPress={onToggle} />
       </div>
-      {/* A collapsed diff stays mounted while a comment is being written in it. It needs its width, or it
-          would drop the comment. */}
+      {/* A collapsed diff stays mounted while a comment is being written in it. Only its height is
+          removed: without a width, it would discard the comment. */}
       {(isExpanded || isEditing) && (
         <div className={isExpanded ? 'isolate border-y border-border' : 'invisible h-0 overflow-hidden'}>
           <FileDiff

@@ -1,6 +1,6 @@
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 
-/** Stays the same as long as the file's diff does. */
+/** Returns a text that only changes if the file's diff may have changed. */
 export function fileSignature({
   path,
   oldPath,

@@ -63,8 +63,9 @@ export function groupActions(review: Review, staged: boolean, files: readonly Gi
 }
 
 /**
- * The buttons of a `group/row`, shown while the row is hovered or has keyboard focus, also in the moment when
- * the focus moves on and no element has it. Plain buttons are faster: a screen of rows has a hundred.
+ * The buttons of a row, which needs the class `group/row`. They are shown while the row is hovered or has the
+ * keyboard focus, and for the moment in which the focus moves from one button to the next. Uses plain HTML
+ * buttons, which are faster, because a screen of rows has a hundred of them.
  */
 export function RowActionButtons({ actions }: { actions: RowAction[] }) {
   return (

@@ -24,7 +24,7 @@ type Props = {
   entry: GitDiffEntry
   layout: DiffLayout
   scroller: HTMLElement
-  /** Rendered as visible before anything is measured. */
+  /** Whether this is the first file. It is rendered immediately, before anything is measured. */
   isFirst: boolean
   /** Whether the diffs are still being read, so that a missing one may still come. */
   isAwaited: boolean

@@ -39,8 +39,9 @@ export function diffEntryOf(file: GitFileChange, batch: DiffBatch | undefined): 
 }
 
 /**
- * Whether the diffs were read before this file was staged or unstaged. The list shows such a move before the
- * host has made it. Until then, the diffs have the file on its old side, and a new file on neither.
+ * Whether the diffs were read before this file was staged or unstaged. The list already shows it in its new
+ * section, even before the host has finished. Until the diffs are read again, they contain the file in its
+ * old section, and a new file not at all.
  */
 export const isReadBeforeMove = (file: GitFileChange, batch: DiffBatch | undefined): boolean =>
   readDiff(file, file.staged, batch) === undefined &&
@@ -52,7 +53,7 @@ function readDiff(file: GitFileChange, staged: boolean, batch: DiffBatch | undef
   return path === undefined ? undefined : diffs[path]
 }
 
-/** Stays the same as long as all diffs do. */
+/** Returns a text that only changes if any of the diffs may have changed. */
 export function gitStatusSignature({ branch, staged, unstaged, conflictFiles = [] }: GitStatusEntry): string {
   return [branch, ...[...staged, ...unstaged, ...conflictFiles].map(fileSignature)].join('\n')
 }

@@ -6,8 +6,8 @@ const AHEAD_PX = 4000
 
 /**
  * Returns how many sections of a long list to render. Thousands at once would block the window for seconds,
- * so more follow when the user scrolls near `end`, the placeholder for the rest. With `needsAll`, they follow
- * without waiting for that.
+ * so more are added when the user scrolls near `end`, the placeholder for the rest. With `needsAll`, they are
+ * added one batch after the other, even if the user doesn't scroll.
  */
 export function useDrawnCount(total: number, end: HTMLElement | null, needsAll: boolean): number {
   const [count, setCount] = useState(FIRST)

@@ -26,7 +26,7 @@ export function useFileContents(
     return inTurn(() => callHost('getGitFileContent', request), passed.current).catch(() => undefined)
   }
 
-  // Must come before the effects that read.
+  // This effect must come before the ones that read files, because they use its signal.
   useEffect(() => {
     if (!isShown) return undefined
     const passing = new AbortController()

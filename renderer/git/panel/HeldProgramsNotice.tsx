@@ -8,8 +8,8 @@ import type { Review } from '../reviewTarget.ts'
 type Props = { review: Review; programs: readonly string[] }
 
 /**
- * Offers to allow the programs that the repository's settings name. Without its filters, unchanged files may
- * show up as changed.
+ * Offers to allow the programs that the repository's git settings name, such as filters. Without the filters,
+ * git may list unchanged files as changed.
  */
 export function HeldProgramsNotice({ review, programs }: Props) {
   async function handlePress(): Promise<void> {

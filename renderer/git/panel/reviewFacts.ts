@@ -8,7 +8,7 @@ import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { isMergedAndDeleted, isMergedByPullRequest } from '../../state/git/pullRequests/badgeState.ts'
 import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
 
-/** What a review shows and offers. */
+/** What git review shows for a checkout, and which actions it offers. */
 export type ReviewFacts = {
   conflicts: readonly GitFileChange[]
   /** Also true for a merge that changes no file, since it still needs its commit. */
@@ -24,7 +24,10 @@ type Checkout = {
   source: WorktreeSourceInfo | undefined
   pullRequest: PrSummary | null | undefined
   isWorktree: boolean
-  /** The experiment decides which of its worktrees is merged, so the review doesn't offer to merge. */
+  /**
+   * Whether the worktree belongs to an experiment, in which several agents get the same task. The user
+   * selects and merges the best result there, so git review doesn't offer to merge.
+   */
   isExperimentWorktree: boolean
 }
 

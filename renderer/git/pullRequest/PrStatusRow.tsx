@@ -51,8 +51,8 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
   const { state, tone, statusLabel } = merge
   const isLive = state === 'open' || state === 'draft'
   const checks = checksOfHead(summary, details)
-  // Changes with the head and the status of the checks. Polls only update the summary, so the details may be
-  // outdated then.
+  // When this key changes, the details may be outdated and are loaded again, because polls only update the
+  // summary.
   const news = summary && [detailsKey, summary.headSha, summary.checksStatus].join(' ')
   const isOld = !checks || combineChecksStatus(checks, undefined) !== summary?.checksStatus
   useDetailsOnDemand(news, isOld && isLive && !actions.isRefreshing, actions)

@@ -28,10 +28,10 @@ export function targetOfNewPullRequest(facts: Facts): string | undefined {
   const { status, branch, sourceBranch, branches, held } = facts
   if (!status.hasRemote || !branch || !sourceBranch) return undefined
   if (held && pullRequestIsActive(held.state)) return undefined
-  // After a merge, there must be a new commit.
+  // After a merge, only a new commit is a reason for another pull request.
   if (held?.state === 'merged' && (!status.headSha || status.headSha === held.headSha)) return undefined
-  // The host may return the remote's name of the branch, such as "origin/main". Try the exact name first:
-  // "release/main" can be a branch of its own.
+  // The host may return the remote's name of the branch, such as "origin/main". Try the exact name first,
+  // because a name such as "release/main" may be that of a local branch.
   const target = branches.includes(sourceBranch)
     ? sourceBranch
     : branches.find((name) => sourceBranch.endsWith(`/${name}`))

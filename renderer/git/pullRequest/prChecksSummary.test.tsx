@@ -9,7 +9,7 @@ vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
   ...(await load<object>()),
   isRemoteHttpWebsocketTransport: () => true,
 }))
-// A headless browser reports no pointer at all.
+// A headless browser reports neither mouse nor touch, so the tests choose one of them.
 vi.mock('../../frame/util/useMediaQuery.ts', () => ({ useMediaQuery: () => client.hasMouse }))
 afterEach(() => void Object.assign(client, { hasMouse: true }))
 
