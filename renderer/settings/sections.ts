@@ -91,7 +91,7 @@ export const CONNECTION_GATED_SECTIONS = sections(
   'import',
 )
 
-/** The sections that a phone lists on its screen for the desktop. */
+/** The sections about the desktop, which a phone lists on a separate screen. */
 export const HOST_LEVEL_SECTIONS = sections(
   'profile',
   'usage',
@@ -165,7 +165,7 @@ export function isHostScopedSection(section: string, remoteSession: boolean): bo
 
 export function isSettingsSectionVisible(section: string, remoteSession: boolean): boolean {
   if (section === 'remoteAccess' && !hasClientCapability('localBackend')) return false
-  // The page would always be empty.
+  // Without an address for the changelog, its page would always be empty.
   if (section === 'changelog' && !serviceUrls().changelog) return false
   if (!remoteSession || !REMOTE_HIDDEN_SECTIONS.has(section)) return true
   return section === 'remoteServers' && hasClientCapability('manageRemoteEnvironments')

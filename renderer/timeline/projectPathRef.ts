@@ -23,8 +23,8 @@ const LINE_SUFFIX = String.raw`(?:(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+
 export const PROJECT_PATH_REF_PATTERN = patternOf(`/?(?:${SEGMENTS}|${FILE_NAME})`)
 
 /**
- * The same pattern for a conversation about `folder`. Characters in that folder's own path, such as spaces,
- * don't end a path below it.
+ * Returns `PROJECT_PATH_REF_PATTERN` for a conversation about `folder`. Characters in that folder's own path,
+ * such as spaces, don't end a path below it.
  */
 export function pathRefsIn(folder: string | undefined): RegExp {
   const names = folder?.replace(/[/\\]+$/, '').split(/[/\\]/) ?? []

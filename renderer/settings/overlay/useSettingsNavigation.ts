@@ -28,8 +28,8 @@ export function useSettingsNavigation() {
   useEffect(() => {
     const panels = usePanelStore.getState()
     panels.setActiveSettingsSection(shown)
-    // The agent pages have their own machine selection, which is kept when the settings close, so change
-    // that, too.
+    // The agent pages have their own machine selection, which is kept when the settings close. So select the
+    // machine there, too.
     if (request.machineId && isInAgentsTree(navigation.section))
       useSettingsMachineSelectionStore.getState().setSelectedMachine(request.machineId)
     if (request.section || request.anchor || request.level) panels.clearSettingsSection()

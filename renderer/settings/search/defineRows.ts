@@ -15,7 +15,10 @@ export type SettingsSearchEntry = {
   devOnly?: boolean
   desktopOnly?: boolean
   windowsOnly?: boolean
-  /** For a row that depends on more than the kind of window. Called on each search. */
+  /**
+   * Returns whether the row is offered, if that depends on more than the kind of window. Called on each
+   * search.
+   */
   isOffered?: () => boolean
 }
 

@@ -9,7 +9,7 @@ import { TriStateCheck } from './TriStateCheck.tsx'
 
 type Props = {
   providers: readonly { id: string; label: string }[]
-  /** May contain providers that aren't listed. These stay in the list when it changes. */
+  /** May contain providers that aren't shown here. These stay hidden when the user changes the selection. */
   hiddenIds: readonly string[]
   showInSidebar: boolean
   onChange: (hiddenIds: string[]) => void

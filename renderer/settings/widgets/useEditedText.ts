@@ -15,8 +15,8 @@ export function useEditedText(stored: string, write: (text: string) => void, res
     edit?.write()
   }, [])
   useEffect(() => {
-    // Reloading the page doesn't blur the field, and a phone may discard a hidden page. Save in time, because
-    // requests no longer get out after that.
+    // Reloading the page doesn't blur the field, and a phone may discard a hidden page. So save before that,
+    // because no request can be sent afterwards.
     const listening = new AbortController()
     const { signal } = listening
     window.addEventListener('beforeunload', flush, { signal })

@@ -19,8 +19,8 @@ export type PairedHostSettingsView = {
   settings: DesktopSettings | undefined
   canWrite: boolean
   /**
-   * Changes the settings. A function receives the host's latest settings when its turn comes. If the host
-   * refuses, the user sees the error.
+   * Changes the settings. If `patch` is a function, it gets the host's latest settings when its turn comes.
+   * If the host refuses, the user sees the error.
    */
   update: (patch: DesktopSettingsPatch | HostSettingsPatch) => void
 }

@@ -25,6 +25,6 @@ function BrowserRuntimeServicesBody() {
   useViewHistory()
   useCloseSettledNotifications(isConnected)
   useEffect(keepHistoriesForReload, [])
-  // Without a host, the user has to connect to one before notifications matter.
+  // Don't ask about notifications before the user has connected to a host.
   return isConnected && <NotificationPermissionPrompt />
 }

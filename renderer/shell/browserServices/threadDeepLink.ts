@@ -25,7 +25,10 @@ export function parseThreadDeepLink(path: string): ThreadDeepLink | undefined {
   }
 }
 
-/** Returns `unknown` if an offline host may have the thread, and `absent` if all hosts say they don't. */
+/**
+ * Returns `unknown` if an offline host may have the thread, and `absent` if all hosts say that they don't
+ * have it.
+ */
 export async function openDeepLinkedThread(threadId: string): Promise<'open' | 'absent' | 'unknown'> {
   const options = { focusComposer: false, switchWorkspace: true }
   const { servers, runtime } = remoteServers.getState()

@@ -50,8 +50,8 @@ export function useThreadDeepLink(): void {
   useEffect(() => {
     const listening = new AbortController()
     const { signal } = listening
-    // History entries below the thread still have its address, and new ones copy it. Without this, a reload
-    // would open the thread again after the user has gone back.
+    // Removes the thread's address from the page. History entries below the thread still have it, and new
+    // ones copy it, so a reload would open the thread again after the user has gone back.
     const leaveAddress = () => {
       const left = wanted.current ? undefined : parseThreadDeepLink(location.pathname)
       if (left) history.replaceState(history.state, '', left.homePath)

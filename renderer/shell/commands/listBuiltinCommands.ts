@@ -83,7 +83,7 @@ const withThreadInFocus =
 const openPalette = () => usePaletteStore.getState().open()
 const toggleFiles = withProject(({ id }, { worktreePath }) => {
   openFilesPanel(id, worktreePath, { toggleCloseIfActive: true })
-  // Lets the user type a file's name at once.
+  // Focus the search field, so that the user can type a file's name at once.
   if (usePanelStore.getState().filesPanelContext && !isCompactLayout())
     useFindFocusStore.getState().requestTreeFocus()
 })

@@ -23,7 +23,7 @@ export function createDeferredComponent<Props extends object>(
     try {
       Loaded = await load().catch(() => whenPageIsServed().then(load))
     } catch (error) {
-      // Keeps the failure until it has reached the error boundary. A later render tries again.
+      // Keep the failed promise until the error boundary has received the error. A later render tries again.
       setTimeout(() => (loading = undefined), RETRY_AFTER_MS)
       throw error
     }

@@ -17,7 +17,7 @@ export function OpenArea({ area }: { area: DragArea }) {
   )
   useEffect(() => {
     const held = area.takeHeld()
-    // Waits for the effects of the provider, because it must receive the drag's events.
+    // Start the drag after the provider's effects, because the provider must receive its events.
     if (held) queueMicrotask(() => manager?.registry.sensors.get(WindowPointerSensor)?.takeUp(held))
   }, [area, manager])
   return null

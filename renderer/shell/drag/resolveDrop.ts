@@ -4,7 +4,7 @@ import { insertZoneId, type PaneDropIndicator, type PanelDockZone, type PaneSour
 export type Point = { x: number; y: number }
 export type Box = { left: number; top: number; width: number; height: number }
 
-/** The share of a pane at each of its edges in which a drop splits it. */
+/** How much of a pane counts as its edge, on each side. A drop there splits the pane. */
 const EDGE_SHARE = 0.15
 const MIN_DOCK_ZONE_PX = 24
 

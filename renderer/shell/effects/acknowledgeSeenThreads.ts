@@ -61,7 +61,7 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
     for (const id of shownIds(view)) {
       if (threadsById(threads).get(id)?.status !== 'error' || readFailures.has(id) || !isInSight(id)) continue
       readFailures.add(id)
-      // At worst, the user is notified once more.
+      // A failure is ignored: at worst, the user is notified once more.
       ignoreFailure(acknowledgeThread(id))
     }
   }

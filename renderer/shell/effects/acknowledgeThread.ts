@@ -10,7 +10,7 @@ import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHos
  */
 const untold = new Map<string, () => void>()
 
-/** Tells the thread's host that the user has seen it. */
+/** Tells a thread's host that the user has seen the thread. */
 export function acknowledgeThread(threadId: string): Promise<unknown> | undefined {
   const host = hostAdapterForThreadId(threadId)
   return host?.sendThreadCommand({ kind: 'acknowledge', threadId: host.hostId })
@@ -42,6 +42,6 @@ async function tellAgain(threadId: string): Promise<void> {
   // Stop if another turn has ended since, because the user hasn't seen that one.
   const status = getThread(threadId)?.status
   if (status === 'finished' || status === 'error') return
-  // At worst, the user is notified once more.
+  // A failure is ignored: at worst, the user is notified once more.
   ignoreFailure(acknowledgeThread(threadId))
 }

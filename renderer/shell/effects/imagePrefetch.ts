@@ -60,7 +60,9 @@ export function selectPrefetchImageRefs(
     .reverse()
 }
 
-/** Resolving a reference would load the image at once, with the highest priority. */
+/**
+ * Used instead of resolving a reference, which would load the image at once and with the highest priority.
+ */
 const unresolved = () => ''
 
 function imagesOf(item: RuntimeItem | undefined, options: DisplayImageOptions) {

@@ -14,9 +14,15 @@ import { isKeyboardPrimer } from '../phone/keyboardFocusShared.ts'
 import { isTextField } from '../phone/useKeyboardOffset.ts'
 import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
 
-/** Menus and dialogs return the focus themselves, and content that replaces them takes it. */
+/**
+ * How long to wait before returning the focus. Menus and dialogs return it themselves, and content that
+ * replaces them takes it.
+ */
 const SETTLING_MS = 150
-/** A disabled button gets the focus back when it is enabled. It may also be removed, without any event. */
+/**
+ * How often to check a disabled button. It gets the focus back when it is enabled, but may also be removed,
+ * which no event reports.
+ */
 const BUSY_MS = 500
 const BUSY_CHECKS = 20
 const REMEMBERED = 50
@@ -103,7 +109,7 @@ export function returnLostFocus(): () => void {
     if (last.closest(THREAD_MESSAGE) && (focusOpenMessage() || takesFocusItself())) return
     const hasActed = panel && isShown(panel)
     for (const element of trail.toReversed()) {
-      // For example, after a commit the user continues in the thread.
+      // The user has finished with this field, for example by committing, and continues in the thread.
       if (hasActed && isShown(element) && isLeft(element, panel)) {
         if (focusOpenMessage()) return
         continue

@@ -32,10 +32,10 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
     let isCurrent = true
     let timer: ReturnType<typeof setTimeout> | undefined
     const attempt = async () => {
-      // The former attempt may still return what this one would ask for.
+      // Wait for the former attempt, which may still return the device that this one would request.
       await lastAttempt.current
       if (!isCurrent) return
-      // If an attempt fails, the next one repeats it.
+      // A failure is ignored, because the next attempt repeats the request.
       lastAttempt.current = adopt(threadId, () => isCurrent).catch(() => undefined)
       await lastAttempt.current
       if (isCurrent && isWorking) timer = setTimeout(attempt, REPEAT_MS)

@@ -24,7 +24,7 @@ export function useProjectAgentPrewarm(enabled: boolean): void {
   const installed = useHostAgentStatuses(project?.remoteServerId, project?.location, { installedOnly: true })
   const agent = chooseDraftAgent(installed, config?.agentKind)
   const lastModes = useSharedSettingsStore((settings) => settings.lastPresentationModeByAgent)
-  // An agent is started in its folder, and a new worktree doesn't exist yet.
+  // An agent is started in its folder, so not before a new worktree exists.
   const isWanted = enabled && !isInThread && project && !project.disabled && !config?.worktreeMode
   const canChat = agent && isAgentReady(agent) && choosePresentationMode(agent, lastModes) === 'gui'
   const request =
@@ -35,7 +35,8 @@ export function useProjectAgentPrewarm(enabled: boolean): void {
           mcpServerOverrides: config?.mcpServerOverrides,
         }
       : null
-  // The host reads the draft's other settings itself. Some of them only apply when the agent starts.
+  // The host reads the draft's other settings itself. Some only apply when the agent starts, so a change of
+  // the model or context size needs another request.
   const key = request && JSON.stringify([request, config?.model, config?.contextSize])
 
   const prewarm = useEffectEvent(async () => request && callHost('prewarmAgent', request))

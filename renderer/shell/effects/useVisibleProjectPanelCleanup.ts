@@ -29,7 +29,7 @@ export function useVisibleProjectPanelCleanup(): void {
 
   useEffect(() => {
     if (!isEditorLost) return
-    // Keeps unsaved edits until the user returns.
+    // Only hide an editor with unsaved edits, so that they are kept until the user returns.
     if (hasUnsavedFileEditorChanges()) useFileEditorStore.getState().setOverlayMode(null)
     else useFileEditorStore.getState().clearSession()
   }, [isEditorLost])

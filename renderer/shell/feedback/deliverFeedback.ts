@@ -43,7 +43,9 @@ type Options = {
   onProgress: (progress: FeedbackProgress) => void
 }
 
-/** Sends a report. Returns the address of its issue, or undefined if the service is still busy with it. */
+/**
+ * Sends a report. Returns the address of its issue, or undefined if the service hasn't created the issue yet.
+ */
 export async function deliverFeedback(
   { files, ...report }: FeedbackReport,
   { delivery, onDelivery, onProgress }: Options,

@@ -24,7 +24,7 @@ type Props = {
   onPrev: () => void
   onClose: () => void
   placeholder?: string
-  /** Must limit the width, because a floating bar keeps its distance on both sides. */
+  /** Must set the maximum width. A floating bar needs a distance on both sides. */
   className: string
 }
 

@@ -15,7 +15,7 @@ export function useFindBarChrome(
   useEffect(() => {
     const before = document.activeElement
     return () => {
-      // Only if the user hasn't moved the focus elsewhere by a press.
+      // Return the focus only if the user hasn't moved it elsewhere by a press.
       if (document.activeElement === document.body && before instanceof HTMLElement) focusAtCaret(before)
     }
   }, [])

@@ -27,7 +27,7 @@ export function WelcomePage() {
   const [isSeen, setSeen] = useState(() => isBrowserHost() || readStoredFlag(WELCOME_SEEN_KEY, false))
   const [choices, setChoices] = useState(NO_CONSENT)
   const isLocal = hasClientCapability('localBackend')
-  // A window that was attached to a running host already has one.
+  // A window that was opened for a running host is already paired with it.
   const hasHost = useRemoteServersStore(({ servers }) => servers.length > 0) || isLocal
   const asksConsent = isLocal && !isTelemetryHardDisabled()
   useEffect(() => {
@@ -91,7 +91,7 @@ export function WelcomePage() {
   )
 }
 
-/** Keeps an earlier decision, which may come from another window. */
+/** Stores the user's choices, unless there is an earlier decision, which may come from another window. */
 async function recordConsent(choices: ConsentChoices): Promise<void> {
   await waitForSharedSettingsHydration()
   const { privacy, decidePrivacyConsent } = useSharedSettingsStore.getState()

@@ -142,7 +142,7 @@ function useOpenRegions({ rightPanel, gitPanel, rightPanelOpen, rightPanelPlacem
   return { isAtBottom, isRightOpen, isGitOpen, openSlots }
 }
 
-/** A phone's header has its own size. */
+/** The bar above the main area. On a phone, its content decides its size. */
 function ContentHeaderBar({ isCompact, children }: { isCompact: boolean; children: ReactNode }) {
   if (isCompact) return <header className="shrink-0">{children}</header>
   return (

@@ -16,9 +16,9 @@ export function useFloatingRegionFocus(regionRef: RefObject<HTMLElement | null>,
       // In Safari and by touch, pressing a button doesn't focus it. Without any focus, Escape wouldn't reach
       // the region.
       if (focused !== document.body) {
-        // Dialogs and menus are above the region, and outside the shell element.
+        // Leave the focus in dialogs and menus. They are above the region, and outside the shell element.
         if (!focused || !shell!.contains(focused) || region!.contains(focused)) return
-        // The sidebar may also be above a floating panel.
+        // Leave it in the sidebar, too, which may also be above a floating panel.
         if (focused.closest('[data-floating]')) return
         covered = focused
       }

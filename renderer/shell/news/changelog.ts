@@ -8,7 +8,7 @@ const ChangelogSchema = lazy(() => {
     kind: z.enum(CHANGE_KIND_ORDER),
     label: text.optional(),
     text,
-    /** These two are shown in the news line. */
+    /** `headline` and `feature` are shown in the one-line announcement of news. */
     headline: text.optional(),
     feature: text.optional(),
   })

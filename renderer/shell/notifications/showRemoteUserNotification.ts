@@ -52,7 +52,10 @@ export function showRemoteUserNotification(message: unknown): void {
   onceSettled(notice, () => ignoreFailure(callHost('withdrawNotification', { threadId })))
 }
 
-/** An agent that was answered may ask again at once, and its row may arrive after the notification. */
+/**
+ * How long a thread must stay seen or answered before its notification is closed. The agent may ask again at
+ * once, and the thread's row may arrive after the new notification.
+ */
 const REST_MS = 1000
 /**
  * Functions that stop watching a thread, keyed by thread. A thread's next notification replaces the former
@@ -100,7 +103,7 @@ async function showInBrowser(
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
   // Asking the other tabs takes a moment, in which the user may have returned to this one.
   if (!isWanted()) return
-  // The service worker knows a thread only by its id on the host.
+  // The service worker identifies a thread by its id on the host.
   const tag = notificationTag(parseRemoteEntityId(threadId, 'thread')?.remoteId ?? threadId)
   // On phones and tablets, only the service worker may show notifications. A press opens the path in `data`.
   if (['android', 'ios'].includes(detectClientPlatform())) {

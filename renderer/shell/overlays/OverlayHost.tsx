@@ -120,8 +120,8 @@ function PullRequestsSurface() {
   const hasList = usePanelStore((state) => state.pullRequestsOverlayOpen)
   const hasPullRequest = usePanelStore((state) => state.prReviewContext !== null)
   const close = usePanelStore((state) => state.closePullRequestsOverlay)
-  // A phone's page is below all overlays. So this overlay is hidden while the page shows a run that the pull
-  // request has led to.
+  // A phone's page is below all overlays. So this overlay is hidden while the page shows a CI run that the
+  // user has opened from the pull request.
   const isCovered = usePhonePage() === 'githubActions'
   useClosedByBack(hasList && !isCovered, () => leavePage(close))
   useClosedByBack(hasPullRequest && !isCovered, () => leavePage(() => panels().setPrReviewContext(null)))

@@ -3,7 +3,10 @@ import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserR
 import type { GitHubActionsContext } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
-/* Screens that are an overlay in a wide window and a page on a phone. They render nothing without context. */
+/*
+ * Screens that are an overlay in a wide window and a page on a phone. They render nothing while there is no
+ * project or run to show.
+ */
 
 type Closable = { onClose: () => void }
 

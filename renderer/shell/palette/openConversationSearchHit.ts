@@ -17,8 +17,8 @@ import {
 import type { ConversationSearchHit } from './paletteResults.ts'
 
 /**
- * Opens the thread of a search result, even if this client hasn't loaded it, and leaves the result to the
- * thread's pane. Never rejects.
+ * Opens the thread of a search result, even if this client hasn't loaded it. The thread's pane then shows the
+ * result. Never rejects.
  */
 export async function openConversationSearchHit(hit: ConversationSearchHit, rawQuery = ''): Promise<void> {
   const { source, itemId } = hit

@@ -11,14 +11,14 @@ export type PaneRect = Record<'left' | 'top' | 'width' | 'height', Length>
 
 export type PaneDividerRecord = {
   zoneId: string
-  /** The path of the split that it divides. */
+  /** The path of the split that contains the divider. */
   path: number[]
   axis: PaneAxis
   storageKey: string
   sizes: readonly number[]
   /** The length that the split's children share, which excludes the dividers. */
   space: Length
-  /** The index of the child after it. */
+  /** The index of the child after the divider. */
   index: number
   rect: PaneRect
 }
@@ -112,7 +112,7 @@ export function leastWidth(layout: PaneLayout): number {
 export function moveDivider(sizes: readonly number[], index: number, points: number): number[] {
   const before = sizes[index - 1]!
   const after = sizes[index]!
-  // In a split with many panes, a pane may already be smaller than that. It can still grow.
+  // In a split with many panes, a pane may already be smaller than its minimum share. It can still grow.
   const moved = Math.min(Math.max(points, Math.min(0, MIN_SHARE - before)), Math.max(0, after - MIN_SHARE))
   return sizes.with(index - 1, before + moved).with(index, after - moved)
 }

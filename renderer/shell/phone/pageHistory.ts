@@ -22,7 +22,7 @@ import { narrowPage, widenPage } from './turnedPage.ts'
  */
 
 const ENTRY_KEY = '__quorvaneMobilePage'
-/** A step to an entry that the browser has dropped never fires an event. */
+/** How long to wait for a step. A step to an entry that the browser has dropped never fires an event. */
 const STEP_LIMIT_MS = 1000
 
 /** The events that count as user actions for browsers. */
@@ -147,7 +147,8 @@ function followCovers(): Trail {
 function catchUp(): void {
   const held = readEntry() ?? []
   const shared = sharedDepth(held, trail)
-  // The first entry that differs can be overwritten, if the trail continues there.
+  // Keep the entries that both have in common. The first one that differs can be overwritten, if the trail
+  // continues there.
   const depth = shared === held.length ? shared : Math.min(shared + 1, trail.length)
   if (depth < held.length) return step(depth - held.length)
   const kept = trail.slice(0, depth)

@@ -15,7 +15,7 @@ const panels = () => usePanelStore.getState()
 
 /** What replaces each phone page in a wide window. */
 const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
-  // Its panel opens by itself, because the page has set the context.
+  // The panel for this page opens by itself, because the page has set the context.
   workspace: { isOpen: () => panels().gitReviewContext !== null },
   terminal: { isOpen: () => useShellTabStore.getState().isOpen },
   settings: {

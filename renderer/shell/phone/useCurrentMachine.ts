@@ -14,8 +14,8 @@ export function useCurrentMachine() {
 }
 
 /**
- * For pages that show this machine's own data in a desktop window, whether wide or narrow (`isOwn`). In a
- * browser, they show the current machine's data, or nothing if there is none.
+ * Returns the machine whose data a page shows. In a desktop window, wide or narrow, that is this machine
+ * (`isOwn`). In a browser, it is the current machine, if there is one.
  */
 export function usePageMachine() {
   const key = useCurrentMachine()?.key

@@ -48,12 +48,12 @@ export function repositionMenus(): void {
 const FLOATING_PX = 80
 
 /**
- * Scrolls to the focused field. The browser has done so before the page, or the form around the field, became
- * shorter.
+ * Scrolls to the focused field again. The browser did so before the page, or the form around the field,
+ * became shorter.
  */
 export function showFocusedField(pageEnd: number): void {
   const field = document.activeElement
-  // Composers move up with the page. Terminals and code editors write into a hidden field.
+  // Skip composers, which move up with the page, and the hidden fields of terminals and code editors.
   if (
     field?.matches('input, textarea') &&
     field.clientWidth > 20 &&

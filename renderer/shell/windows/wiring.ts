@@ -44,7 +44,7 @@ export function wireMainWindow(): () => void {
   ]
   // Wait for the settings, which contain the user's consent.
   ignoreFailure(waitForSharedSettingsHydration().then(trackAppStarted))
-  // Must be last, because the shell now passes on what was written in the quick composer.
+  // Must be last, because the shell then sends the prompts that were written in the quick composer.
   ignoreFailure(Promise.resolve(bridge?.notifyQuickComposerMainReady?.()))
   return () => stops.forEach((stop) => stop?.())
 }

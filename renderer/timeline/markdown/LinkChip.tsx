@@ -11,7 +11,10 @@ import { useLinkMetadata } from './chips/useLinkMetadata.ts'
 type Props = { href: string; children: ReactNode }
 
 const ICON = 'quorvane-inline-path-chip__icon'
-/** For sites whose icon is elsewhere. The service learns the site's name, but nothing else about the link. */
+/**
+ * Provides the icons of sites that don't have one at the usual address. The service learns the site's name,
+ * but nothing else about the link.
+ */
 const ICON_SERVICE = 'https://www.google.com/s2/favicons'
 
 /**

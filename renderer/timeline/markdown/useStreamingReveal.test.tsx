@@ -8,7 +8,7 @@ it('begins to show what came in the frame that takes it in', async () => {
   await rerender('One two')
   await expect.poll(() => result.current).toBe('One two')
 
-  // The animation still requests each next frame, before the new text arrives.
+  // The animation is still running, so it requests its next frame before the new text arrives.
   const shown = await new Promise<string>((resolve) => {
     updateInNextFrame(() => void rerender(`One two${' more'.repeat(200)}`))
     requestAnimationFrame(() => resolve(result.current))

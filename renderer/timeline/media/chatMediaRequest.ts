@@ -4,8 +4,8 @@ import { t } from '../../frame/text/t.ts'
 import { isAbsolutePath } from '../../frame/util/paths.ts'
 
 /**
- * Requests a file inside the project as one of the project, which takes fewer rights than any other file of
- * the machine.
+ * Requests a file inside the project as a part of the project, which takes fewer permissions than any other
+ * file on the machine.
  */
 export function chatMediaRequest(location: ProjectLocation, path: string): MediaSourceRequest {
   const projectLocation = hostProjectLocation(location)

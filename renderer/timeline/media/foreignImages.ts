@@ -72,8 +72,8 @@ async function readImage(address: string, pauseMs = TRY_AGAIN_MS): Promise<void>
     const { dataUrl } = await askHost(address)
     shown = { src: URL.createObjectURL(await (await fetch(dataUrl)).blob()) }
   } catch (error) {
-    // The card says that there is no image. After a lost connection, that is only temporary, so it is
-    // requested again. What the user has refused isn't.
+    // After a lost connection, the image may load later, so request it again. An image that the user has
+    // refused isn't requested again.
     if (!isOnOwnNetwork(error))
       setTimeout(() => {
         if (!views.get(address)) return void reads.delete(address)

@@ -6,7 +6,7 @@ const PNG_SIGNATURE = [137, 80, 78, 71]
 
 export async function readImageBytes(url: string): Promise<Uint8Array> {
   if (/^(?:quorvane|embervale)-local:\/\//.test(url)) return callHost('readLocalImageFile', { url })
-  // The desktop shell can also read from sites that don't allow it to web pages.
+  // The desktop shell can also read from sites that don't allow web pages to do so.
   const response = await (isWebUrl(url)
     ? remoteHttpBridgeFetch(url, { method: 'GET', headers: {}, certFingerprint: null })
     : fetch(url))

@@ -24,7 +24,7 @@ export function withCacheBuster(url: string): string {
 /** Returns the `quorvane-local:` address of an image or video path. Undefined if it already is an address. */
 export function resolveLocalImageUrl(reference: string, roots: MediaRoots = {}): string | undefined {
   const path = reference.trim()
-  // The host resolves `~`.
+  // Leave `~` as it is, because the host resolves it.
   if (isAbsolutePath(path) || /^~[/\\]/.test(path)) return localFileUrl(path)
   if (/^(?:data|blob):|:\/\//.test(path) || !(isImageFile(path) || isVideoSource(path))) return undefined
   const joined = joinUnderRoots(path, roots)

@@ -19,7 +19,7 @@ export type CheckpointRevertDialogProps = {
   files?: readonly string[]
   /** The files that the user or others have also changed. */
   withOthersWork?: readonly string[]
-  /** The files whose changes by the agent are already on a remote. */
+  /** The files whose changes by the agent were already pushed to a remote repository. */
   pushed?: readonly string[]
   /** The files that the user doesn't want to revert. Undefined if the host always reverts all of them. */
   kept?: ReadonlySet<string>
@@ -87,7 +87,8 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             {errorMessage}
           </p>
         )}
-        {/* Not offered with files, because the dialog always asks which ones to revert. */}
+        {/* The option to skip this question isn't offered with files, because the dialog always asks which
+            ones to revert. */}
         {!hasFiles && (
           <DontAskAgainCheckbox checked={props.dontAskAgain} onChange={props.onDontAskAgainChange} />
         )}

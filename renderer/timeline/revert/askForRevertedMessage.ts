@@ -3,7 +3,10 @@ import { getThread } from '../../state/selectors/records.ts'
 import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
 
 const ASK_AGAIN_MS = 1000
-/** Reverting takes seconds in a big project. If the host still has the message after this, it has refused. */
+/**
+ * Reverting takes seconds in a big project. If the host still has the message after this many answers, it has
+ * refused.
+ */
 const MAX_ANSWERS = 60
 
 /**

@@ -22,7 +22,7 @@ export function showWhileAtRest(threadId: string, show: (onClose: () => void) =>
     if (shown !== undefined) toast.close(shown)
     else
       key = show(() => {
-        // Closed by the user, or by its action.
+        // The toast was closed by the user, or by its action.
         if (key !== undefined) stop()
       })
   }

@@ -50,7 +50,7 @@ const drawStep: DrawRow = (item) => <ActivityRow item={item} />
 const drawToolResult: DrawRow = (item, { threadId }) => <ToolResultRow item={item} threadId={threadId} />
 const drawNothing = () => null
 
-/** `itemPlaces.ts` decides which of them a conversation shows. */
+/** The row for each type of item. `itemPlaces.ts` decides which types a conversation shows. */
 const ROWS: Record<KnownRuntimeItemType, DrawRow> = {
   user_message: (item, { threadId, checkpointRevert }) => (
     <UserMessageItemRow threadId={threadId} item={item} checkpointRevert={checkpointRevert} />

@@ -184,7 +184,8 @@ export class ChatScroll {
     if (!scroller?.clientHeight) return
     if (this.#isStuck) return this.#pinIfNeeded(scroller)
     this.#returnToPlace()
-    // The content that the user has scrolled away from may be gone, for example after a revert.
+    // What the user was reading may have been removed, for example by a revert. If nothing is left to scroll,
+    // follow the end again.
     if (!this.#isAnchored && scroller.scrollHeight <= scroller.clientHeight) follow?.resume()
     if (this.#isAnchored && !this.#isPaused && this.#hadEndSpace && this.#endSpace() === 0) {
       this.#hadEndSpace = false

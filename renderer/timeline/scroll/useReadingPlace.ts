@@ -49,7 +49,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
     const noteMove = () => void (hasMoved.current = true)
     const note = () => void (hasMoved.current = !remember(scroller))
     scroller.addEventListener('scroll', noteMove)
-    // A phone hides a page before it discards it, and nothing can be measured then.
+    // Note the place after each scroll. A phone hides a page before it discards it, and nothing can be
+    // measured then.
     scroller.addEventListener('scrollend', note)
     // Not every browser reports the end of a scroll, and a phone may never resume a page in the background.
     const noteAtLeave = () => hasMoved.current && note()
@@ -64,14 +65,14 @@ export function useReadingPlace(inputs: Inputs): boolean {
     }
   }, [scroller, remember])
 
-  // The part of the conversation that the browser has cached may not include that place. Until the host
-  // answers, the end is shown.
+  // The part of the conversation that the browser has cached may not include the reading position. Until the
+  // host answers, the end is shown.
   const isReady = wanted !== undefined && isSettled
   const canGo = isReady && (!isHistoryAwaited || indexOf(entries, wanted.itemId) >= 0)
   const showsEnd = isReady && !canGo
   useEffect(() => {
     if (!showsEnd) return undefined
-    // A user who reads or types there meanwhile must not be taken elsewhere.
+    // A user who reads or types at the end meanwhile must not be taken elsewhere.
     const stay = () => setWanted(undefined)
     for (const type of USER_INPUT_EVENTS) addEventListener(type, stay, { capture: true, passive: true })
     return () => {

@@ -15,8 +15,9 @@ import { type MachineHost, rediscoverKind, refreshKind } from '../host/useMachin
 const OUTPUT_CHARS = 240
 
 /**
- * Installs an agent and returns its new status, or undefined if the command failed or the user closed its
- * terminal: the terminal has already shown the reason. Any other failure rejects with a message for the user.
+ * Installs an agent and returns its new status. Returns undefined if the command fails or the user closes its
+ * terminal, because the terminal has already shown the reason. Rejects after any other failure, with a
+ * message for the user.
  */
 export async function installAgent(
   host: MachineHost,
@@ -78,7 +79,7 @@ export async function updateAgentProgram(
   return fresh?.version
 }
 
-/** Updates one runtime of an agent that has several, using its package manager in a hidden terminal. */
+/** Updates one of an agent's runtimes with its package manager, in a hidden terminal. */
 export async function updateRuntimeSlot(
   host: MachineHost,
   status: AgentStatus,

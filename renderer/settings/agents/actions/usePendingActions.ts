@@ -11,8 +11,8 @@ import type { MachineHost } from '../host/useMachineHost.ts'
 const usePendingStore = create<Readonly<Record<string, string | undefined>>>(() => ({}))
 
 /**
- * Runs actions on a machine, such as installing an agent, and shows a note about each while it runs.
- * `setNote` changes the note.
+ * Runs actions on a machine, such as installing an agent. Each has a note for the page to show while it runs,
+ * which the action can change with `setNote`.
  */
 export function usePendingActions(
   { machine, isOnline }: MachineHost,

@@ -21,7 +21,7 @@ export type AgentCatalogEntry = {
   docsUrl?: string
   installCommand: InstallCommand
   /**
-   * The same agent's entries in the agent registry. Those with `nativeSupport` are hidden there, because the
+   * This agent's entries in the agent registry. Those with `nativeSupport` are hidden there, because the
    * built-in agent replaces them.
    */
   acpRegistryAliases?: readonly { id: string; nativeSupport?: boolean }[]
@@ -52,7 +52,8 @@ export const AGENT_CATALOG: readonly AgentCatalogEntry[] = [
     docsUrl: 'https://api-docs.deepseek.com',
     installCommand: installCommandOf({
       npm: '@deepseek-ai/dsh@latest',
-      // DeepSeek publishes a new version before all packages that it depends on.
+      // DeepSeek may publish a new version before the packages that it depends on, so an install can fail for
+      // a while.
       npmFailure:
         'If npm found no matching version, the package of DeepSeek is incomplete. Only its maker can mend that: try again another day.',
     }),

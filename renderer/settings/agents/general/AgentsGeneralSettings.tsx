@@ -75,8 +75,8 @@ function AddAgentProfileButton({
 }: Props & { host: MachineHost; statuses: AgentStatus[] }) {
   const { adapter } = host
   const harnesses = listProfileHarnesses(statuses)
-  // A snapshot from when the form was opened, so that a status change can't remove the agent from an open
-  // form.
+  // The agents that the open form offers. Only read when it opens, so that a status change can't remove the
+  // selected one.
   const [offered, setOffered] = useState<typeof harnesses>([])
   const formPlace = profileFormPlace(adapter.connectionKey)
   const [isLeftOpen, setLeftOpen] = useState(() => typedProfile.read(formPlace) !== undefined)

@@ -28,7 +28,7 @@ export type MachineAgentUpdate = {
 }
 
 /**
- * Outside the components, so that updates continue and stay visible when the user leaves the page and
+ * Kept outside the components, so that updates continue and stay visible when the user leaves the page and
  * returns.
  */
 const queue = createAgentUpdateQueue(showFailure)

@@ -29,8 +29,8 @@ const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
   useRemoteAgentProfilesStore.setState({ [hostId]: undefined }),
 )
 /**
- * For each host with a queued read that hasn't started: the number of the connection that requested it.
- * Further requests from the same connection need no read of their own.
+ * For each host, the number of the connection for which a read is queued. Prevents a second one from being
+ * queued.
  */
 const pendingLoads = new PerHost<number>()
 

@@ -10,7 +10,7 @@ import type { RemoteServer, RemoteServerRuntime } from '../../../remote/servers/
 
 /**
  * A machine in the settings. In a browser, the local machines belong to the host that serves the page, and
- * carry its `desktopId`.
+ * have its `desktopId`.
  */
 export type SettingsMachine = Machine & { platform?: string | undefined }
 

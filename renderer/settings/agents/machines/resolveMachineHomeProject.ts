@@ -10,7 +10,7 @@ import { currentPlatform } from '../../../runtime/values/platform.ts'
 import type { SettingsMachine } from './buildSettingsMachines.ts'
 
 /**
- * Returns a project on the machine, real or made up. Commands for a machine run in the home folder; the
+ * Returns a project on the machine, or makes one up. Commands for a machine run in the home folder, so the
  * project only selects the machine.
  */
 export function resolveMachineHomeProject(machine: SettingsMachine, projects: readonly Project[]): Project {

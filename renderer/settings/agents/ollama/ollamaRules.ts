@@ -35,7 +35,7 @@ export function parseLocalContextLength(text: string, isBadInput = false): Typed
   return isLocalContextLength(tokens) ? { kind: 'valid', tokens } : { kind: 'invalid' }
 }
 
-/** Always the same for a model and length, so that an existing alias is reused. */
+/** Returns the same name for the same model and length, so that an existing alias is reused. */
 export function contextAliasName(baseModel: string, contextLength: number): string {
   return `${baseModel.includes(':') ? baseModel : `${baseModel}:latest`}-quorvane-ctx${contextLength}`
 }

@@ -38,7 +38,7 @@ export function runOllamaScript(
   const projectLocation = { ...project.location, ...(remoteServerId && { remoteServerId }) }
   let state: 'running' | 'completed' | 'cancelled' = 'running'
   let closing: Promise<void> | undefined
-  // A snapshot of the terminal arrives as a reset, followed by the whole text.
+  // Whether the next text is a snapshot. The terminal sends one as a reset, followed by its whole text.
   let isRedrawn = false
 
   function complete(end: Parameters<Script['onComplete']>[0]) {

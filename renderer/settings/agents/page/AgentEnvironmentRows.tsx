@@ -145,7 +145,7 @@ function describeVersion(
   }
   if (entry?.runtimeSlots && !entry.ownsInstallRows) return summarizeRuntimes(entry.runtimeSlots, status)
   if (!status.version) return t('Installed')
-  // For an agent behind an adapter, the version is the adapter's, so label it as such.
+  // For an agent that runs through an adapter, the version is the adapter's, so label it as such.
   const { supported, runtimes } = updates.entryFor(status)
   return supported && !entry?.runtimeSlots ? runtimes.map(describeRuntime).join(' · ') : `v${status.version}`
 }

@@ -53,8 +53,8 @@ async function prepareLocalRouteDraft(
 }
 
 /**
- * Returns the route with another context length, for which Ollama creates a copy of the model. Without a
- * length, the route leads to the original model again.
+ * Changes the context length of a profile's local model, for which Ollama creates a copy of the model.
+ * Without a length, returns to the original model.
  */
 export async function withContextLength(
   host: AgentHostAdapter,

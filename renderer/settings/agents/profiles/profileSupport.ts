@@ -8,7 +8,7 @@ import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
 export type ProfileSupport = {
   driver: string
   description: Message
-  /** If set, profiles are created in the dialog, otherwise in a row of the list. */
+  /** If set, the user creates profiles in a dialog, otherwise in a row of the list. */
   addProfile?: { label: Message; order: number; local?: LocalRouteSupport }
   /** An additional input beside the name. */
   field?: {

@@ -22,7 +22,9 @@ export type PlacedAgent = {
 type Machine = {
   /** The installed agents of the environment. */
   statuses: readonly AgentStatus[]
-  /** Undefined for a paired host, which doesn't share its records. */
+  /**
+   * The registry agents that the host has installed. Undefined for a paired host, which doesn't report them.
+   */
   records: Readonly<Record<string, InstalledAcpAgent>> | undefined
   environment: AgentEnvironment
 }
@@ -62,7 +64,8 @@ function place(agent: AcpRegistryAgent, { statuses, records, environment }: Mach
   const record = recordedVersion ? stored : undefined
   const isFromRegistry = records ? record !== undefined : own !== undefined
   const installedVersion = isFromRegistry ? (recordedVersion ?? own?.version) : undefined
-  // The host installs built-in agents in their latest version, which the registry may not list yet.
+  // The host installs built-in agents in their latest version, which the registry may not list yet. For them,
+  // only a newer version is an update.
   const differs = (version: string) =>
     record?.installKind === 'first-class' ? isVersionNewer(agent.version, version) : agent.version !== version
   return {

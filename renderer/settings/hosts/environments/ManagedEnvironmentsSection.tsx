@@ -173,7 +173,7 @@ function AskedDialog({ asked, formPlace, isBusy, error, controller, run, onClose
           }
           confirmLabel={t(isDelete ? 'Delete' : 'Upgrade')}
           isPending={isBusy}
-          // Closing doesn't cancel the operation on the host.
+          // Closing doesn't cancel the operation on the host, so the button must not say "Cancel".
           {...(isBusy && { cancelLabel: t('Close') })}
           onConfirm={() => run(() => (isDelete ? controller.remove(id) : controller.upgrade(id)))}
           onClose={onClose}

@@ -20,7 +20,7 @@ export type RemoteAccess = ReturnType<typeof useRemoteAccess>
 /** The state of remote access to this host, and the actions that change it. */
 export function useRemoteAccess() {
   const { value, error: readError, change } = useLoaded('pairing', () => callHost('getRemoteAccessPairing'))
-  /** The error of a request after which it's unknown whether remote access is on. */
+  /** The error message, while it's unknown whether remote access is on. */
   const [failure, setFailure] = useState<string>()
   const [isToggling, setToggling] = useState(false)
   const [isRefreshing, setRefreshing] = useState(false)

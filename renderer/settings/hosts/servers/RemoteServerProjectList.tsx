@@ -10,7 +10,7 @@ import { PathText } from '../../../projects/dialogs/PathText.tsx'
 
 type Props = {
   connectionKey: string
-  /** With the ids that the host uses, not this client's. */
+  /** The host's projects, with the ids that the host uses, not this client's. */
   projects: readonly Project[]
 }
 

@@ -63,7 +63,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
   function confirm({ threads, owner }: ArchivedDeletion): void {
     setPending(undefined)
     if (!canOperate) return
-    // Another window may have restored some of the threads meanwhile.
+    // Another window may have restored some of the threads meanwhile, so leave those out.
     const still = archived.filter((thread) => threads.some(({ id }) => id === thread.id))
     if (!remoteSession) {
       deleteThreadsAndWorktreesCommand(still).catch((error: unknown) => reportCommandFailure(error))

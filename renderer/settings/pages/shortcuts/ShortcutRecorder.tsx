@@ -84,7 +84,8 @@ function useRecordedChord(platform: string, onCancel: () => void) {
   const [isReady, setIsReady] = useState(false)
   const [chord, setChord] = useState<string>()
   useEffect(() => {
-    // This fails outside the desktop app, but only the desktop app has global shortcuts.
+    // Suspends the global shortcuts. Failures are ignored, because they only occur outside the desktop app,
+    // which has no such shortcuts.
     const suspend = (suspended: boolean) =>
       callHost('setGlobalShortcutsSuspended', { suspended }).catch(() => undefined)
     void suspend(true).then(() => setIsReady(true))

@@ -55,7 +55,8 @@ export function ShortcutsSettingsSection() {
   const { anchorId, description } = rowProps(SHORTCUT_ROWS.keybindings)
   return (
     <SettingsPage title={settingsSectionLabel('shortcuts')} description={description}>
-      {/* The list shows the defaults then, which the user could mistake for their own shortcuts. */}
+      {/* Show the error, because the list then shows the defaults, which the user could mistake for their own
+          shortcuts. */}
       {!isLoaded && <FormError text={loadError} />}
       <div {...anchorProps(anchorId)}>
         <SearchField label={t('Search shortcuts')} value={query} onChange={setQuery} />

@@ -2,7 +2,7 @@ import { msg } from '../../../frame/text/t.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { defineRows } from '../defineRows.ts'
 
-/* Search entries for whole pages, for those without rows or without a row that describes the page. */
+/* Search entries for whole pages. They exist where no row of a page describes it. */
 
 export const PAGE_ROWS = {
   ...defineRows('workspaces', {

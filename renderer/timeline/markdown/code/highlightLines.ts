@@ -70,7 +70,7 @@ async function highlighterFor(language: HighlightLanguage): Promise<HighlighterC
   })
   const highlighter = await creation
   if (!highlighter.getLoadedLanguages().includes(language)) {
-    // Markdown may contain fenced code in any language.
+    // Markdown may contain fenced code in any language, so it needs all grammars.
     await highlighter.loadLanguage(
       ...(language === 'markdown' ? Object.values(GRAMMARS) : [GRAMMARS[language]]),
     )

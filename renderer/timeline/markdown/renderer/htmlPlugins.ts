@@ -56,7 +56,10 @@ export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
   divideLongWords,
 ]
 
-/** Allows local media and downloads, because our own elements handle them. None ends up in an anchor. */
+/**
+ * Allows local media and downloads, because our own elements handle them. None of them ends up in a plain
+ * link.
+ */
 export const markdownUrlTransform: UrlTransform = (url, key, node) => {
   const isVideoTag = node.tagName === 'video' || node.tagName === 'source'
   const passes =
@@ -92,7 +95,10 @@ function guardRawHtmlDepth() {
   }
 }
 
-/** Also resolves the sources of HTML tags, and of references to an address further down. */
+/**
+ * Resolves the addresses of images and videos, including those in HTML tags, and those that are defined
+ * further down in the text.
+ */
 function resolveMediaSources(roots: MediaRoots) {
   return (tree: Root) =>
     visit(tree, 'element', ({ tagName, properties }) => {

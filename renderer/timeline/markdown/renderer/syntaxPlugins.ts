@@ -115,7 +115,7 @@ function splitTextIntoPathLinks(
   return [...pieces, { type: 'text', value: text.slice(end) }]
 }
 
-/** Shows each line break of the text. */
+/** Keeps single line breaks, which Markdown would show as spaces. */
 function keepLineBreaks() {
   return (tree: Root) =>
     visit(tree, 'text', (node, index, parent) => {

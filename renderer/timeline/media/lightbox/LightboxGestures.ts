@@ -6,7 +6,7 @@ const CLICK_SLOP = 4
 const SWIPE_START = 10
 const SWIPE_COMMIT = 48
 
-/** Relative to the middle of the stage. */
+/** Relative to the middle of the area around the image. */
 export type Point = { x: number; y: number }
 type Size = { width: number; height: number }
 

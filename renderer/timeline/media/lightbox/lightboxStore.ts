@@ -23,7 +23,7 @@ export type LightboxItem = {
 }
 
 type Options = {
-  /** Updates the list with that thread's images while it is open. */
+  /** A thread whose new images are added to the list while the lightbox is open. */
   liveThreadId?: string | null
   includeThreadVideos?: boolean
   onClose?: () => void

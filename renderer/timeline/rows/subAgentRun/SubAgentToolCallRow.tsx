@@ -64,7 +64,7 @@ export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item
     run || isLiveWorkflow ? (
       <span className="flex gap-1.5">
         <WorkflowRunSummary run={run} live={isLiveWorkflow} />
-        {/* The call itself has succeeded, because it only starts the run. */}
+        {/* Show that the run has failed. The call itself has succeeded, because it only starts the run. */}
         {run?.status === 'failed' && <FailureMark />}
         {run?.status === 'cancelled' && t('Cancelled')}
       </span>

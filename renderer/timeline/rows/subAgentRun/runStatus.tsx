@@ -35,7 +35,7 @@ export function SubAgentProgressLine({
 
 const FINISHED_STATES = new Set(['done', 'failed', 'cancelled'])
 
-/** Without a `run`, it is still starting. */
+/** Shows the state of a workflow. Without a `run`, the workflow is still starting. */
 export function WorkflowRunSummary({ run, live }: { run: WorkflowRun | null; live: boolean }) {
   const agents = run ? [...run.phases.flatMap((phase) => phase.agents), ...run.unphasedAgents] : []
   const { agentCount = 0, durationMs, totalTokens, totalToolCalls } = run ?? {}

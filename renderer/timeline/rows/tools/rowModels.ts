@@ -47,7 +47,7 @@ export type DiffBody = {
 export type RowBody =
   | DiffBody
   | { kind: 'text'; text: string; language: string }
-  /** Must be read from the project. */
+  /** Content that must be read from a file of the project. */
   | { kind: 'file'; path: string }
 
 /** A step of an agent: a line, and what opens below it. */

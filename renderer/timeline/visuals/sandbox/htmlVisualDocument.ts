@@ -13,7 +13,7 @@ const THEME_VARIABLES =
     .split(' ')
     .map((name) => `--${name}`)
 
-/** In the format in which a page receives it. */
+/** The app's theme, in the format in which a page receives it. */
 export type HtmlVisualTheme = { theme: 'light' | 'dark'; styles: { variables: Record<string, string> } }
 
 export const fitsHtmlVisualSource = (html: string): boolean =>
@@ -28,7 +28,7 @@ export function buildHtmlVisualDocument(html: string, theme: HtmlVisualTheme): s
 export function readHtmlVisualTheme(): HtmlVisualTheme {
   const style = getComputedStyle(document.documentElement)
   const variables = THEME_VARIABLES.map((name) => {
-    // A page's background is the colour behind it.
+    // A page's background must match the colour behind the page.
     const value = style.getPropertyValue(name === '--background' ? '--content-background' : name)
     return [name, value.replace(/\s+/g, ' ').trim()] as const
   }).filter(([, value]) => /^[^;{}<>\\]{1,256}$/.test(value))

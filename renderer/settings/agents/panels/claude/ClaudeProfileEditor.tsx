@@ -342,7 +342,8 @@ function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> &
             onBlur={() => isSealed && !value && onChange({ replacing: false })}
             onChange={({ target }) => onChange({ value: target.value })}
             onPaste={(event) => {
-              // A single-line field would join the lines of a pasted key or certificate.
+              // Handle the paste here, because a single-line field would join the lines of a key or
+              // certificate.
               const pasted = event.clipboardData.getData('text/plain').replaceAll('\r\n', '\n').trim()
               if (!pasted.includes('\n')) return
               event.preventDefault()
