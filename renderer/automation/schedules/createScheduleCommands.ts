@@ -28,8 +28,8 @@ type Options = {
 }
 
 /**
- * Returns the commands for the host. They never reject: after a failure, they show the error and resolve to
- * undefined.
+ * Returns the functions that change a host's schedules. They never reject: after a failure, they show the
+ * error and resolve to undefined.
  */
 export function createScheduleCommands({ hostKey, feed, agents, showError }: Options) {
   async function attempt<Result>(work: () => Promise<Result>): Promise<Result | undefined> {

@@ -22,7 +22,7 @@ const INVALID: NextRunPreview = {
 }
 const valid = (nextRunAt: string | null) => ({ ...INVALID, recurrenceIsValid: true, nextRunAt })
 
-/** Returns when the host would run the draft next if the user saved it now. */
+/** Returns when the host would next run the schedule if the user saved it now. */
 export function previewNextRun(draft: ScheduleDraft, now: number = Date.now()): NextRunPreview {
   const { originalRecurrence: stored, currentNextRunAt } = draft
   if (draft.repeatMode === 'cron' && draft.cronExpression.length > CRON_MAX_LENGTH) return INVALID

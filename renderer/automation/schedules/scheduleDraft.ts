@@ -191,7 +191,8 @@ function automationToForm({
 /** Throws if a date is invalid. */
 export function draftToSchedulePayload(draft: ScheduleDraft): ScheduleTask {
   const { agentKind, projectId, enabled, model, effort, fast, originalConfig: stored } = draft
-  // The other members of the stored configuration apply only to the same model.
+  // If the user selects another model, drop the rest of the stored configuration, which only applies to the
+  // old one.
   const isSameChoice =
     agentKind === draft.originalAgentKind &&
     stored?.model === model &&

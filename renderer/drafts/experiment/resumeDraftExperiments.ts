@@ -29,7 +29,7 @@ async function resume(id: string): Promise<void> {
   try {
     const record = await readClientSubmission(id)
     if (!record || !isStarting(record)) return
-    // Hides the recovery notice, which doesn't offer running experiments.
+    // Hides the notice that offers unsent texts, because it leaves out running experiments.
     notifyClientSubmissionsChanged()
     await managedRootCatalogRead()
     const { resumeExperimentLaunch } = await import('../../automation/experiments/launchExperiment.ts')

@@ -24,8 +24,8 @@ export type DraftExperimentStart = {
 }
 
 /**
- * Starts an experiment, in which several agents get the same prompt. The prompt is stored until then, and
- * returns to the draft unless every agent starts. Never rejects.
+ * Starts an experiment, in which several agents get the same prompt. Unless all of them start, the prompt
+ * returns to the draft. It's stored in the meantime. Never rejects.
  */
 export async function startDraftExperiment(start: DraftExperimentStart): Promise<void> {
   const { project, baseBranch, prompt, segments, content } = start

@@ -43,6 +43,8 @@ export type NewsSources = {
   discovery: readonly NewsItem[]
   changelog: readonly NewsItem[]
   tips: readonly NewsItem[]
-  /** Planned separately from the other items. */
+  /**
+   * Requests to the user, such as starring the repository. They are planned separately from the other items.
+   */
   promotions: readonly NewsItem[]
 }

@@ -37,7 +37,7 @@ export const useNewsLineStore = create<NewsLineStore>()(
       writeStoredJson(HIGHLIGHTS_KEY, highlightHistory)
       set({ highlightHistory })
     }
-    // Otherwise this window would overwrite what the user has dismissed in another one.
+    // Read changes by other windows. Otherwise this one would overwrite what the user has dismissed there.
     globalThis.addEventListener?.('storage', ({ key }) => key && KEYS.includes(key) && set(readStored()))
     return {
       ...readStored(),

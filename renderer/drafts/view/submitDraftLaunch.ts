@@ -31,14 +31,14 @@ export type DraftLaunch = {
   project: Project
   request: DraftLaunchRequest
   content: DraftContent
-  /** Skips storing the submission. A side chat keeps its own draft, and a voice launch has none. */
+  /** Whether to skip storing the sent draft. A side chat keeps its own draft, and a voice launch has none. */
   isOffRecord: boolean
   onStart: ThreadDraftViewProps['onStart']
   captureClientContext?: ClientContextCapture | undefined
 }
 
 /**
- * Sends a draft to `onStart`. The submission is stored, because the view closes long before the host has
+ * Sends a draft to `onStart`. The sent draft is stored, because the view closes long before the host has
  * created the thread. Shows failures to the user, and returns whether the launch was accepted.
  */
 export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
@@ -52,7 +52,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const viewAtSend = useAppStore.getState().view
   ignoreFailure(clientContext) // A failure is handled at the `await` below.
   const draft = movableDraft(project.id, content)
-  // After a successful launch, error reports about earlier attempts are withdrawn.
+  // Identifies the launch. When it succeeds, error reports about earlier attempts are withdrawn.
   const call = { name: 'launch', args: [project.id] }
   let submission: PreparedSubmission | undefined
   try {
@@ -73,14 +73,15 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   } catch (error) {
     noteFailedCall(error, call)
     reportCommandFailure(error)
-    // The thread may have started, so keep the stored submission. The next start of the app completes it.
+    // The thread may have started, so don't restore the draft. Its stored copy stays, and the next start of
+    // the app completes the launch.
     if (isRetirementFailure(error)) return false
   }
   await draft.restore(submission)
   return false
 }
 
-/** Segments that may have to be uploaded. A mentioned thread may be on another machine. */
+/** The parts of a prompt that may have to be uploaded. A mentioned thread may be on another machine. */
 const NEEDS_UPLOAD: ReadonlySet<PromptSegment['kind']> = new Set(['attachment', 'thread'])
 
 async function uploadAndLaunch(

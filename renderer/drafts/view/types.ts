@@ -55,7 +55,7 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     submitLabel?: string
     /** Set if the caller stores the agent and configuration. The project's own aren't changed then. */
     draftSelection?: { initial: OwnedSelection; onChange: (selection: OwnedSelection) => void }
-    /** Set if the caller stores the content. The launch isn't stored as a submission then. */
+    /** Set if the caller stores the content. When the draft is sent, it isn't stored anywhere else. */
     isolatedDraft?: {
       composerId: string
       initialContent?: DraftContent | undefined

@@ -38,7 +38,7 @@ type Draft = {
   worktree: DraftWorktree
   content: ComposerDraft
   commands: readonly SlashCommandEntry[]
-  /** Set in experiment mode. */
+  /** The agents that get the prompt in experiment mode. Undefined in any other mode. */
   candidates: readonly DraftExperimentCandidate[] | undefined
 }
 

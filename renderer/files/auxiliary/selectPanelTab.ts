@@ -24,7 +24,7 @@ export function selectPanelTab(tab: RightPanelTab, state: AuxiliaryPanelState): 
 function openTab(tab: RightPanelTab, state: AuxiliaryPanelState): void {
   const { isGlobalTerminal, thread, deviceThread } = state
   const panels = usePanelStore.getState()
-  // Opening another folder would end the editor's session.
+  // If the editor has unsaved changes, keep its folder, because opening another one would end its session.
   const staysPut = showsFolder(state) || (tab === 'files' && hasUnsavedFileEditorChanges())
   const followed = panels.rightPanelFollowsThread && !staysPut && folderInView()
   const target = followed || state.target || currentPanelTarget()

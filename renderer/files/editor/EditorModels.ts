@@ -6,8 +6,8 @@ import { fileUriForLocationPath } from './fileUris.ts'
 type OpenModel = {
   model: editor.ITextModel
   /**
-   * The last text that was the same in the model and the buffer. `model.getValue()` can differ if the file
-   * has mixed line endings.
+   * The last text that was the same in the editor's model and in the file's buffer. `model.getValue()` can
+   * differ if the file has mixed line endings.
    */
   text: string
   view?: editor.ICodeEditorViewState | null

@@ -69,8 +69,8 @@ const TOKEN_COLORS = [
   { tokens: ['type'], light: '953800', dark: 'ffa657' },
   { tokens: ['tag', 'string.key.json'], light: '116329', dark: '7ee787' },
   { tokens: ['comment'], light: '59636e', dark: '8b949e' },
-  // Shown as plain text. The grammars use this for everything that they don't support, such as umlauts in
-  // names.
+  // Show invalid tokens as plain text. The grammars use this type for everything that they don't support,
+  // such as umlauts in names.
   { tokens: ['invalid'], light: '000000', dark: 'd4d4d4' },
 ]
 

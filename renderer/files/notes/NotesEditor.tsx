@@ -65,7 +65,8 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
     if (event.pointerType === 'mouse') {
       if (event.target !== event.currentTarget) return
       event.preventDefault()
-      // The command waits for the next frame. Focus now, because the user may start to type before that.
+      // The editor's focus command waits for the next frame. Focus now, because the user may start to type
+      // before that.
       editor.view.focus()
       editor.commands.focus('end')
     } else if (isCompact && !editor.isFocused) {
@@ -100,7 +101,7 @@ function showOthersText(editor: Editor, doc: ProjectNotes['doc']): void {
   const start = state.doc.content.findDiffStart(next.content)
   const end = state.doc.content.findDiffEnd(next.content)
   if (start === null || !end) return
-  // If the text contains repetitions, the two results can overlap.
+  // If the text contains repetitions, the differences found from its start and from its end can overlap.
   const overlap = Math.max(0, start - Math.min(end.a, end.b))
   view.dispatch(
     state.tr

@@ -42,8 +42,8 @@ export const readUnsavedNotes = (projectId: string): z.output<typeof UnsavedNote
   UnsavedNotesSchema.parse(readStoredJson(keyOf(projectId)))
 
 /**
- * Returns the version on which both sides are based: the notes that were sent if they arrived, and otherwise
- * their own base.
+ * Returns the last version that the unsaved notes and the host's notes have in common: the notes that were
+ * sent if they arrived, and otherwise their base.
  */
 export function baseOfUnsaved(
   { base, sent }: { base: Notes; sent?: SentNotes | undefined },

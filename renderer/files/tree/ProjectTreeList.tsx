@@ -33,7 +33,7 @@ export function ProjectTreeList({ scroller, rowHeight, draft, canReveal, actions
     estimateSize: () => rowHeight,
     overscan: ROWS_BEYOND_SIGHT,
   })
-  // The field for a new entry may be far from the place where the user started.
+  // Scroll to the field for a new entry, which may be far from the place where the user started.
   const draftIndex = rows.findIndex(({ kind }) => kind === 'draft')
   useEffect(() => {
     if (draftIndex >= 0) virtual.scrollToIndex(draftIndex)

@@ -69,8 +69,8 @@ export class LiveTerminal {
     const widget = (this.widget = createWidget(isOnWindows(terminalId, outputOwner)))
     this.#options = options
     this.#screen.className = 'size-full'
-    // Register this handler before the session's one. The latter runs first then, and ignores old clipboard
-    // sequences during a replay.
+    // Register this handler before that of the session. The last one runs first, so the session can ignore
+    // old clipboard sequences during a replay.
     takeCopiesOfPrograms(widget)
     this.session = new TerminalSession(widget, linkTo(terminalId, outputOwner))
     this.fitter = new TerminalFitter(widget, {

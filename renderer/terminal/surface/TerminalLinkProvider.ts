@@ -102,8 +102,8 @@ function addressRest(before: string, line: Stretch): Stretch | undefined {
 }
 
 /**
- * Returns the rest of an address for programs that wrap before the margin. These put nothing else in that
- * row.
+ * Some programs wrap an address before the margin, and put nothing else in the next row. Returns the rest of
+ * such an address.
  */
 function loneRest(before: string, line: Stretch): Stretch | undefined {
   const [, margin = '', word = ''] = /^( *)(\S+)$/.exec(line.text) ?? []

@@ -157,7 +157,7 @@ export class TerminalSession {
       onDisconnected: () => {
         this.input.stop()
         this.status.setState({ isDisconnected: !this.#hasExited })
-        // The next connection sends a snapshot anyway.
+        // Don't request a snapshot any more, because the next connection sends one anyway.
         this.#cancelReopening()
       },
       onWatchError: (error) => {

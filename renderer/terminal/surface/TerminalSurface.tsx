@@ -109,7 +109,8 @@ export function TerminalSurface({
             if (touchScrollEnabled && event.pointerType === 'touch') event.stopPropagation()
             else {
               terminal?.widget.focus()
-              // Otherwise, the next output would select the match again and replace the user's selection.
+              // Forget the match of the search. Otherwise, the next output would select it again and replace
+              // the user's selection.
               terminal?.search.clearDecorations()
             }
           }}

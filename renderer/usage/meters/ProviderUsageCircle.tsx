@@ -6,7 +6,7 @@ import { clamp } from '../../frame/util/clamp.ts'
 import { usageToneColor } from '../usageFormat.ts'
 
 type Props = {
-  /** The usage provider. */
+  /** The id of the usage provider. */
   kind: string
   windows: readonly UsageWindow[]
   /** The diameter in pixels. */

@@ -36,7 +36,7 @@ export function ActivityView({ stats, metric, hasChosenMetric, onMetricChange, o
   const providersByTokens = tokenLists && tokenLists.providers.length > 0
   const accountsByTokens = tokenLists && tokenLists.accounts.length > 0
   const accounts = accountsByTokens ? tokenLists.accounts.map(tokenShareEntry) : (core?.accounts ?? [])
-  // Agents from a registry have a colon in their kind, but no profiles.
+  // A colon in the key stands for a profile, except for agents from a registry.
   const hasProfiles = accounts.some(({ key }) => key.includes(':') && !isGenericAgentKind(key))
   const measured = (byTokens: boolean | undefined) =>
     byTokens

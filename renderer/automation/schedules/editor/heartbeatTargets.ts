@@ -6,7 +6,7 @@ import type { ScheduleDraft } from '../scheduleDraft.ts'
 import { idOnHost, rowsOfHost, type ScheduleHostKey } from '../scheduleHost.ts'
 
 /**
- * Returns the threads in which the draft's runs could continue, with their ids on the host and the latest
+ * Returns the threads in which the schedule's runs could continue, with their ids on the host and the latest
  * first.
  */
 export function heartbeatTargets(

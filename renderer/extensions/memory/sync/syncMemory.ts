@@ -95,7 +95,8 @@ async function runMemorySyncPass(): Promise<MemorySyncResult> {
     result.syncedHosts = synced.length
     if (!result.changed || synced.length < 2) return result
 
-    // The first hosts haven't received the memories of the last ones yet.
+    // Send the merged memory to all hosts, because the first ones haven't received the memories of the last
+    // ones yet.
     for (const [index, { key, label }] of synced.entries()) {
       setSyncProgress({ phase: 'propagating', current: index + 1, total: synced.length, hostLabel: label })
       // After a failure, the next sync includes this host again.

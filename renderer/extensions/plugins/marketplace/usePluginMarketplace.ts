@@ -144,7 +144,7 @@ export function usePluginMarketplace(
       default:
         return
     }
-    // Agents and the composer use the same list.
+    // Reload the list of plugins, which agents and the composer use as well.
     await ops.reloadPlugins()
   }
 

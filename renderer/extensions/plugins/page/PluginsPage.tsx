@@ -74,7 +74,8 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
   })
   useEffect(() => {
     if (showsList) return
-    // Listen on the document. The settings listen on the window, so they would close otherwise.
+    // Listen on the document, to handle Escape before the settings do. They listen on the window, and would
+    // close.
     document.addEventListener('keydown', handleKey)
     return () => document.removeEventListener('keydown', handleKey)
   }, [showsList])

@@ -27,7 +27,8 @@ export function listImportCandidates(
     .filter((skill) => skill.scope === source.target.scope && isImportable(skill))
     .map((skill) => {
       if (!taken.has(skill.folderName.toLowerCase())) return { skill, state: 'available' }
-      // The host compares skills only within the same place. Elsewhere, the same name counts as a conflict.
+      // The host compares skills only within one scope. If the destination has another one, the same name
+      // counts as a conflict.
       const isSame = isSamePlace && skill.importState === 'already-imported'
       return { skill, state: isSame ? 'already-imported' : 'conflict' }
     })

@@ -89,7 +89,7 @@ export function SkillsSettings({
   const switched = useRef<string>(undefined)
   useEffect(() => {
     const id = switched.current
-    // Later scans aren't related to this change.
+    // Restore the focus only after the first scan, because later ones aren't related to this change.
     switched.current = undefined
     if (id === undefined || document.activeElement !== document.body) return
     root.current?.querySelector<HTMLElement>(`[data-skill="${CSS.escape(id)}"] input`)?.focus()

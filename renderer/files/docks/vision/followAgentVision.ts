@@ -23,8 +23,9 @@ async function showsAgentVision({ sessionKey, withClient }: HostAdapter): Promis
 }
 
 /**
- * Reports what the thread's agent sees, or undefined if it sees nothing. Polls the host until the host's
- * stream has started. Includes pictures only with `preview`. Returns a function that stops this.
+ * Reports what the thread's agent sees on the screen that it controls, or undefined if it sees nothing. Polls
+ * the host until the host's stream has started. Includes pictures only with `preview`. Returns a function
+ * that stops this.
  */
 export function followAgentVision(
   threadId: string,

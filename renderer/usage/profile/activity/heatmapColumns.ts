@@ -31,7 +31,8 @@ export function buildHeatmapColumns(
   const monthLabels = months.map((month, index) => {
     if (month === undefined || month === lastMonth) return undefined
     lastMonth = month
-    // Skip the first month if it ends within two weeks, because its name would hide the next one.
+    // Leave out the first month's name if the month ends within two weeks, because it would hide the next
+    // name.
     const endsSoon =
       index === 0 && months.slice(1, LABEL_DISTANCE).some((next) => next !== undefined && next !== month)
     if (index - lastLabelled < LABEL_DISTANCE || endsSoon) return undefined

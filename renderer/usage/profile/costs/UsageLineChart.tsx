@@ -253,7 +253,7 @@ type DotsProps = {
   hoveredIndex: number | undefined
 }
 
-/** HTML elements, because circles inside the stretched SVG would become ellipses. */
+/** Draws the points as HTML elements, because circles inside the stretched SVG would become ellipses. */
 function Dots({ points, series, max, hoveredIndex }: DotsProps) {
   const dot = (key: string, index: number, value: number, radius: number, color: string) => (
     <span
