@@ -63,7 +63,10 @@ export function formatCrashReport(report: CrashReport): string {
   ].join('\n')
 }
 
-/** Without query and fragment. Until pairing has succeeded, the fragment contains the credential. */
+/**
+ * The page's address without query and fragment. Until pairing has succeeded, the fragment contains the
+ * credential.
+ */
 const pageAddress = () => (typeof location === 'undefined' ? '' : `${location.origin}${location.pathname}`)
 
 function hostFacts(): Partial<CrashReport> {

@@ -103,7 +103,7 @@ function clearDraft(scope: string) {
 function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean {
   const { state, scope } = submission
   const owner = parseScope(scope)
-  // Accepted submissions that couldn't be completed above are left for a later start.
+  // The steps after acceptance failed above, so keep the submission and repeat them at a later start.
   if (state === 'accepted' || !owner) return false
   // The draft of a new thread is only cleared when the thread is sent, so it still contains the text.
   if (owner.kind === 'project' && !isLocalCheckpoint(submission) && state === 'prepared') return true

@@ -30,7 +30,7 @@ else {
   const [{ consumePairingLink }] = await Promise.all([import('./pairFromLink.ts'), starting])
   const consume = () => ignoreFailure(consumePairingLink(location.href)) // Reports failures itself.
   consume()
-  // Opening a pairing link in a page that is already open only changes the hash and reloads nothing.
+  // If the page is already open, opening a pairing link only changes the hash and doesn't reload the page.
   addEventListener('hashchange', consume)
   if (!isChatSidebarSurface()) {
     const { registerCanonicalServiceWorker } = await import('./offline/registerServiceWorker.ts')

@@ -47,7 +47,7 @@ export async function pairFromPairingLink(address: string): Promise<RemoteServer
 export async function consumePairingLink(address: string): Promise<void> {
   const link = parsePairingLink(address)
   if (!link) return
-  // Ask first, because anybody can send the user a link to this page that names another host.
+  // Ask the user first if the link names another host, because anybody can send such a link.
   if (endpointOrigin(link) === location.origin) await pairWithFeedback(address)
   else askBeforePairing(address, link)
 }

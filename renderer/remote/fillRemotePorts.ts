@@ -8,7 +8,7 @@ import { environmentSessionFor } from './environments/sessions.ts'
 import { remoteThreadPorts } from '../threads/history/remote/remoteThreadPorts.ts'
 import { remoteRouteHost } from './servers/routeHost.ts'
 
-/** Provides the functions that lower folders need for hosts and their rows. */
+/** Provides the functions that lower folders need for hosts and their projects and threads. */
 export function fillRemotePorts(): void {
   environmentSessions.sessionFor = environmentSessionFor
   fillRuntimePorts({

@@ -19,7 +19,7 @@ it('shows what the host has after every trouble, and sends each message once', a
   await workThroughTroubles(world)
 }, 600_000)
 
-/** Waits until no request is running that would read the host's rows anyway. */
+/** Waits until no request is running that would read the host's threads anyway. */
 async function settle() {
   const { client, connectionKey, proxy } = world
   await client.servers().reconnectServer(connectionKey)

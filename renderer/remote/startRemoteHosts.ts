@@ -13,7 +13,8 @@ import { noteHostsReached } from '../runtime/failureReports.ts'
 import { watchSharedServers } from './servers/reconcileSharedServers.ts'
 
 /**
- * Starts everything about paired hosts that runs as long as the window is open. The shell connects the hosts.
+ * Starts everything about paired hosts that runs as long as the window is open, except for the connections,
+ * which `useRemoteServerConnection` opens.
  */
 export function startRemoteHosts(): void {
   registerRemoteCatalogOwner()

@@ -14,7 +14,7 @@ export function subscribeIncomingThreadCommands(listener: Listener): () => void 
   return () => listeners.delete(listener)
 }
 
-/** Accepts any event of a host, and ignores the others. */
+/** Call this with every event from a host. Irrelevant ones are ignored. */
 export function noteThreadCommandEvent(event: { type: string }, connectionKey?: string): void {
   if (event.type !== 'remote-threads-changed' || !('command' in event)) return
   const { data } = ThreadCommandSchema.safeParse(event.command)

@@ -4,22 +4,22 @@ import { isRemoteEntityId } from './values/remoteIds.ts'
 import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 
 /*
- * Hosts only send a window the events that it requests. Views register the threads they watch here. The wires
- * (the event sockets) read that list, send it to their host and report which threads they cover.
+ * Hosts only send a window the events that it requests. Views register the threads they watch here. The event
+ * sockets read that list, send it to their host and report which threads they cover.
  */
 
 export type EventInterestKind = 'runtime' | 'terminal'
 
 export interface RendererEventInterestSnapshot {
   readonly terminalThreadIds: readonly string[]
-  /** Newest first, since a wire with limited capacity takes the first ones. */
+  /** Newest first, since a host with a limit only sends the events of the first ones. */
   readonly runtimeThreadIds: readonly string[]
 }
 
 export interface RendererEventInterestHandle {
   /**
-   * Resolves when the wires have received this interest. Data that is read from the host after that misses no
-   * event.
+   * Resolves when the event sockets have requested the thread's events. Data that is read from the host after
+   * that misses no event.
    */
   readonly ready: Promise<void>
   /** Whether events have been arriving without a gap since before this interest was registered. */
@@ -34,8 +34,8 @@ const MAX_RECENT_RUNTIME_WIRE_INTERESTS = 4
 const RELEASE_DELAY_MS = 250
 
 /**
- * The number of interests in each thread, with the most recently retained thread last. At zero, the release
- * is pending.
+ * How many views watch each thread, with the most recently opened thread last. At zero, the thread is dropped
+ * after a delay.
  */
 const retained: Record<EventInterestKind, Map<string, number>> = { runtime: new Map(), terminal: new Map() }
 const pendingReleases: Record<EventInterestKind, Map<string, ReturnType<typeof setTimeout>>> = {
@@ -105,7 +105,10 @@ export function forgetRecentRuntimeWireInterest(threadId: string): void {
   if (recentRuntime.delete(threadId)) notify('macrotask')
 }
 
-/** Records the threads whose events the host now sends over a wire. Without ids, the wire was closed. */
+/**
+ * Records the threads whose events the host now sends over an event socket. Without ids, the socket was
+ * closed.
+ */
 export function noteRendererEventInterestWireCoverage(
   threadIds: Iterable<string> | null | undefined,
   wire: string = MANAGED_EVENT_INTEREST_WIRE,

@@ -10,11 +10,11 @@ import type { RemoteRouteHost } from './routing/routeHost.ts'
  */
 
 export interface RuntimePorts {
-  /** Finds the paired host that owns a row. Null while no host is paired. */
+  /** Finds the paired host that owns a thread or project. Null while no host is paired. */
   routeHost: RemoteRouteHost | null
   /** If set, all host clients and event sockets have to be created by this policy. */
   transportPolicy: RemoteTransportPolicy | null
-  /** Returns the connection of the host that owns a row. */
+  /** Returns the connection of the host that owns a thread or project. */
   hostAdapterOfRecord: (record: Project | Thread) => RecordHost | undefined
   /** Stores files for a host on another machine in the browser until they are sent. */
   browserFiles: BrowserFiles | null

@@ -13,7 +13,7 @@ const KeptSchema = z.object({
   /** Null shows all projects. */
   flatListProjectFilter: z.array(z.string()).nullable().catch(null),
   isFooterCompact: z.boolean().catch(false),
-  /** The ids of CI workflows by project. */
+  /** The ids of CI workflows, keyed by project. */
   pinnedGitHubWorkflows: z.record(z.string(), z.array(z.int())).catch({}),
 })
 type Kept = z.infer<typeof KeptSchema>

@@ -7,8 +7,8 @@ export async function registerCanonicalServiceWorker(): Promise<void> {
   if (document.readyState !== 'complete') await nextEvent('load')
   while (!navigator.onLine) await nextEvent('online')
   const registration = await registerWorker()
-  // Otherwise, a device that is short of space may delete text that wasn't sent yet. Only for an installed
-  // app: on an ordinary page, some browsers ask the user for permission.
+  // Ask the browser to keep the page's data. Otherwise, a device that is short of space may delete text that
+  // wasn't sent yet. Don't ask on an ordinary page, where some browsers show the user a question.
   if (isStandaloneWebApp()) ignoreFailure(navigator.storage?.persist?.())
   reportLoadedFiles(registration, `${location.origin}/assets/`)
 }

@@ -135,13 +135,13 @@ export function bootScreen() {
     try {
       last = Math.max(last, Number(sessionStorage.getItem(RELOAD_MARK)))
     } catch {
-      // Without storage, only the address shows the time of the last reload.
+      // If storage is blocked, only the page's address contains the time of the last reload.
     }
     if (!isManual && Date.now() - last < 60_000) return show('failed')
     try {
       sessionStorage.setItem(RELOAD_MARK, String(Date.now()))
     } catch {
-      // Without storage, only the address will show the time of this reload.
+      // If storage is blocked, only the page's address will contain the time of this reload.
     }
     // Give a new service worker time to reload the page first. Without a worker, for example because the
     // host's certificate isn't trusted, reload immediately.
@@ -149,7 +149,10 @@ export function bootScreen() {
     registration?.update().catch(() => undefined)
   }
 
-  /** Whether the page has unsaved text. The boot screen would cover it, and browsers would ask too late. */
+  /**
+   * Whether the page has unsaved text. Check this first: the boot screen would cover the text, and the
+   * browser only asks the user when the page reloads.
+   */
   const holdsUnsavedText = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
   /**

@@ -22,7 +22,7 @@ export function useForgeRepositories({ runtimeKey, readHome: readRuntime }: Runt
     runtimeKey,
     async () => (await callHost('ghListAccounts', { runtime: await readRuntime() })).accounts,
   )
-  // The selections are compared by identity, so reloading the list resets them.
+  // The selected account and repository are compared by identity, so reloading the list resets them.
   const [pickedAccount, selectAccount] = useState<ForgeAccount>()
   const [pickedRepo, selectRepo] = useState<ForgeRepoSummary>()
   const listed = accounts.value ?? []

@@ -1,7 +1,7 @@
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import { isLocalProject, projectEnvironmentKey } from '../machines/machine.ts'
 
-/** The same project on several machines, with at most one member on each. */
+/** The copies of a project on several machines, with at most one copy on each. */
 export type ProjectGroup = {
   /** The id of the first member. */
   id: string

@@ -23,8 +23,8 @@ export function pinProjectGroup(
 }
 
 /**
- * Combines two groups. Returns undefined if both have a project on the same machine, because a group may only
- * contain one of each.
+ * Combines two groups. Returns undefined if both have a project on the same machine, because a group contains
+ * at most one per machine.
  */
 export function mergeProjectGroups(
   overrides: ProjectGroupOverrides,

@@ -83,7 +83,9 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
   drafts?.saveSelection('project', target.id, selection)
 }
 
-/** Combines the source's agent and model with the target's other settings, such as permissions. */
+/**
+ * Combines the agent and model of the moved draft with the new project's other settings, such as permissions.
+ */
 function withAgentOf(source: DraftSelection, target: DraftSelection | undefined): DraftSelection {
   const selection: DraftSelection = { ...target, agentKind: source.agentKind, model: source.model }
   for (const key of ['effort', 'contextSize', 'fast', 'thinking', 'selectionBinding'] as const) {

@@ -40,7 +40,7 @@ export function isLocalProject(project: PlacedProject): boolean {
   return projectConnectionKey(project) === undefined
 }
 
-/** Returns a key that is the same for all projects in the same environment of a machine. */
+/** Returns a key for the project's machine. Each WSL distribution counts as a separate machine. */
 export function projectEnvironmentKey(project: PlacedProject): string {
   return formatMachineKey(machineRefOf(project))
 }

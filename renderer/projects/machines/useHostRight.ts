@@ -6,8 +6,8 @@ import { useThread } from '../../state/selectors/records.ts'
 import { findServer } from './machine.ts'
 
 /**
- * Whether this device has a permission on a paired host. Always true for the window's own host, which has no
- * key.
+ * Whether this device has a permission on a paired host. Without a connection key, this is the window's own
+ * host, which allows everything.
  */
 export function useHostRight(connectionKey: string | null | undefined, scope: Scope): boolean {
   return useRemoteServersStore((state) => hasRight(state, connectionKey, scope))

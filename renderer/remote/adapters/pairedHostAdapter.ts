@@ -132,7 +132,7 @@ function withNewestRow(key: string, snapshot: ThreadSnapshot): ThreadSnapshot {
   return { ...snapshot, thread: withFields(row, { slashCommands, sessionConfigOptions }) }
 }
 
-/** Merges the row into the store, and returns the result. */
+/** Merges the thread into the store, and returns the result. */
 function adoptRow(row: Thread): Thread {
   const state = useAppStore.getState()
   const existing = state.threads.find(({ id }) => id === row.id)

@@ -17,7 +17,7 @@ export const refusedFunctions = {
   pickQuickComposerFiles: refuse(QUICK_COMPOSER),
 } satisfies HostBridge
 
-/** The events of the bound host arrive over its event socket instead. */
+/** These events arrive over the event socket of the page's host instead. */
 const subscribeToNothing = () => () => undefined
 
 export const silentSubscriptions = {

@@ -31,13 +31,18 @@ import { boundServerChoice, writeBindingRecord } from './boundServerChoice.ts'
 import { selectBrowserBridgeClientServer } from './selectBoundServer.ts'
 import { refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.ts'
 
-/** Identifies the properties of the host for which the current binding was created. */
+/**
+ * Identifies the host for which the page was last set up, and the properties of the host that matter for
+ * that.
+ */
 let signature: string | undefined
-/** The connection generation in which the bound host's settings were last requested. */
+/** The generation of the connection over which the settings of the page's host were last requested. */
 let settingsAskedIn: number | undefined
 let mirrorSocket: HostSocket | undefined
 
-/** Binds a page in a browser to one of its paired hosts. Runs as long as the page is open. */
+/**
+ * Chooses one of the paired hosts as the one that a page in a browser uses. Runs as long as the page is open.
+ */
 export function startRemoteBridgeBinding(): void {
   const sync = () => syncRemoteBridgeBinding(remoteServers.getState())
   remoteServers.subscribe(sync)
@@ -51,8 +56,8 @@ export function startRemoteBridgeBinding(): void {
 }
 
 /**
- * Updates the binding. This runs after every change to the paired hosts, so it is cheap if nothing relevant
- * changed.
+ * Switches the page to another host if necessary. This runs after every change to the paired hosts, so it is
+ * cheap if nothing relevant changed.
  */
 export function syncRemoteBridgeBinding(state: RemoteServersState): void {
   const server = selectBrowserBridgeClientServer(state)
@@ -125,8 +130,8 @@ function unbind(): void {
 }
 
 function setBinding(next: Parameters<typeof setRemoteBridgeClient>[0]): void {
-  // Keep the tabs if only the client changed, such as after a token refresh. The host's browser sends its
-  // state only when it changes.
+  // Keep the browser tabs if the host is still the same, for example after a token refresh. The host's
+  // browser sends its state only when it changes.
   if (next?.connectionKey !== boundHost()?.connectionKey) useBrowserTabsStore.getState().resetOwner()
   setRemoteBridgeClient(next)
   setLocalContentUrlResolver(next ? localContentUrl : null)
@@ -150,7 +155,7 @@ function localContentUrl(address: string): string {
   }
 }
 
-/** Connects the mirror of the host's browser to the current socket of the bound connection. */
+/** Connects the mirror of the host's browser to the current socket of the page's host. */
 function syncMirror(connectionKey: string): void {
   const socket = liveHostConnection(connectionKey)?.socket
   if (socket === mirrorSocket) return

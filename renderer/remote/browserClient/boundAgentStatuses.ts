@@ -8,7 +8,7 @@ interface AgentLists {
   wsl: AgentStatus[]
 }
 
-/** Returns the last known agents of the bound host. */
+/** Returns the last known agents of the page's host. */
 export function boundAgentStatuses(): AgentLists {
   const { agentStatuses } = remoteServers.getState().runtime[boundHost()?.connectionKey ?? ''] ?? {}
   return { windows: agentStatuses?.windows ?? [], wsl: agentStatuses?.wsl ?? [] }
@@ -18,7 +18,7 @@ export async function refreshBoundAgentStatuses(): Promise<AgentLists & { fromCa
   const client = await whenHostBound()
   const statuses = await fetchAgentStatuses(client, client.endpoint)
   const bound = boundHost()
-  // The binding passes the statuses on to the views.
+  // `binding.ts` notices the change and updates the views.
   if (bound?.client === client) setAgentStatuses(bound.connectionKey, statuses)
   const { windows, wsl } = statuses
   return { windows, wsl, fromCache: false }

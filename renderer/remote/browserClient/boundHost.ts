@@ -25,7 +25,7 @@ let bound: BoundHost | undefined
 const listeners = new Set<() => void>()
 let waiting: ((client: RemoteHostClient) => void)[] = []
 
-/** Sets the bound host, or undefined while none can be used. */
+/** Sets the page's host, or undefined while none can be used. */
 export function setRemoteBridgeClient(next: BoundHost | undefined): void {
   const hasChanged = next?.client !== bound?.client
   bound = next
@@ -38,15 +38,18 @@ export function setRemoteBridgeClient(next: BoundHost | undefined): void {
 
 export const boundHost = (): BoundHost | undefined => bound
 
-/** Calls the listener when the client of the bound host is replaced or removed. Its images change as well. */
+/**
+ * Calls the listener when the page switches to another host or client, or has none any more. The images
+ * change as well.
+ */
 export function subscribeRemoteBridgeClient(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
 
 /**
- * Clears stores with data of the bound host when a different one is bound, since that has other plugins and
- * other agent limits.
+ * Clears stores with data of the page's host when the page switches to another one, since that has other
+ * plugins and other agent limits.
  */
 export function onOtherHostBound(forget: () => void): void {
   let known = bound?.connectionKey
@@ -63,13 +66,13 @@ export const subscribeRemoteBridgeImages = subscribeRemoteBridgeClient
 export const getRemoteBridgeClient = (): RemoteHostClient | undefined => bound?.client
 export const getRemoteBridgeImageReadiness = (): ImageReadiness | undefined => bound?.images?.readiness
 
-/** Resolves when a host is bound, so that calls during start-up don't fail. */
+/** Resolves when the page has a host, so that calls during start-up don't fail. */
 export function whenHostBound(): Promise<RemoteHostClient> {
   return bound ? Promise.resolve(bound.client) : new Promise((resolve) => waiting.push(resolve))
 }
 
 /**
- * Returns the URL of an image file on the bound host. Empty until the image is loaded, and without a host.
+ * Returns the URL of an image file on the page's host. Empty until the image is loaded, and without a host.
  */
 export function remoteBridgeLocalImageUrl(hostPath: string): string {
   return bound?.images?.cache.localImageUrl(hostPath) || (bound?.client.localImageUrl(hostPath) ?? '')
@@ -79,7 +82,7 @@ export function remoteBridgeImageRefUrl(ref: ToolImageRef): string {
   return bound?.images?.cache.imageRefUrl(ref) || (bound?.client.imageRefUrl(ref) ?? '')
 }
 
-/** Converts the URL of a local file to its path on the bound host. */
+/** Converts the URL of a local file to its path on the page's host. */
 export function resolveRemoteBridgeLocalImagePath(fileUrl: string): string {
   if (bound?.platform) return decodeFileUrlPath(fileUrl, bound.platform)
   // The platform is unknown, but only Windows paths begin with a drive.

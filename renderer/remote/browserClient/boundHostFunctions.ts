@@ -7,7 +7,10 @@ import { shellOwnerFor, shellOwners } from '../../runtime/routing/shellOwners.ts
 import { boundHost, whenHostBound } from './boundHost.ts'
 import { pickBrowserFiles } from './pickBrowserFiles.ts'
 
-/** Desktop functions for which the bound host has dedicated requests. They wait until a host is bound. */
+/**
+ * Functions of the desktop shell that have a dedicated request, by which a browser page can call them on its
+ * host. They wait until the page has one.
+ */
 export const boundHostFunctions = {
   async startShell(request) {
     const client = await whenHostBound()
@@ -95,7 +98,7 @@ async function commandBrowser(command: BrowserCommand): Promise<BrowserMirrorSta
     client.browserCommand(command),
     import('../../browser/tabs/useBrowserMirrorStore.ts'),
   ])
-  // Another host may have been bound in the meantime.
+  // The page may have switched to another host in the meantime.
   if (boundHost()?.client === client) useBrowserMirrorStore.getState().setState(state)
   return state
 }

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { lazy, text } from '../../contracts/kit.ts'
 import { readStoredJson, writeStoredJson } from '../../contracts/settings/storedValues.ts'
 
-/** The host that this page is bound to, and whether it has been online since the page was bound to it. */
+/** The host that this page uses, and whether that has been online since the page chose it. */
 export const boundServerChoice: { connectionKey: string | undefined; hasBeenOnline: boolean } = {
   connectionKey: undefined,
   hasBeenOnline: false,
@@ -17,7 +17,7 @@ export interface BindingRecord {
   endpoint: string
 }
 
-/** Returns the host that the page was bound to before it was reloaded. */
+/** Returns the host that the page used before it was reloaded. */
 export function readBindingRecord(): BindingRecord | undefined {
   const { data } = RecordSchema.safeParse(readStoredJson(STORAGE_KEY))
   if (!data) return undefined

@@ -8,7 +8,7 @@ import { pageFunctions } from './pageFunctions.ts'
 import { refusedFunctions, silentSubscriptions } from './absentFunctions.ts'
 
 /**
- * Installs a bridge to the bound host in place of the desktop shell's, so that views call the same functions
+ * Installs a bridge to the page's host in place of the desktop shell's, so that views call the same functions
  * everywhere. Functions that a browser doesn't support are missing or reject with an explanation. Stores and
  * views are only imported when they are first needed: they read the client runtime while loading, which is
  * installed after this.
@@ -25,7 +25,7 @@ export function installRemoteBridge({
     ...pageFunctions,
     ...boundHostFunctions,
 
-    // The page itself stores the settings that don't concern a host. The others come from the bound host.
+    // The page itself stores the settings that don't concern a host. The others come from its host.
     getSharedSettings: async () => readSettingsCopy(),
     setSharedSettings: async (change) => {
       if (!hostSettingsWriteThrough) return

@@ -9,8 +9,8 @@ import { adaptRemoteProcedure } from '../../runtime/routing/adapters.ts'
 import { boundHost, whenHostBound } from './boundHost.ts'
 
 /**
- * Returns all procedures that hosts serve to clients, to be called on the bound host. Calls about a thread or
- * project have already been routed to its own host, so only the other calls get here.
+ * Returns all procedures that hosts serve to clients, to be called on the page's host. Calls about a thread
+ * or project have already been routed to its own host, so only the other calls get here.
  */
 export function hostProcedures(): HostBridge {
   const names = [...Object.keys(RemoteOwnerRouteTable), ...Object.keys(REMOTE_ADAPTER_OWNERS)]

@@ -26,7 +26,7 @@ const cache = new BrowserCache({
   keyPath: 'id',
   maxRecords: 60,
   maxCharacters: 16 * 1024 * 1024,
-  // Keep records that a newer client has written.
+  // Returns undefined for records of a newer client, which must be kept.
   sizeOf: (record) => RecordSchema.safeParse(record).data?.serialized.length,
 })
 
@@ -73,8 +73,8 @@ const CACHED_PROCEDURES: ReadonlySet<string> = new Set([
 ])
 
 /**
- * Calls a forge procedure on the bound host. If the host can't be reached, cached results are returned
- * instead.
+ * Calls a procedure about pull requests on the page's host. If the host can't be reached, cached results are
+ * returned instead.
  */
 export async function callForgeProcedureCached(
   client: { callRemoteProcedure(name: string, payload: unknown): Promise<unknown> },
@@ -118,7 +118,7 @@ export async function callForgeProcedureCached(
   return result
 }
 
-/** Throws if another host was bound in the meantime, so that its data is never mixed with this one's. */
+/** Throws if the page has switched to another host, so that the data of both is never mixed. */
 function requireOwner(ownerKey: string): ReviewOwner {
   const owner = reviewOwner(remoteServers.getState())
   if (owner?.key === ownerKey) return owner

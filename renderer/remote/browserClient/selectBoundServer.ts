@@ -39,15 +39,15 @@ export function isDesktopOnline({ servers, runtime }: State, desktopId: string):
   return server !== undefined && runtime[remoteServerConnectionKey(server)]?.status === 'online'
 }
 
-/** Binds the page to this host. */
+/** Makes the page use this host. */
 export function selectBrowserBridgeDesktop(desktopId: string): void {
   remoteServers.setState({ chosenDesktopId: desktopId })
 }
 
 /**
- * Returns the host that the page should be bound to. A host that was already used stays bound when it goes
- * offline, because its conversations are on screen. A host that is only remembered from before a reload is
- * replaced by one that is online.
+ * Returns the host that the page should use. The page keeps a host that goes offline, because its
+ * conversations are on screen. A host that is only remembered from before a reload is replaced by one that is
+ * online.
  */
 export function selectBrowserBridgeClientServer(state: State): RemoteServer | undefined {
   const { connectionKey, hasBeenOnline } = boundServerChoice

@@ -2,8 +2,8 @@ import { formatMachineKey, parseMachineKey } from '../../contracts/helpers/machi
 import { boundHost } from './boundHost.ts'
 
 /**
- * Returns the key under which the settings store a machine. For a page in a browser, the bound host counts as
- * the local machine.
+ * Returns the key under which the settings store a machine. For a page in a browser, the page's host counts
+ * as the local machine.
  */
 export function settingsMachineKey(machineKey: string): string {
   const machine = parseMachineKey(machineKey)

@@ -22,7 +22,7 @@ import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subje
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 
 /*
- * In a browser, the settings views edit the window's own store, though most settings belong to the bound
+ * In a browser, the settings views edit the window's own store, though most settings belong to the page's
  * host. The host's settings are copied into the store whenever they are read, and the user's changes are sent
  * to the host one after another. Reads are numbered, because their answers may arrive out of order with those
  * to changes.
@@ -38,14 +38,14 @@ const sentIfPresent: ReadonlySet<string> = new Set(DESKTOP_SETTINGS_KEYS_SENT_IF
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
 
-/** The bound host's settings. Undefined while they aren't known. */
+/** The settings of the page's host. Undefined while they aren't known. */
 let mirror: DesktopSettings | undefined
 /**
  * The last known settings. Unlike `mirror`, they are kept after a failure, because the user's unsent changes
  * are based on them.
  */
 let lastMirror: Settings = {}
-/** Incremented when the binding changes, which invalidates everything in progress. */
+/** Incremented when the page switches to another host or client, which invalidates everything in progress. */
 let resetGeneration = 0
 let readSequence = 0
 let appliedReadSequence = 0
@@ -110,7 +110,7 @@ function rebaseUnsent(before: Settings, theirs: Settings): void {
 
 /**
  * Applies a change that another view has made directly on the host. Pass the `generation` from before the
- * change, so that the result is ignored if the page was bound to another host in the meantime.
+ * change, so that the result is ignored if the page has switched to another host in the meantime.
  */
 export function mirrorDesktopSettingsEdit(
   settings: DesktopSettings,
@@ -122,7 +122,10 @@ export function mirrorDesktopSettingsEdit(
   applyHostSettings(mirror ? pick(settings, (key) => keys.includes(key)) : settings)
 }
 
-/** Call when the binding changes. Unconfirmed changes are sent again, but never to another host. */
+/**
+ * Call when the page switches to another host or client. Unconfirmed changes are sent again, but never to
+ * another host.
+ */
 export function resetDesktopSettings({ isOtherHost = false }: { isOtherHost?: boolean } = {}): void {
   unsent = isOtherHost ? {} : { ...sending, ...unsent }
   if (isOtherHost) lastMirror = {}

@@ -67,7 +67,7 @@ export function loadCommands(endpoint: string, agentKind: string, load: LoadComm
   return loading
 }
 
-/** Adds the cached commands to the lists. Returns the same lists if nothing changes. */
+/** Adds the cached commands to the lists of agents. Returns the same lists if nothing changes. */
 export function withCachedCommands<Lists extends AgentLists>(endpoint: string, statuses: Lists): Lists {
   const cached = byEndpoint.get(endpoint)?.commands
   if (!cached?.size) return statuses

@@ -21,7 +21,7 @@ export const useSettingsHostStore = create<{
   quiet((set) => ({
     desktopId: null,
     choose: (desktopId) => {
-      // Bind the page first, so that subscribers of this store already find the new binding.
+      // Switch the page's host first, so that subscribers of this store already find the new one.
       selectBrowserBridgeDesktop(desktopId)
       set({ desktopId })
     },
@@ -33,7 +33,7 @@ keepInSession(useSettingsHostStore, 'quorvane-settings-host', z.object({ desktop
 const { desktopId: chosenBefore } = useSettingsHostStore.getState()
 if (chosenBefore !== null) comeBackTo(chosenBefore)
 
-/** Binds the page to the host that was selected before the reload, unless that host is offline. */
+/** Makes the page use the host that was selected before the reload, unless that host is offline. */
 function comeBackTo(desktopId: string): void {
   const isOnline = () => isDesktopOnline(remoteServers.getState(), desktopId)
   const isStarting = Object.keys(remoteServers.getState().runtime).length === 0

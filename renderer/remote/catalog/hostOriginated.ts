@@ -1,6 +1,9 @@
 let depth = 0
 
-/** Whether rows from a host are being applied, so that changes must not be sent back to the host. */
+/**
+ * Whether projects and threads from a host are being applied, so that the changes must not be sent back to
+ * the host.
+ */
 export function isHostOriginatedApplication(): boolean {
   return depth > 0
 }

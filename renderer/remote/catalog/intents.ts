@@ -11,8 +11,8 @@ import { managedRootOwnerOf, refreshManagedRootCatalogSoon } from './managedHost
 
 /*
  * Changes that were already applied in this window, and are sent to the host afterwards. If the host refuses
- * one, nothing is reverted here. Instead the user is notified, and the host's rows replace the local ones
- * when they are read again.
+ * one, nothing is reverted here. Instead the user is notified, and the host's state replaces the local one
+ * when it is read again.
  */
 
 /**

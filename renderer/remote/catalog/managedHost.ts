@@ -12,7 +12,7 @@ import { hasHostBridge } from '../../runtime/hostObjects.ts'
 /** Stands in for a connection key, which the back end's projects and threads don't have. */
 export const MANAGED_ROOT_CATALOG_KEY = 'managed-root'
 
-/** Schedules reading the back end's rows again. */
+/** Schedules reading the back end's projects and threads again. */
 export function refreshManagedRootCatalogSoon(): void {
   noteRemoteCatalogChange(MANAGED_ROOT_CATALOG_KEY, 'remote-threads-changed')
 }
@@ -21,8 +21,9 @@ export function refreshManagedRootCatalogSoon(): void {
 export const managedRootHostSession = new EventSequenceTracker()
 
 /**
- * Records which events have changed rows. This is separate from `managedRootHostSession`, where every applied
- * event counts. Otherwise each word of an agent would make its thread's row look newer than the host's list.
+ * Records which events have changed the lists of projects and threads. This is separate from
+ * `managedRootHostSession`, where every applied event counts. Otherwise each word of an agent would make its
+ * thread look newer here than in the host's list.
  */
 export const managedRowSequences = new EventSequenceTracker()
 
@@ -41,7 +42,7 @@ export interface ManagedRootOwner {
   threadId: string
 }
 
-/** Returns the owner of a row if that is this window's own back end. */
+/** Returns the owner of a thread or project if that is this window's own back end. */
 export function managedRootOwnerOf(row: {
   id: string
   remoteServerId?: string

@@ -17,8 +17,8 @@ import { createManualOrderConvergence } from './manualOrderConvergence.ts'
 import { removalPendingProjects } from './removalPendingProjects.ts'
 
 /**
- * Registers the functions with which the catalog sync reads and writes the rows of the window's own back end.
- * These are the rows without a `remoteServerId`.
+ * Registers the functions with which the catalog sync reads and writes the projects and threads of the
+ * window's own back end. These are the ones without a `remoteServerId`.
  */
 export function registerManagedRootOwner(health: {
   onCommitted: (kind: CatalogKind) => void
@@ -37,8 +37,8 @@ export function registerManagedRootOwner(health: {
     runtimeProjects: () => [...localProjects(), ...removalPendingProjects().filter(isLocalRow)],
     runtimeStatus: () => (getManagedLoopbackHost() ? 'online' : undefined),
     commitThreadRows(_key, rows, staleThreadIds, servedThreadIds) {
-      // Commit only the rows that the host sent. The others come from the store itself, and treating them as
-      // the host's answer would confirm edits that are still being sent.
+      // Commit only the threads that the host sent. The others come from the store itself, and treating them
+      // as the host's answer would confirm edits that are still being sent.
       commitManagedThreadRows(
         rows.filter(({ id }) => servedThreadIds.has(id)),
         staleThreadIds,

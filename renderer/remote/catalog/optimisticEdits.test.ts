@@ -41,7 +41,7 @@ function edit(patch: Partial<Thread>, write: () => Promise<unknown>, coalesceKey
   })
 }
 
-/** Receives the thread's row from the host. */
+/** Simulates that the host sends the thread in its list. */
 function receive(fields: Partial<Thread> = {}) {
   const { pendingByThreadId: pending } = useAppStore.getState()
   const told = overlayOptimisticPatch(pending.a?.edits, { ...row, ...fields })
@@ -71,7 +71,7 @@ it('follows another device that changed the same right afterwards', async () => 
   const starred = edit({ starred: true, updatedAt: 'here' }, write)
   writes[0]!.succeed()
   await starred
-  // The row may have been read before the change.
+  // The host may have created this list before the change.
   expect(receive({ done: true, starred: false })).toMatchObject({ done: true, starred: true })
   await vi.advanceTimersByTimeAsync(6000)
   expect(shown).toMatchObject({ done: true, starred: false })
@@ -146,7 +146,7 @@ it('lets a row decide that came while the change was on its way', async () => {
   receive({ title: 'elsewhere' })
   writes[0]!.succeed()
   await renamed
-  // This row may be older than the change, so the local title is kept until the next row.
+  // The host may have created this list before the change, so the local title is kept until the next list.
   expect(receive({ title: 'elsewhere' }).title).toBe('new')
   expect(receive({ title: 'new' }).title).toBe('new')
   expect(useAppStore.getState().pendingByThreadId).toEqual({})

@@ -18,11 +18,11 @@ interface QueuedWrite {
   settled: Promise<unknown>
 }
 
-/** The latest write for each row. */
+/** The latest write for each thread or project. */
 const latestWrites = new Map<string, QueuedWrite>()
 
 /**
- * Shows a change immediately and sends it to the row's host, after earlier changes of the same row. If the
+ * Shows a change of a thread or project immediately and sends it to the host, after earlier changes. If the
  * host refuses it, the change is reverted, unless the user has changed the value again. Settles with the
  * host's answer; use `reportCommandFailure` to show an error.
  */
@@ -44,7 +44,7 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
     replacement: undefined,
     settled: Promise.resolve(),
   }
-  /** Returns undefined if the row was removed or replaced. */
+  /** Returns undefined if the thread or project was removed or replaced. */
   const current = () => {
     const edits = pendingEdits(kind, row.id)
     return edits?.id === begun.id ? edits : undefined
@@ -83,8 +83,8 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
 }
 
 /**
- * Applies the host's value if another client has changed the same fields right after this change, because the
- * host's row will then never match the local one.
+ * Applies the host's value if another client has changed the same fields right after this change. The host
+ * will then never confirm the local value.
  */
 function followOthers<Kind extends CatalogRowKind>(
   { kind, row, restore }: CatalogEdit<Kind>,
@@ -110,7 +110,7 @@ function takeBack<Kind extends CatalogRowKind>(
 ): void {
   const withdrawn = withdrawEdit(edits, patch, revision)
   setPendingEdits(kind, row.id, withdrawn.edits)
-  // If the outcome is unknown, the host may have applied the change. Keep showing it until the host's row is
+  // If the outcome is unknown, the host may have applied the change. Keep showing it until the host's list is
   // read again.
   if (!isUnknown && withdrawn.fields.length > 0) restore(withdrawn.row)
 }

@@ -47,7 +47,7 @@ export function settlePendingRemoteProjects(
   return gone
 }
 
-/** Returns the rows without removed projects. Their latest state is stored, in case the removal fails. */
+/** Returns the projects without removed ones, whose latest state is stored in case the removal fails. */
 export function absorbPendingProjectRows(rows: readonly Project[]): readonly Project[] {
   if (removals.size === 0) return rows
   return rows.filter((row) => {

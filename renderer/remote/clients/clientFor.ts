@@ -36,7 +36,10 @@ interface CachedClient {
 const clients = new PerHost<CachedClient>()
 const renewals = new PerHost<TokenRenewalTimer>((renewal) => renewal.dispose())
 
-/** Returns the client of a paired host. Throws for an environment whose parent isn't connected. */
+/**
+ * Returns the client of a paired host. Throws if the host is reached through another one that isn't
+ * connected.
+ */
 export function clientForServer(server: RemoteServer): RemoteHostClient {
   if (server.transport?.kind === 'environment') {
     const session = environmentSessions.sessionFor(server)

@@ -11,7 +11,10 @@ export interface EnvironmentSession {
   images: ImageReadiness
 }
 
-/** Set by the module that connects to environments. Until then, they can't be reached. */
+/**
+ * Set by the module that connects to environments, which are machines behind another host. Until then, they
+ * can't be reached.
+ */
 export const environmentSessions: {
   sessionFor: (server: RemoteServer) => EnvironmentSession | undefined
 } = { sessionFor: () => undefined }

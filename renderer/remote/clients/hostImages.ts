@@ -39,7 +39,10 @@ export function imageReadinessFor(key: string): ImageReadiness | undefined {
   return hostImagesOf(key)?.readiness
 }
 
-/** Returns undefined for environments, whose images are provided by their sessions. */
+/**
+ * Returns undefined for a machine that is reached through another host, because the session with it provides
+ * the images.
+ */
 export function hostImagesOf(key: string): HostImages | undefined {
   const server = findRemoteServer(remoteServers.getState(), key)
   if (!server?.accessToken || server.transport?.kind === 'environment') return undefined

@@ -9,7 +9,9 @@ import { withdrawOnceReached } from '../../runtime/failureReports.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServerRuntime, RemoteServerStatus } from '../servers/types.ts'
 
-/** Sets a host's status and keeps its rows. Without `message`, the current message is removed. */
+/**
+ * Sets a host's status and keeps its projects and threads. Without `message`, the current message is removed.
+ */
 export function setRemoteServerStatus(key: string, status: RemoteServerStatus, message?: string): void {
   setState(key, { status, ...(message !== undefined && { message }) })
 }

@@ -97,8 +97,9 @@ export class HostEventSocket implements HostSocketEntry {
   #hasLostEvents: boolean
   #lostAfter: number | undefined
   /**
-   * Whether the next socket starts at the newest event instead of resuming. The known epoch is kept
-   * nevertheless: it reveals whether the host restarted, which invalidates all stored sequences.
+   * Whether the next socket starts at the newest event instead of resuming. The epoch, which identifies the
+   * host's event numbering, is kept: it reveals whether the host restarted, which invalidates all stored
+   * sequences.
    */
   #startsFromNewest = false
   #hasOpened = false
@@ -283,8 +284,8 @@ export class HostEventSocket implements HostSocketEntry {
     // Histories that couldn't be read while the socket was still opening are waiting for this connection.
     recoverWatchedThreads(this.#key, { isFull: false })
     const wasAway = before?.status === 'offline' || before?.status === 'error'
-    // If the agents are missing, reading them has failed before. The rows are shown without them, so nothing
-    // else would retry.
+    // If the list of agents is missing, reading it has failed before. The host's projects are shown without
+    // it, so nothing else would retry.
     if (wasAway || !before?.agentStatuses || before.agentStatuses.detecting) {
       scheduleServerRefresh(this.#key)
     } else scheduleOwedRefresh(this.#key)

@@ -26,10 +26,11 @@ export function applySnapshot(
     generation,
     ...(snapshot.snapshotEpoch !== undefined && { epoch: snapshot.snapshotEpoch }),
   })
-  // Rows were added, moved or removed since the snapshot. Until the list is read again, don't remove any rows
-  // that it lacks.
+  // Projects or threads were added, moved or removed since the snapshot. Until the list is read again, don't
+  // remove any that it lacks.
   const isOutdated = hasCatalogMoved() || (isSameEpoch && catalogChangeSequence(key) > snapshotSeq)
-  // Threads that received newer events keep their rows. Other changes in these rows have to be read again.
+  // Threads that received newer events stay as they are. Other changes to these threads have to be read
+  // again.
   const { staleThreadIds } = splitIncomingThreadRows(snapshotSeq, snapshot.threads, host.threads, (id) =>
     isSameEpoch ? rowSequence(key, id) : undefined,
   )
@@ -40,8 +41,7 @@ export function applySnapshot(
   setHostWorkspaces(key, snapshot.workspaces)
   setHostRows(key, { projects, threads })
 
-  // Apply the rows even if the host's list is unchanged, since events and the user may have changed what is
-  // shown.
+  // Apply the list even if it is unchanged, since events and the user may have changed what is shown.
   applyRemoteRows(key, projects, threads, {
     partial: isOutdated,
     preserveThreadIds: staleThreadIds,
@@ -55,7 +55,9 @@ export function applySnapshot(
   return { needsAnotherRead: isOutdated || staleThreadIds.size > 0 }
 }
 
-/** Applies everything from the first page except for its rows, which the catalog sync applies. */
+/**
+ * Applies everything from the first page except for the projects and threads, which the catalog sync applies.
+ */
 export function applyBoundedSnapshot(key: string, page: BoundedShellSnapshot, generation: number): void {
   setHostWorkspaces(key, page.workspaces)
   adoptSnapshotSequence(key, {
@@ -66,7 +68,7 @@ export function applyBoundedSnapshot(key: string, page: BoundedShellSnapshot, ge
   applyGitState(key, page)
 }
 
-/** Applies the git state of threads and projects, which some hosts send along with the rows. */
+/** Applies the git state of threads and projects, which some hosts send along with the list. */
 export function applyGitState(key: string, snapshot: Record<string, unknown>): void {
   const { gitSummariesByThread, gitState } = snapshot
   if (gitSummariesByThread) applyRemoteGitSummaries(key, gitSummariesByThread as Record<string, GitSummary>)

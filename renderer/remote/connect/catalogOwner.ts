@@ -29,7 +29,10 @@ import { setHostRows } from './setHostRows.ts'
 const hostOf = (key: string) => remoteServers.getState().runtime[key]
 const serverOf = (key: string) => findRemoteServer(remoteServers.getState(), key)
 
-/** Registers the functions with which the catalog sync reads and writes the rows of paired hosts. */
+/**
+ * Registers the functions with which the catalog sync reads and writes the projects and threads of paired
+ * hosts.
+ */
 export function registerRemoteCatalogOwner(): void {
   const owner = { id: 'remote-servers', ownsConnection: (key: string) => serverOf(key) !== undefined }
   registerCatalogSyncOwner(owner, deps)
@@ -95,7 +98,7 @@ const deps: CatalogSyncDeps = {
     try {
       return await withClient(key, operation)
     } catch (error) {
-      // The list is incomplete. The next refresh continues at this position.
+      // The read has failed, so the list is incomplete. The next refresh continues at this position.
       noteOwedRefresh(key)
       throw error
     }

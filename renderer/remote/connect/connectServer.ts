@@ -43,8 +43,8 @@ export interface ConnectContext {
   /** Whether the user requested the connection. Only then is a refused attempt repeated. */
   isAskedFor?: boolean
   /**
-   * Whether to ask the parent to reconnect an environment. By itself, the parent doesn't reconnect
-   * environments that were disconnected there, and rarely retries refused ones.
+   * For a machine that is reached through another host: whether to ask that host to reconnect it. By itself,
+   * the host doesn't reconnect machines that were disconnected there, and rarely retries refused ones.
    */
   wakesEnvironment?: boolean
 }
@@ -52,9 +52,9 @@ export interface ConnectContext {
 const { connectTimeoutMs } = REMOTE_CONNECTION_TIMINGS
 
 /**
- * Connects to a host: restores the credentials, opens the transport, reads the description and the rows, and
- * finally opens the event socket, which continues where the rows end. Never rejects; the result is visible in
- * the host's status. Returns false if nothing will retry automatically.
+ * Connects to a host: restores the credentials, opens the transport, reads the host's description, projects
+ * and threads, and finally opens the event socket, which delivers all events since that read. Never rejects;
+ * the result is visible in the host's status. Returns false if nothing will retry automatically.
  */
 export async function connectServer(
   key: string,
@@ -117,7 +117,7 @@ async function describeHost(
   }
 }
 
-/** Stores the key of a host that was paired before hosts had one, or whose stored data lacks it. */
+/** Stores the public key of a host that was paired before hosts had keys, or whose stored record lacks it. */
 async function pinHostKey(
   key: string,
   client: RemoteHostClient,
@@ -163,8 +163,8 @@ function replaceNotice(key: string, message?: string): void {
 }
 
 /**
- * Asks the parent of an environment to reconnect it. Returns false if the parent can't reach it either, and
- * shows the reason in the host's status.
+ * Asks the host through which an environment is reached to reconnect it. Returns false if that host can't
+ * reach the environment either, and shows the reason in the environment's status.
  */
 async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<boolean> {
   const { transport } = findRemoteServer(remoteServers.getState(), key) ?? {}
@@ -175,7 +175,7 @@ async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<b
     if (lastError && isCurrent()) setRemoteServerStatus(key, 'error', translateErrorMessage(lastError))
     return !lastError && isCurrent()
   } catch {
-    // The parent is unreachable or rejects this client, but the environment itself may still respond.
+    // The parent host is unreachable or rejects this client, but the environment itself may still respond.
     return isCurrent()
   }
 }

@@ -22,7 +22,7 @@ interface ConnectRequest {
   force?: boolean
   /** Set if the user requested the connection, to hide the last error immediately. */
   showConnecting?: boolean
-  /** Also asks the parent of an environment to reconnect it. */
+  /** If the host is reached through another one, also asks that one to reconnect it. */
   wakesEnvironment?: boolean
 }
 

@@ -31,7 +31,7 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
     isNewEpoch = known !== undefined && epoch !== known
     const areNumbersLost = isNewEpoch && epoch === undefined
     // Start counting at the host's current sequence, or the next event would look like a gap. Earlier events
-    // are covered by reading the rows and histories.
+    // are covered by reading the lists and histories again.
     if (areNumbersLost || !isResuming) resync(readySeq)
   }
 

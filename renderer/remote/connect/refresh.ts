@@ -88,14 +88,14 @@ function scheduleRefresh(
   const start = async () => {
     // Wait for the running read. Replacing it each time would leave a busy host without any result.
     await running.get(key)?.done
-    // `refreshServer` takes over the options of the scheduled entry.
+    // `refreshServer` adds the options of the scheduled refresh.
     if (scheduled.get(key) === entry) await refreshServer(key, { includeAgentStatuses: false })
   }
   const entry = { includeAgentStatuses, timer: setTimeout(() => void start(), delayMs) }
   scheduled.set(key, entry)
 }
 
-/** Returns the canceled entry, so that the caller can take over its options. */
+/** Returns the canceled refresh, so that the caller can take over its options. */
 export function cancelScheduledRefresh(key: string): ScheduledRefresh | undefined {
   const waiting = scheduled.get(key)
   scheduled.end(key)
@@ -106,7 +106,7 @@ interface HostRead {
   key: string
   client: RemoteHostClient
   generation: number
-  /** Returns whether the user has moved or changed rows since the read began. */
+  /** Returns whether the user has moved or changed any projects or threads since the read began. */
   hasCatalogMoved: () => boolean
   /**
    * Returns false if the results are no longer needed, or if the host's event numbering has restarted and
@@ -136,7 +136,7 @@ async function readHost(
   const hasCatalogMoved = watchCatalog(key)
   try {
     const client = requireClient(key)
-    // Show the rows without waiting for the agents, which the host may still be detecting.
+    // Show the projects and threads without waiting for the agents, which the host may still be detecting.
     const agents = includeAgentStatuses ? readAgentStatuses(client, endpoint) : undefined
     const isRead = await readRows({ key, client, generation, hasCatalogMoved, isUsable })
     if (isRead) owed.end(key)
@@ -180,8 +180,8 @@ async function readRows({ key, client, isUsable, ...options }: HostRead): Promis
 }
 
 /**
- * Returns a function that checks whether the lists have been changed in this window since, so that the read
- * data may be older.
+ * Returns a function that checks whether the lists have been changed in this window in the meantime, so that
+ * the host's answer may be older.
  */
 function watchCatalog(key: string): () => boolean {
   const kinds = ['threads', 'projects'] as const

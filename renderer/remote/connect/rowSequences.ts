@@ -1,19 +1,20 @@
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 
 /*
- * The latest events that changed a host's rows, so that a list that was read earlier doesn't undo them.
- * Events of conversations are tracked where they are applied, since they may be queued for a while.
+ * The latest events that changed a host's projects and threads, so that a list that was read earlier doesn't
+ * undo them. Events of conversations are tracked where they are applied, since they may be queued for a
+ * while.
  */
 
 interface RowSequences {
   /** The last event that changed the thread's state. Keyed by the host's thread id. */
   threads: Map<string, number>
   /**
-   * The last event that contained the thread's row. Keyed by the host's thread id. It doesn't cover data that
-   * only the thread's history has.
+   * The last event that contained the thread as the host lists it. Keyed by the host's thread id. It doesn't
+   * cover data that only the thread's history has.
    */
   rows: Map<string, number>
-  /** The last event that added, removed or renamed rows. */
+  /** The last event that added, removed or renamed a project or thread. */
   catalog: number
 }
 
@@ -35,7 +36,7 @@ export function changedRowSequence(connectionKey: string, hostThreadId: string):
   return byConnection.get(connectionKey)?.rows.get(hostThreadId)
 }
 
-/** Returns the last event that the thread's local row includes. */
+/** Returns the last event that is included in the local state of the thread. */
 export function rowSequence(connectionKey: string, hostThreadId: string): number {
   const state = threadStateSequence(connectionKey, hostThreadId) ?? 0
   return Math.max(state, changedRowSequence(connectionKey, hostThreadId) ?? 0)

@@ -29,13 +29,14 @@ export class EnvironmentSessionClient extends RemoteHostClient {
   readonly images: ImageReadiness
   readonly #parent: ParentAuthority
   readonly #imageCache: ImageResolutionCache
-  /** Maps the environment's tickets to those of the parent. */
+  /** Maps the environment's tickets to those of the parent host. */
   readonly #mediaTickets = new Map<string, string>()
   readonly #socketTickets = new Map<string, { ticket: string; expiresAt: number }>()
   #isDisposed = false
 
   constructor(endpoint: string, accessToken: string | undefined, parent: ParentAuthority) {
-    // A transport policy restricts the page to a single host, which is never an environment.
+    // A transport policy restricts the page to a single host that is reached directly, so refuse all
+    // requests.
     const send = runtimePorts.transportPolicy
       ? () => Promise.reject(hostUnreachableError())
       : remoteHttpBridgeFetch
@@ -74,8 +75,8 @@ export class EnvironmentSessionClient extends RemoteHostClient {
     try {
       return await super.requestJson(path, options, flags)
     } catch (error) {
-      // While the environment's token is being refreshed, the parent's isn't renewed automatically, so do it
-      // here.
+      // While the environment's token is being refreshed, that of the parent host isn't renewed
+      // automatically, so do it here.
       if (!flags.isTokenRefresh || !isParentRefusal(error)) throw explainUnreachable(error)
       await this.#renewParent()
       return super.requestJson(path, options, flags)
@@ -163,8 +164,8 @@ export class EnvironmentSessionClient extends RemoteHostClient {
   }
 
   /**
-   * If the parent refused the request, renews the parent's token. The environment's own token is still valid
-   * and must be kept.
+   * If the parent host refused the request, renews the token for that host. The environment's own token is
+   * still valid and must be kept.
    */
   protected override async renewAuthorization(
     refused: string | undefined,
@@ -199,8 +200,8 @@ export class EnvironmentSessionClient extends RemoteHostClient {
 }
 
 /**
- * Converts the parent's error for an unreachable environment to a connection error, so that it is treated
- * like any other unreachable host.
+ * Converts the parent host's error for an unreachable environment to a connection error, so that it is
+ * treated like any other unreachable host.
  */
 function explainUnreachable(error: unknown): unknown {
   if (!(error instanceof RemoteRequestError) || error.code !== 'environment_unreachable') return error
@@ -220,8 +221,8 @@ const isParentRefusal = (error: unknown): boolean =>
   error.responseEvidence?.[AUTHORITY_HEADER] === 'parent'
 
 /**
- * If the parent no longer accepts this client's tokens, replaces the error with one that asks the user to
- * pair with it again.
+ * If the parent host no longer accepts this client's tokens, replaces the error with one that asks the user
+ * to pair with it again.
  */
 function explainParentFailure(error: unknown): unknown {
   const isRepair = error instanceof RemoteRequestError && error.code === PARENT_REPAIR_CODE

@@ -5,19 +5,22 @@ import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 import { environmentTransportParent } from './environmentTransportParent.ts'
 
-/** Returns undefined if the parent is unknown or hasn't described itself yet. */
+/**
+ * Returns the address of the host through which environments are reached. Undefined if that host is unknown
+ * or hasn't described itself yet.
+ */
 export function environmentParentEndpoint(parent: EnvironmentParentRef): string | undefined {
   return parent.kind === 'managed'
     ? getManagedAuthorityFor(parent)?.endpoint
     : findRemoteServer(remoteServers.getState(), parent.connectionId)?.endpoint
 }
 
-/** The endpoint of an environment is a path below its parent's. */
+/** The endpoint of an environment is a path below that of its parent host. */
 export function environmentEndpointFor(parentEndpoint: string, environmentId: string): string {
   return parentEndpoint.replace(/\/+$/, '') + environmentPath(environmentId)
 }
 
-/** Returns the current endpoint of an environment, or undefined while its parent is unavailable. */
+/** Returns the current endpoint of an environment, or undefined while its parent host is unavailable. */
 export function environmentEndpointOf({ transport }: RemoteServer): string | undefined {
   const parent = environmentTransportParent(transport)
   const endpoint = parent && environmentParentEndpoint(parent)

@@ -21,7 +21,7 @@ import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
 import { pairEnvironmentDevice } from './pairEnvironmentDevice.ts'
 import type { ParentAuthority } from './parentAuthority.ts'
 
-/** The token that the parent accepts, and the one that the client has. */
+/** The token that the parent host accepts, and the one that the client has. */
 const tokens = { valid: 'first', held: 'first' }
 const session = { id: 's', scopes: SCOPES, expiresAt: Number.POSITIVE_INFINITY }
 let revoke: (sessionId: string) => void
@@ -32,7 +32,7 @@ const sessions = {
 } as unknown as Sessions
 
 let child: TestHost
-/** The environment's port, as the parent knows it. */
+/** The port under which the parent host reaches the environment. */
 let port: number | undefined
 const tickets = createParentTickets(sessions)
 const passThrough = forwardToEnvironments({
@@ -115,7 +115,7 @@ it('lets nobody through without a token of the parent', async () => {
   await expect(
     new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject)),
   ).rejects.toThrow()
-  // A refusal by the environment itself must not renew the parent's token.
+  // A refusal by the environment itself must not renew the token for the parent host.
   await expect(connect('nonsense').listEnvironments()).rejects.toMatchObject({ status: 401 })
   expect(parent.ensureLive).not.toHaveBeenCalled()
 })

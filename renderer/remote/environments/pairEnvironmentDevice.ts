@@ -14,7 +14,7 @@ import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
 import { environmentTransportParent } from './environmentTransportParent.ts'
 import { parentAuthorityFor, parentClient, parentKeyOf, parentUnavailable } from './parentAuthority.ts'
 
-/** Pairs this client with an environment of a host. */
+/** Pairs this client with an environment, which is a machine behind another host. */
 export async function pairEnvironmentDevice(
   parent: EnvironmentParentRef,
   environmentId: string,
@@ -62,7 +62,7 @@ export async function pairEnvironmentDevice(
   }
 }
 
-/** Returns the paired host for an environment, or undefined if this client isn't paired with it. */
+/** Returns this client's record of an environment, or undefined if it isn't paired with it. */
 export function findEnvironmentServer(
   parent: EnvironmentParentRef,
   environmentId: string,

@@ -10,7 +10,7 @@ import { remoteServers } from '../servers/state.ts'
 export interface ParentAuthority {
   certFingerprint: string | undefined
   accessToken: () => string | undefined
-  /** Renews the parent's token. Concurrent callers share one renewal. */
+  /** Renews the token for the parent host. Concurrent callers share one renewal. */
   ensureLive: () => Promise<void>
   mintSocketTicket: () => Promise<MediaTicketRenewal>
   mintMediaTicket: (childTicket: string) => Promise<MediaTicketRenewal>
@@ -18,7 +18,7 @@ export interface ParentAuthority {
   releaseMediaTicket: (ticket: string) => Promise<void>
 }
 
-/** Returns the same key for equal parents. */
+/** Returns a key that is equal for references to the same parent host. */
 export function parentKeyOf(parent: EnvironmentParentRef): string {
   return JSON.stringify(
     parent.kind === 'managed' ? ['managed', parent.hostDesktopId] : ['connection', parent.connectionId],
@@ -29,7 +29,7 @@ export function parentUnavailable(): Error {
   return new Error(t("The parent host isn't available."))
 }
 
-/** Throws if the parent isn't available. */
+/** Returns the client of a parent host. Throws if that host isn't available. */
 export function parentClient(parent: EnvironmentParentRef): RemoteHostClient {
   if (parent.kind === 'managed') {
     const client = getManagedAuthorityFor(parent)?.client
@@ -54,7 +54,7 @@ export function ensurePairedGrantLive(parent: EnvironmentParentRef): Promise<voi
   return renewal
 }
 
-/** Returns undefined if the parent is unknown. */
+/** Returns undefined if the parent host is unknown. */
 export function parentAuthorityFor(
   parent: EnvironmentParentRef,
   environmentId: string,
@@ -65,7 +65,7 @@ export function parentAuthorityFor(
       : findRemoteServer(remoteServers.getState(), parent.connectionId)
   const known = findParent()
   if (!known) return undefined
-  // Look up the client for each request, since the parent's client may be replaced.
+  // Look up the client for each request, since that of the parent host may be replaced.
   const ask = async <Result>(work: (client: RemoteHostClient) => Promise<Result>) =>
     work(parentClient(parent))
   return {

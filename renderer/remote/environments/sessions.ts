@@ -22,7 +22,7 @@ type Session = {
 
 const sessions = new PerHost<Session>(({ client }) => client.dispose())
 
-/** Returns the session of an environment, or undefined while its parent is unavailable. */
+/** Returns the session of an environment, or undefined while its parent host is unavailable. */
 export function environmentSessionFor(server: RemoteServer): Session | undefined {
   const parent = environmentTransportParent(server.transport)
   const endpoint = environmentEndpointOf(server)
@@ -48,7 +48,7 @@ export function environmentSessionFor(server: RemoteServer): Session | undefined
   return session
 }
 
-/** Call when the parent is removed, since its environments can no longer be reached. */
+/** Call when a parent host is removed, since its environments can no longer be reached. */
 export function disposeEnvironmentSessionsOf(parent: EnvironmentParentRef): void {
   const parentKey = parentKeyOf(parent)
   for (const [key, session] of sessions.entries()) if (session.parentKey === parentKey) sessions.end(key)

@@ -101,8 +101,8 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
 }
 
 /**
- * Returns the description of this window's own back end if it has the same id. If it doesn't respond, the
- * result is empty, and the link is assumed to lead to it.
+ * Returns the description of this window's own back end if the host of the pairing link has the same id. If
+ * the back end doesn't respond, the result is empty, and the link is assumed to lead to it.
  */
 async function readOwnNamesake(desktopId: string): Promise<Partial<HostEnvironmentDescriptor> | undefined> {
   const authority = getManagedAuthority()
@@ -177,7 +177,7 @@ async function redeem({ credential, certFingerprint }: HostInvitation, endpoint:
   }
 }
 
-/** Loads the stored data first, since it would otherwise overwrite the new host and its rows later. */
+/** Loads the stored data first, since it would otherwise overwrite the new host and its projects later. */
 async function readStores(): Promise<void> {
   await Promise.all([
     remoteServers.persist.hasHydrated() || rehydrateRemoteServers(),
@@ -210,7 +210,7 @@ async function addPairedHost(
     servedThreadIds: new Set(threads.map(({ id }) => id)),
   })
   applyGitState(key, snapshot)
-  // The first socket continues where the rows end.
+  // The first socket delivers all events since the projects and threads were read.
   setConnectionResumePoint(key, snapshotSeq, snapshotEpoch)
   await startRemoteServerEventStream(server, socketCapabilitiesOf(host))
   if (threadsNextCursor) void refreshServer(key, { includeAgentStatuses: false })

@@ -13,8 +13,8 @@ type UnfinishedPairing = z.infer<typeof UnfinishedPairingSchema>
 
 /**
  * Stores the credential of a link and the resulting tokens until the pairing is complete. A link works only
- * once, and reading the host's rows takes seconds. After a reload or a short failure, the same link continues
- * from here. Other tabs can't access this.
+ * once, and reading the host's projects and threads takes seconds. After a reload or a short failure, the
+ * same link continues from here. Other tabs can't access this.
  */
 export const unfinishedPairing = {
   /** Returns the pairing with this link, including the progress of an earlier attempt. */

@@ -21,9 +21,12 @@ import { replaceHostRows } from './replaceHostRows.ts'
 import { unconfirmedThreads } from './unconfirmedThreads.ts'
 
 export interface RemoteRowsOptions {
-  /** Set if these are only some of the host's rows. Otherwise, rows that are missing here are removed. */
+  /**
+   * Set if these are only some of the host's projects and threads. Otherwise, those that are missing here are
+   * removed.
+   */
   partial?: boolean
-  /** Host ids of threads whose local rows are newer. */
+  /** Host ids of threads whose local state is newer. */
   preserveThreadIds?: ReadonlySet<string>
   /**
    * Host ids of the threads in the host's latest answer. Only these may reappear after the user has deleted
@@ -32,7 +35,7 @@ export interface RemoteRowsOptions {
   servedThreadIds?: ReadonlySet<string>
 }
 
-/** Copies the rows of a paired host into the application store. */
+/** Copies the projects and threads of a paired host into the application store. */
 export function applyRemoteRows(
   connectionKey: string,
   projects?: readonly Project[],
@@ -128,7 +131,7 @@ function applyRows(
   if (newlyArchived.length > 0) closeThreadPanes(newlyArchived.map(({ id }) => id))
 }
 
-/** Returns the host's rows in the store that its list no longer contains. */
+/** Returns the host's projects or threads in the store that its list no longer contains. */
 function missingRows<Row extends Project | Thread>(
   held: readonly Row[],
   isOwn: (row: Row) => boolean,

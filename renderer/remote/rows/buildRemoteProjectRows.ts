@@ -21,7 +21,7 @@ import {
 type ProjectEdits = Map<string, PendingEdits<Project> | undefined>
 
 /**
- * Converts the host's projects to this client's rows, with local ids and the names and workspaces that the
+ * Converts the host's projects to those of this client, with local ids and the names and workspaces that the
  * user chose here.
  */
 export function buildRemoteProjectRows(

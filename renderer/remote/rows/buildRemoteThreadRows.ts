@@ -8,14 +8,14 @@ import type { PendingThread } from '../../state/threads/pendingThread.ts'
 import { remoteThreadWorkspace } from './remoteThreadWorkspace.ts'
 
 /**
- * Host ids of the threads that this window has shown. If one of them has no row now, the user has deleted it
- * here.
+ * Host ids of the threads that this window has shown. If one of them is missing in the store now, the user
+ * has deleted it here.
  */
 const deliveredThreadIds = new PerHost<Set<string>>()
 
 /**
- * The local row that was created from each of the host's rows. While both are unchanged, the thread can be
- * skipped.
+ * Maps each thread from the host to the local thread that was created from it. While both are unchanged,
+ * there is nothing to do.
  */
 const settledRows = new WeakMap<Thread, Thread>()
 
@@ -27,8 +27,8 @@ interface ThreadRowOptions {
 }
 
 /**
- * Converts the host's threads to this client's rows, including changes by the user that the host may not have
- * applied yet. `pending` contains the remaining changes of each thread whose pending state was updated.
+ * Converts the host's threads to those of this client, including changes by the user that the host may not
+ * have applied yet. `pending` contains the remaining changes of each thread whose pending state was updated.
  */
 export function buildRemoteThreadRows(
   key: string,
@@ -46,7 +46,7 @@ export function buildRemoteThreadRows(
     if (existing && isSettled && settledRows.get(thread) === existing) return existing
     const isKnownRow = servedThreadIds !== undefined && !servedThreadIds.has(thread.id)
     if (!existing && isKnownRow && delivered.has(thread.id)) return []
-    // Events that arrived after the host created its list have already updated the row.
+    // Events that arrived after the host created its list have already updated this thread.
     if (existing && (isKnownRow || preserveThreadIds?.has(thread.id))) return existing
     const row = remoteThreadWorkspace(projectRemoteThread(key, thread), existing)
     const merged = mergeIncomingThreadRow(state, existing, row)

@@ -14,8 +14,8 @@ import { closeThreadPanes } from './forgetRows.ts'
 import { isLocalRow } from './localRows.ts'
 
 /*
- * Commits rows of a desktop window's own back end, page by page. Most pages contain nothing new, so unchanged
- * rows keep their objects, and a page without changes doesn't notify any subscriber.
+ * Commits projects and threads of a desktop window's own back end, page by page. Most pages contain nothing
+ * new, so unchanged records stay the same objects, and a page without changes doesn't notify any subscriber.
  */
 
 /** `staleThreadIds` are threads for which this window has newer data than the page. */

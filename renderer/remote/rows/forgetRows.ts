@@ -39,7 +39,7 @@ export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecor
 
 /**
  * Deletes everything that this window stores about a project that its host no longer has. If another client
- * removed the project, pass its row as `removedElsewhere` to notify the user.
+ * removed the project, pass it as `removedElsewhere` to notify the user.
  */
 export function forgetProjectLocally(
   projectId: string,

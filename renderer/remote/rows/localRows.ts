@@ -2,7 +2,7 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 
-/** Whether a row belongs to this window's own back end instead of a paired host. */
+/** Whether a project or thread belongs to this window's own back end instead of a paired host. */
 export const isLocalRow = (row: Pick<Project | Thread, 'remoteServerId'>): boolean => !row.remoteServerId
 
 /**

@@ -5,11 +5,11 @@ import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { setOrDrop, withFields } from '../../state/app/recordKeys.ts'
 import { remoteServers } from '../servers/state.ts'
 
-/** Caches the results, so that an unchanged row stays the same object. */
+/** Caches the results, so that an unchanged thread stays the same object. */
 const filedRows = new WeakMap<Thread, Thread>()
 
 /**
- * Returns the host's row with the workspace in which this client shows the thread. Threads are in the same
+ * Returns the host's thread with the workspace in which this client shows it. Threads are in the same
  * workspace as their project, except for those of a host's home project, whose workspace is selected in this
  * client.
  */

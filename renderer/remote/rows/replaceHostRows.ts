@@ -1,7 +1,7 @@
 /**
- * Replaces all rows of one host in a list. The new rows take the positions of the old ones, so that the rows
- * of several hosts don't change places whenever one of them responds. Returns the same list if nothing
- * changes.
+ * Replaces all projects or threads of one host in a list. The new ones take the positions of the old ones, so
+ * that the hosts don't change places in the list whenever one of them responds. Returns the same list if
+ * nothing changes.
  */
 export function replaceHostRows<Row extends object>(
   list: Row[],

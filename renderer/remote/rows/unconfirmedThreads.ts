@@ -11,8 +11,8 @@ type Launches = Pick<
 >
 
 /**
- * Returns a function that checks whether a thread is in use or still being created, so that its row must stay
- * although its host lacks it.
+ * Returns a function that checks whether a thread is in use or still being created, so that it must be kept
+ * although its host doesn't list it.
  */
 export function threadsInUse(state: Launches): (thread: Pick<Thread, 'id'>) => boolean {
   const held = threadHolds()

@@ -21,14 +21,16 @@ export function watchRefusedHosts(): () => void {
   const notices = new Map<string, { toastKey: string; endpoint: string }>()
   const sync = () => {
     const { servers } = remoteServers.getState()
-    // Wait for both stores, because rows that are loaded from storage later would reappear.
+    // Wait until both stores are loaded. Otherwise the deleted projects and threads would reappear from
+    // storage.
     if (!remoteServers.persist.hasHydrated() || !useAppStore.persist.hasHydrated()) return
     for (const server of servers) {
       const key = remoteServerConnectionKey(server)
       if (!server.isRefused) emptied.delete(key)
       else if (!emptied.has(key)) {
         emptied.add(key)
-        // After a reload, the host is only in the list. The user was already notified when it happened.
+        // Notify the user only when it happens. After a reload, the host is in the list, but it has no live
+        // state.
         const isNews = remoteServers.getState().runtime[key] !== undefined
         empty(server)
         const toastKey = isNews ? tell(server) : undefined
@@ -37,7 +39,7 @@ export function watchRefusedHosts(): () => void {
     }
     for (const [key, { toastKey, endpoint }] of notices) {
       const known = servers.find((server) => remoteServerConnectionKey(server) === key)
-      // If the host was set up again, it is a different one at the same address.
+      // If the host was set up again, the new pairing is a different host at the same address.
       const isReplaced = servers.some(
         (server) => server.endpoint === endpoint && hasUsableCredentials(server),
       )
@@ -66,7 +68,7 @@ function empty(server: RemoteServer): void {
 }
 
 function tell({ label: host }: RemoteServer): string | undefined {
-  // A page without any other host shows a form for a pairing link anyway.
+  // A page without any other host shows a form for a pairing link, so it needs no notice.
   if (isBrowserHost() && !remoteServers.getState().servers.some(hasUsableCredentials)) return undefined
   return toast.danger(t('{host} no longer knows this device. Pair it again.', { host }), {
     actionProps: {

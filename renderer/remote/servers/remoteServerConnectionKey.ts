@@ -1,6 +1,9 @@
 import type { RemoteServer } from './types.ts'
 
-/** Returns the key that identifies a pairing in stores, sockets, tokens and the ids of the host's rows. */
+/**
+ * Returns the key that identifies a pairing in stores, sockets, tokens and the ids of the host's projects and
+ * threads.
+ */
 export function remoteServerConnectionKey(server: Pick<RemoteServer, 'connectionId' | 'desktopId'>): string {
   return server.connectionId ?? server.desktopId
 }

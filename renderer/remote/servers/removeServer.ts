@@ -25,7 +25,7 @@ import type { RemoteServer } from './types.ts'
 
 const SHELLS_PATIENCE_MS = 3000
 
-/** Thrown if environments are reached through the host, since they would be removed with it. */
+/** Thrown if other machines are reached through the host, since they would be removed with it. */
 export class RemoteServerDependentsError extends Error {
   override name = 'RemoteServerDependentsError'
   readonly dependentKeys: readonly string[]

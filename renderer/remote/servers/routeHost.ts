@@ -5,18 +5,18 @@ import { useAppStore } from '../../state/app/store.ts'
 import { boundHost } from '../browserClient/boundHost.ts'
 import { withClient } from '../clients/withClient.ts'
 
-/** Finds the paired host that owns a row, and provides its client. */
+/** Finds the paired host that owns a thread or project, and provides its client. */
 export const remoteRouteHost: RemoteRouteHost = {
   resolveThreadOwner(threadId) {
     const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
-    // Threads can be referenced before their rows are loaded.
+    // The thread may not be loaded yet, but its id also contains the host.
     return thread ? remoteOwnerOf(thread) : parseRemoteEntityId(threadId, 'thread')
   },
   resolveProjectOwner(projectId) {
     const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
     return project ? remoteOwnerOf(project) : parseRemoteEntityId(projectId, 'project')
   },
-  /** A page without a host of its own uses the bound one instead. */
+  /** A page without a back end of its own uses the host that it has chosen. */
   resolveDesktopOwner: () => (isRemoteHttpWebsocketTransport() ? boundHost()?.connectionKey : undefined),
   withClient,
   async throughCache(key, procedure, payload, call) {

@@ -45,13 +45,13 @@ export function setRemoteProjectSynced(key: string, hostProjectId: string, isSyn
   remoteServers.setState({ excludedProjectIds: { ...excludedProjectIds, [key]: next } })
   const host = runtime[key]
   if (!host) return
-  // Keep the rows of visible threads, which are newer than the host's last list.
+  // Keep the current state of the host's threads, which is newer than the host's last list.
   const preserveThreadIds = new Set(host.threads.map(({ id }) => id))
   applyRemoteRows(key, host.projects, host.threads, { preserveThreadIds })
 }
 
 /**
- * Sends a command to a thread's host. Afterwards the host's rows are read again, even if the command failed,
+ * Sends a command to a thread's host. Afterwards the host's list is read again, even if the command failed,
  * since it may have had an effect.
  */
 export async function sendThreadCommand(
@@ -90,7 +90,7 @@ export async function runProjectCommand(
   } finally {
     endIntent()
   }
-  // Other commands may create a project. Their callers need its row, so wait until the list was read.
+  // Other commands may create a project, which their callers need, so wait until the list was read again.
   if (command.kind === 'update') scheduleServerRefresh(key)
   else await refreshServer(key)
   return result

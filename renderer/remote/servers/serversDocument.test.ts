@@ -5,7 +5,8 @@ import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { emptyStoredServers, REMOTE_SERVERS_STORE as NAME } from './storedServers.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
 
-// This module imports a large part of the client, which every simulated window would load again.
+// Replace this module, because it imports a large part of the client, which every simulated window would load
+// again.
 vi.mock('../../frame/telemetry/crashReporting.ts', () => ({ captureRendererException: vi.fn() }))
 
 const server = (id: string, fields: Partial<RemoteServer> = {}): RemoteServer => ({

@@ -175,8 +175,8 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const before = mine.get(key)
       const fields = before ? diffServerFields(before, server) : {}
       if (before && Object.keys(fields).length === 0) continue
-      // Each pairing creates its own cache id. Records from before these ids get theirs later, which doesn't
-      // count as a new pairing.
+      // Each pairing creates its own cache id. Older records get theirs later, which doesn't count as a new
+      // pairing.
       const hasNewCache =
         before?.recentHistoryCacheId !== undefined && fields.recentHistoryCacheId !== undefined
       if (before && fields.endpoint === undefined && !hasNewCache) {

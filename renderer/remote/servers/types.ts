@@ -79,7 +79,7 @@ export interface RemoteAgentStatuses {
   detecting?: boolean
 }
 
-/** The live state of a host. Its rows have the host's own ids. */
+/** The live state of a host. Its projects and threads have the host's own ids. */
 export interface RemoteServerRuntime {
   status: RemoteServerStatus
   /** Tells the user why the host is offline or has an error. */
@@ -87,8 +87,8 @@ export interface RemoteServerRuntime {
   /** Whether the host no longer accepts this device. Only pairing it again helps. */
   isExpired?: true
   /**
-   * The rows as the host last listed them. Views use those in the application store, which receives events
-   * first.
+   * The projects as the host last listed them. Views use those in the application store, which receives
+   * events first.
    */
   projects: readonly Project[]
   threads: readonly Thread[]
@@ -110,7 +110,7 @@ export interface StoredServersState {
   projectWorkspaceIds: ByHostProject<string | null>
   /** Set if the user chose the project's workspace. */
   explicitProjectWorkspaceIds: ByHostProject<true>
-  /** The workspaces of threads in a host's home project, by the composite id of the thread. */
+  /** The workspaces of threads in a host's home project, keyed by the composite id of the thread. */
   homeThreadWorkspaceIds: Readonly<Record<string, string>>
   hostWorkspaces: ByConnection<readonly Workspace[]>
   /** Names that the user gave to a host's projects in this client. */
@@ -119,7 +119,7 @@ export interface StoredServersState {
   lastKnownProjects: ByConnection<readonly Project[]>
 }
 
-/** The open thread of a host. Its row may not be loaded. */
+/** The open thread of a host. The thread itself may not be loaded yet. */
 export interface OpenRemoteThread {
   /** The connection key. */
   desktopId: string
@@ -163,7 +163,7 @@ export interface RemoteServersActions {
   pairSshServer: (connection: SshConnection) => Promise<RemoteServer>
   ensureStandaloneOwner: (attach: unknown) => Promise<RemoteServer>
   renameServer: (key: string, label: string) => void
-  /** Rejects if environments depend on the host, unless they may be removed as well. */
+  /** Rejects if other machines are reached through the host, unless they may be removed as well. */
   removeServer: (key: string, options?: { cascadeEnvironments?: boolean }) => Promise<void>
   listEnvironmentDependents: (key: string) => RemoteServer[]
 

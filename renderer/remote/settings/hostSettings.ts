@@ -74,7 +74,8 @@ export const useHostSetting = <Key extends keyof DesktopSettings & keyof SharedS
 
 /**
  * Selects from the settings of a host, or of this window's own host if none is given. Until the settings of a
- * paired host are loaded, the defaults are used. Those of the bound host are in the store from the start.
+ * paired host are loaded, the defaults are used. A page in a browser has the settings of its host from the
+ * start.
  */
 export function useSettingsOfHost<Value>(
   hostId: string | undefined,
@@ -102,7 +103,7 @@ export function refreshHostSettings(hostId: string, generation: number): void {
   if (!isHostGenerationCurrent(hostId, generation) || pendingReads.get(hostId) === generation) return
   pendingReads.set(hostId, generation)
   void inTurn(hostId, async () => {
-    // Changes from now on require another read.
+    // This read may miss changes from now on, so they require another one.
     if (pendingReads.get(hostId) === generation) pendingReads.end(hostId)
     try {
       remember(hostId, { generation, settings: await withClient(hostId, (client) => client.settings()) })

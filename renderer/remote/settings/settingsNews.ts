@@ -10,7 +10,10 @@ import { refreshHostSettings, useHostSettingsCacheStore } from './hostSettings.t
 /** A counter for each host that is incremented whenever its settings change, on any client. */
 export const useSettingsNewsStore = create<Record<string, number | undefined>>(() => ({}))
 
-/** Fields are saved while the user types, so several changes can follow each other quickly. */
+/**
+ * Wait this long before reading the settings. Fields are saved while the user types, so several changes can
+ * follow each other quickly.
+ */
 const PAUSE_MS = 150
 const timers = new PerHost<ReturnType<typeof setTimeout>>(clearTimeout)
 

@@ -30,7 +30,10 @@ export interface RecoveryWorld {
   folder: string
   /** Restarts the host with the same data. Its event numbering starts over. */
   restartHost: () => Promise<void>
-  /** Return the host's data in the same format as the client's rows and items. Turns follow the items. */
+  /**
+   * These return the host's data in the same format as `rows` and `items` of the client. Turns follow the
+   * items.
+   */
   hostRows: () => Promise<string[]>
   hostItems: (threadId: string) => Promise<string[]>
   close: () => Promise<void>

@@ -18,7 +18,7 @@ export function untilAnswered(call: () => Promise<unknown>): Promise<void> {
   return run
 }
 
-/** If fetching a new token fails as well, the caller receives the refusal of the old one. */
+/** The host refused the access token, and fetching a new one has failed, too. */
 const TOKEN_REFUSED = 401
 const TOO_MUCH_AT_ONCE = 429
 /** The window aborted the request, for example because it switched to a new connection. */

@@ -132,7 +132,7 @@ export async function workThroughTroubles(
     const isBusy = async () =>
       (await world.hostRows()).some((row) => row.includes('working') || row.includes('launching'))
     await expect.poll(isBusy).toBe(false)
-    // Read the host's rows again on each attempt, because a thread pauses briefly before it handles the next
+    // Read the host's state again on each attempt, because a thread pauses briefly before it handles the next
     // message.
     await vi.waitFor(async () => {
       const rows = await world.hostRows()

@@ -2,7 +2,10 @@ import { accessTokenKey } from './tokenSubject.ts'
 import { encryptRecord, isVaultUsable, vault } from './vaultCipher.ts'
 import { readVaultText } from './vaultTokens.ts'
 
-/** The access tokens that this window knows to be stored in the vault, by connection key. */
+/**
+ * The access tokens that are in the vault, as far as this window has read or written them. Keyed by
+ * connection key.
+ */
 const committed = new Map<string, string>()
 
 /** Pass null if another window may have stored a different token. */

@@ -28,7 +28,7 @@ type ConnectionEnvironment = {
 
 export interface RefreshTokensToLoad {
   subjects: readonly TokenSubject[]
-  /** Environments whose token may still be stored under the key of an older version. */
+  /** Machines behind another host whose token may still be stored under the key of an older version. */
   legacyRemoteEnvironmentSubjects?: readonly ConnectionEnvironment[]
   /** Connections that are no longer the parent of an environment. */
   directConnectionIds?: ReadonlySet<string>

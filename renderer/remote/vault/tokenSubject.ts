@@ -3,7 +3,7 @@ import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 /** The owner of a refresh token. */
 export type TokenSubject =
   | { kind: 'connection'; connectionId: string }
-  /** An environment, which has its own grant but is reached through its parent. */
+  /** A machine that is reached through another host, but has tokens of its own. */
   | { kind: 'environment'; parent: EnvironmentParentRef; environmentId: string }
 
 export function connectionSubject(connectionKey: string): TokenSubject {
@@ -18,7 +18,9 @@ export function subjectKey(subject: TokenSubject): string {
   return recordKey('environment', parent.kind, parentId, environmentId)
 }
 
-/** Returns the key that environments had when their parent could only be a connection. */
+/**
+ * Returns the key that older versions used, in which the parent of an environment was always a paired host.
+ */
 export function formerEnvironmentKey(connectionId: string, environmentId: string): string {
   return recordKey('environment', connectionId, environmentId)
 }

@@ -5,7 +5,8 @@ import type { RefreshOutcome } from '../../runtime/client/tokenRefresh.ts'
 import { connectionSubject } from './tokenSubject.ts'
 import type { TokenOwner } from './tokenOwner.ts'
 
-// This module imports a large part of the client, which every simulated window would load again.
+// Replace this module, because it imports a large part of the client, which every simulated window would load
+// again.
 vi.mock('../../frame/telemetry/crashReporting.ts', () => ({ captureRendererException: vi.fn() }))
 
 const subject = connectionSubject('desk')

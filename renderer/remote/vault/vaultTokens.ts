@@ -16,7 +16,9 @@ import {
  * window's tokens instead.
  */
 
-/** Identifies a single write of a refresh token. Null if none is stored. */
+/**
+ * Identifies a version of a stored refresh token. Each write creates a new one. Null if no token is stored.
+ */
 export type RefreshSlot = string | null
 
 export type VaultTokens =
@@ -31,7 +33,7 @@ export type VaultTokens =
 
 export interface VaultCommit {
   subject: TokenSubject
-  /** The slot that the writer last read. */
+  /** The version of the token that the writer last read. */
   expected: RefreshSlot
   /** If undefined, the stored token is deleted. */
   refreshToken: string | undefined
@@ -47,7 +49,7 @@ interface SubjectWrites {
   pending: Promise<unknown>
   /** Incremented by a new pairing, to drop the writes that were queued before it. */
   epoch: number
-  /** The slot that this window last read or wrote, and which its next write expects. */
+  /** The version of the token that this window last read or wrote, and which its next write expects. */
   slot: RefreshSlot
   knownSlots: Set<RefreshSlot>
   needsRestore: boolean
@@ -91,7 +93,9 @@ export async function readVaultTokens(
   }
 }
 
-/** Reads only the slot, for writers that replace the token without needing it. Never rejects. */
+/**
+ * Reads only the version of the token, for writers that replace the token without needing it. Never rejects.
+ */
 export async function readRefreshSlot(
   subject: TokenSubject,
 ): Promise<{ status: 'ok'; refreshSlot: RefreshSlot } | { status: 'unavailable' } | { status: 'failed' }> {
@@ -104,7 +108,7 @@ export async function readRefreshSlot(
   }
 }
 
-/** Writes a subject's tokens if the vault still contains the expected slot. Never rejects. */
+/** Writes a subject's tokens if the vault still contains the expected version. Never rejects. */
 export function commitVaultTokens(commit: VaultCommit): Promise<VaultCommitResult> {
   const writes = writesOf(commit.subject)
   const { epoch, pending } = writes
@@ -147,17 +151,17 @@ export function subjectNeedsRestore(subject: TokenSubject): boolean {
   return writesOf(subject).needsRestore
 }
 
-/** Returns the slot that the vault contains as far as this window knows. */
+/** Returns the version of the token that this window last read or wrote. */
 export function knownRefreshSlot(subject: TokenSubject): RefreshSlot {
   return writesOf(subject).slot
 }
 
-/** Whether this window has already read or written the slot, so that it contains nothing new. */
+/** Whether this window has already read or written this version of the token. */
 export function isKnownSlot(subject: TokenSubject, slot: RefreshSlot): boolean {
   return writesOf(subject).knownSlots.has(slot)
 }
 
-/** Marks a slot as read, so that the next write may replace it. */
+/** Marks a version of the token as read, so that the next write may replace it. */
 export function noteRefreshSlot(subject: TokenSubject, slot: RefreshSlot): void {
   const writes = writesOf(subject)
   writes.knownSlots.add(slot)

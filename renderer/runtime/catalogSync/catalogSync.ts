@@ -16,7 +16,10 @@ import {
   type CatalogSyncState,
 } from './state.ts'
 
-/** Connections whose host can't serve its lists in pages, with the generation in which that was found out. */
+/**
+ * Hosts that can't send their lists in pages, with the generation of the connection over which this was found
+ * out.
+ */
 const retired = new PerHost<number>()
 
 /**
@@ -40,7 +43,7 @@ export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot
   state.passesStarted = true
 }
 
-/** Accepts the type of any event of the host, and ignores the others. */
+/** Call this with the type of every event from the host. Irrelevant ones are ignored. */
 export function noteRemoteCatalogChange(key: string, eventType: string): void {
   // Deleting a project also deletes its threads.
   if (eventType === 'remote-projects-changed') readAgain(key, ['projects', 'threads'])
@@ -48,19 +51,19 @@ export function noteRemoteCatalogChange(key: string, eventType: string): void {
 }
 
 /**
- * Applies changed rows that arrived with an event of the given sequence. Returns false if the lists have to
- * be read anyway: before they were first read, and for new rows, whose position only the host knows.
+ * Applies changed threads that arrived with an event of the given sequence. Returns false if the lists have
+ * to be read anyway: before they were first read, and for new threads, whose position only the host knows.
  */
 export function applyChangedThreadRows(key: string, rows: readonly Thread[], sequence: number): boolean {
   const state = catalogSyncStates.get(key)
   const deps = state && depsOfState(state)
-  // A snapshot that was read later may contain newer rows.
+  // A list that was read after this event may contain newer threads.
   if (!deps || !state.passesStarted || deps.connectionSeq(key) >= sequence) return false
   const known = new Set(idsOf(deps.runtimeThreads(key)))
   return rows.every(({ id }) => known.has(id)) && commitCatalogThreadRows(deps, key, rows, sequence)
 }
 
-/** Call when a new attempt begins. The passes of the last attempt stop at their next step. */
+/** Call this to read all lists anew. Running reads stop at their next step. */
 export function resetCatalogSyncPasses(key: string): void {
   retired.end(key)
   const state = catalogSyncStates.get(key)
@@ -77,7 +80,7 @@ export function resetCatalogSyncPasses(key: string): void {
   }
 }
 
-/** Call when notices were lost, so that anything may have changed. */
+/** Call when notices about changes were lost, so that anything may have changed. */
 export function restartCatalogSync(key: string): void {
   if (!catalogSyncStates.get(key)) return
   resetCatalogSyncPasses(key)

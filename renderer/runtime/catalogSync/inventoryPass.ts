@@ -27,12 +27,12 @@ import {
 } from './state.ts'
 
 /*
- * An inventory pass walks every row of a host's list, and then removes the local rows that it didn't find. To
- * be safe, it first asks the host about each missing id, and removes only rows that the host confirms as
+ * An inventory pass reads a host's whole list, and then removes the local projects or threads that it didn't
+ * find. To be safe, it first asks the host about each missing id, and removes only what the host confirms as
  * deleted.
  */
 
-/** Changes arrive in bursts, so wait and handle a whole burst with one walk. */
+/** Changes arrive in bursts, so wait and read the list once for a whole burst. */
 export const INVENTORY_DELAY_MS = 600
 
 /**
@@ -53,7 +53,7 @@ export function scheduleInventoryPass(key: string, kind: CatalogKind, delayMs: n
   scheduleWith(deps, run, delayMs)
 }
 
-/** Drops the progress of the current walk and starts over. */
+/** Drops the progress of the current read and starts over. */
 export function restartInventoryPass(key: string, kind: CatalogKind): void {
   const list = catalogSyncStates.get(key)?.[kind]
   if (!list) return
@@ -76,7 +76,7 @@ async function runInventoryPass(state: CatalogSyncState, kind: CatalogKind): Pro
   try {
     isPaused = await walkSegment(pass, list.inventory)
   } catch (error) {
-    // The next notice or snapshot continues the walk at the same position.
+    // After an error, the next notice or snapshot continues the read at the same position.
     reportCatalogProtocolError(pass, error)
     list.needsInventory = true
   }
@@ -85,7 +85,7 @@ async function runInventoryPass(state: CatalogSyncState, kind: CatalogKind): Pro
   else if (list.needsInventory && !list.inventory) scheduleInventoryPass(key, kind, INVENTORY_DELAY_MS)
 }
 
-/** Resolves with true if the walk only pauses and has to be continued. */
+/** Resolves with true if the read only pauses and has to be continued. */
 async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promise<boolean> {
   const { deps, key, kind, state, list } = pass
   for (let record = start; ;) {
@@ -95,7 +95,7 @@ async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promi
     const place = { cursor: record.walk.cursor, proof: record.proof }
     const page = await deps.withClient(key, (client) => readCatalogPage(client, kind, 'inventory', place))
     if (!pass.isCurrent()) return false
-    // The page may contain rows that were removed in the meantime, so read it again.
+    // The page may contain projects or threads that were removed in the meantime, so read it again.
     if (state.lastRemovalAt !== lastRemovalAt) continue
     if (!commitCatalogPage(pass, page, sequence)) list.needsInventory = true
 
@@ -114,8 +114,7 @@ async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promi
 }
 
 /**
- * Restarts the walk once per attempt. A host that repeats its cursor every time would otherwise be walked
- * forever.
+ * Starts over once per attempt. A host that repeats its cursor every time would otherwise be read forever.
  */
 function leaveCircle({ deps, key, kind, state, list }: CatalogPass): void {
   const error = new Error('The host repeated a bounded inventory cursor; restarting the pass.')
@@ -141,7 +140,7 @@ async function removeStaleCatalogRows(pass: CatalogPass, walk: InventoryWalk): P
     const answer = await deps.withClient(key, (client) => client.boundedCatalogMembership(request))
     if (!pass.isCurrent()) return
     const existing = new Set(kind === 'threads' ? answer.existingThreadIds : answer.existingProjectIds)
-    // While the host was asked, a thread may have been opened or received events.
+    // While the host was asked, a thread may have been opened or received events, and must be kept.
     const stillStale = new Set(staleIdsOf(pass, walk))
     const gone = asked.filter((id) => !existing.has(id) && stillStale.has(id))
     removeCatalogRows(key, kind, gone)

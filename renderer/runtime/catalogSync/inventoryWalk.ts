@@ -1,8 +1,11 @@
-/** A single traversal of all rows in a host's list. */
+/** The progress of reading a host's whole list of projects or threads. */
 export interface InventoryWalk {
-  /** Only these rows may be removed at the end, since the walk may have missed later ones. */
+  /**
+   * The ids that this window had before. Only these may be removed at the end, since newer ones may be
+   * missing in the host's pages.
+   */
   readonly knownBefore: ReadonlySet<string>
-  /** The last event that was applied before the walk began. */
+  /** The last event that was applied before the read began. */
   readonly startedSeq: number
   readonly seen: Set<string>
   readonly usedCursors: Set<string>
@@ -14,7 +17,7 @@ export type InventoryWalkOutcome =
   | { kind: 'cursor-repeat' }
   | { kind: 'complete' | 'segment-end' | 'advanced'; walk: InventoryWalk }
 
-/** After this many pages, a walk yields to other work. */
+/** After this many pages, the read yields to other work. */
 const PAGES_PER_SEGMENT = 128
 
 export function createInventoryWalk(knownIds: Iterable<string>, startedSeq: number): InventoryWalk {
@@ -28,7 +31,7 @@ export function createInventoryWalk(knownIds: Iterable<string>, startedSeq: numb
   }
 }
 
-/** Adds to the walk's sets in place, since copying them for each page would take most of the time. */
+/** Adds to the existing sets, since copying them for each page would take most of the time. */
 export function advanceInventoryWalk(
   walk: InventoryWalk,
   { ids, nextCursor }: { ids: readonly string[]; nextCursor: string | null },
@@ -43,7 +46,10 @@ export function advanceInventoryWalk(
   return { kind, walk: { ...walk, cursor: nextCursor, pagesInSegment } }
 }
 
-/** Returns the local rows that the walk didn't find. The host still has to confirm that they were deleted. */
+/**
+ * Returns the ids that this window has, but the host didn't list. The host still has to confirm that they
+ * were deleted.
+ */
 export function findStaleCatalogIds(
   { knownBefore, seen }: InventoryWalk,
   localIds: readonly string[],

@@ -3,8 +3,8 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 
 /*
- * The catalog sync reads the lists of hosts page by page, but stores no rows itself. It reads and writes them
- * through the owner of each connection.
+ * The catalog sync reads the lists of hosts page by page, but stores nothing itself. Each connection has an
+ * owner, which provides the functions to read and change its projects and threads in the store.
  */
 
 export type CatalogKind = 'threads' | 'projects'
@@ -16,7 +16,8 @@ export interface CatalogSyncOwner {
 
 export interface CatalogSyncDeps {
   /**
-   * Returns undefined while the connection can't be used. A new generation or identity starts a new attempt.
+   * Returns undefined while the connection can't be used. If the generation or identity changes, all lists
+   * are read anew.
    */
   connectionIdentity(
     connectionKey: string,
@@ -26,7 +27,7 @@ export interface CatalogSyncDeps {
   /** Returns threads that were restored when the window reloaded, even if the host no longer lists them. */
   restoredThreadIds?(connectionKey: string): readonly string[]
   runtimeStatus(connectionKey: string): string | undefined
-  /** Stores the complete list. Rows in `staleThreadIds` keep their local state. */
+  /** Stores the complete list. Threads in `staleThreadIds` keep their local state. */
   commitThreadRows(
     connectionKey: string,
     rows: readonly Thread[],

@@ -28,7 +28,7 @@ const READS: Record<ListMode, { limit: number; lostEcho: string }> = {
 const LONGEST_PAUSE_MS = 500
 
 /**
- * Call before reading each further page. A host with thousands of threads has dozens of pages. Rows that
+ * Call before reading each further page. A host with thousands of threads has dozens of pages. Threads that
  * arrive while the window is rendering make it start over, so it would stay empty until the last page.
  */
 export const pauseBeforePage = () => untilIdle(LONGEST_PAUSE_MS)
@@ -56,9 +56,8 @@ export async function readCatalogPage(
 }
 
 /**
- * `sequence` is the last event that was applied before the page was requested. Returns false if rows were
- * skipped because this window has received newer events of their threads. The rest of these rows still has to
- * be read.
+ * `sequence` is the last event that was applied before the page was requested. Returns false if threads were
+ * skipped because this window has received newer events about them. They have to be read again.
  */
 export function commitCatalogPage({ deps, key }: CatalogPass, page: CatalogPage, sequence: number): boolean {
   if (page.kind === 'threads') return commitCatalogThreadRows(deps, key, page.rows, sequence)
@@ -90,7 +89,7 @@ export function commitCatalogProjectRows(
   deps.commitProjectRows(key, mergeRowsById(existing, reconcileRowList(existing, incoming)))
 }
 
-/** Reports only violations of the protocol. The owner already knows about lost connections. */
+/** Reports only violations of the protocol. Lost connections are handled by the connection's owner. */
 export function reportCatalogProtocolError(
   { deps, key, kind, isCurrent }: CatalogPass,
   error: unknown,

@@ -17,7 +17,7 @@ import {
 
 /*
  * A paint pass reads a list in the host's manual order. It shows each page immediately, applies the order at
- * the end, and never removes rows.
+ * the end, and never removes anything.
  */
 
 /** Reads the list again from its first page. */

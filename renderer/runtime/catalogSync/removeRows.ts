@@ -5,8 +5,8 @@ import { catalogSyncStates, depsOfState } from './state.ts'
 let removals = 0
 
 /**
- * Get this before requesting a snapshot, so that the snapshot doesn't restore rows that were removed in the
- * meantime.
+ * Get this before requesting a snapshot, so that the snapshot doesn't restore projects and threads that were
+ * removed in the meantime.
  */
 export const catalogRemovalMark = (): number => removals
 
@@ -24,7 +24,7 @@ export function removeCatalogRows(key: string, kind: CatalogKind, ids: readonly 
   if (ownDeps) state.lastRemovalAt = removals
   if (kind === 'threads') deps.removeThreadRows(key, ids)
   else deps.removeProjectRows(key, ids)
-  // A page that is being read may still contain the removed rows.
+  // A page that is being read may still contain the removed projects or threads, so read the list again.
   if (ownDeps && (state[kind].isPainting || state[kind].paint?.cursor)) {
     state[kind].needsRepaint = true
     startCatalogPaintPass(key, kind)

@@ -1,8 +1,8 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 
 /*
- * Most rows that are read again from a host haven't changed. Keeping their objects and lists avoids rendering
- * every view that shows them.
+ * Most projects and threads that are read again from a host haven't changed. Keeping their objects and lists
+ * avoids rendering every view that shows them.
  */
 
 interface Row {
@@ -35,8 +35,8 @@ export function mergeRowsById<T extends Row>(existing: readonly T[], updated: re
 }
 
 /**
- * Separates threads for which this window has already applied newer events than the page contains. Their rows
- * must not change.
+ * Separates threads for which this window has already applied newer events than the page contains. These must
+ * not be changed.
  */
 export function splitIncomingThreadRows<T extends Row>(
   pageSequence: number,

@@ -9,7 +9,7 @@ export interface CatalogSyncState extends Record<CatalogKind, CatalogListState> 
   readonly ownerId: string
   readonly generation: number
   readonly identity: string
-  /** Incremented to stop the running passes: each of them belongs to the attempt in which it started. */
+  /** Incremented to stop all running reads, each of which belongs to the attempt in which it started. */
   attempt: number
   passesStarted: boolean
   lastReconcileAt: number
@@ -49,7 +49,7 @@ export interface InventoryPassRecord {
   proof?: BoundedReadProof
 }
 
-/** A single run of a pass over one list. */
+/** A single run that reads one list, either in the host's order or completely. */
 export interface CatalogPass {
   readonly key: string
   readonly kind: CatalogKind
@@ -74,7 +74,7 @@ export function createListState(): CatalogListState {
   }
 }
 
-/** Returns undefined if the owner for which the state was created no longer owns the connection. */
+/** Returns the functions of the connection's owner. Undefined if the connection has another owner by now. */
 export function depsOfState({ ownerId, connectionKey }: CatalogSyncState): CatalogSyncDeps | undefined {
   const owner = catalogSyncOwnerById(ownerId)
   return owner?.ownsConnection(connectionKey) ? owner.deps : undefined
@@ -86,7 +86,6 @@ export function isCurrentState(state: CatalogSyncState): boolean {
   return connection?.generation === state.generation && connection.identity === state.identity
 }
 
-/** Creates a pass for the state's current attempt. */
 export function createPass(state: CatalogSyncState, deps: CatalogSyncDeps, kind: CatalogKind): CatalogPass {
   const { attempt, connectionKey: key } = state
   const isCurrent = () => state.attempt === attempt && isCurrentState(state)

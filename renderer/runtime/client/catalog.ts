@@ -38,8 +38,8 @@ import { checkProjectInventoryFrontier, checkThreadInventoryFrontier } from './i
 import { HostSession } from './tokens.ts'
 
 /**
- * `page` returns rows in display order. `inventory` returns every row up to a last one, which the first page
- * determines.
+ * `page` returns projects or threads in display order. `inventory` returns all of them, up to a last one that
+ * the first page determines.
  */
 export type ListMode = 'page' | 'inventory'
 
@@ -225,7 +225,10 @@ export class HostCatalog extends HostSession {
     return page
   }
 
-  /** Returns which of the given rows still exist on the host. Missing ones may be deleted locally. */
+  /**
+   * Returns which of the given projects or threads still exist on the host. Missing ones may be deleted
+   * locally.
+   */
   async boundedCatalogMembership(
     request: CatalogMembershipRequest,
     options: { signal?: AbortSignal } = {},

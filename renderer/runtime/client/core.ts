@@ -42,7 +42,7 @@ export type RemoteHostClientOptions = CertPinOptions & {
   maxResponseBodyBytes?: number
   maxOverloadRetries?: number
   requestScheduler?: RemoteRequestScheduler
-  /** Headers of error responses that the owner wants to read from the error. */
+  /** Headers of error responses that the creator of this client wants to read from the error. */
   responseEvidenceHeaders?: readonly string[]
   tokenLifecycle?: TokenLifecycle
   onRequestSuccess?: () => void
@@ -51,7 +51,7 @@ export type RemoteHostClientOptions = CertPinOptions & {
 
 export type RemoteRequestOptions = {
   method?: 'GET' | 'POST' | 'DELETE'
-  /** The scheduler lane. By default, it depends on the path. */
+  /** The priority in the scheduler. By default, it depends on the path. */
   priority?: RequestLane
   timeoutMs?: number
   signal?: AbortSignal
@@ -116,11 +116,13 @@ export class HostRequests extends CertPinnedEndpoint {
   accessToken: string | undefined
   tokenLifecycle: TokenLifecycle | undefined
   /**
-   * Set by the owner. Returns whether the host seems reachable, so that a lost connection may soon be back.
+   * Set by the creator of this client. Returns whether the host seems reachable, so that a lost connection
+   * may soon be back.
    */
   isConnected: () => boolean = () => false
   /**
-   * Set by the owner. Returns whether it keeps trying to reach the host, so that a message can wait for it.
+   * Set by the creator of this client. Returns whether it keeps trying to reach the host, so that a message
+   * can wait for that.
    */
   isAwaited: () => boolean = () => this.isConnected()
   readonly fetchImpl: HostFetch
@@ -133,7 +135,7 @@ export class HostRequests extends CertPinnedEndpoint {
   readonly responseEvidenceHeaders: readonly string[]
   readonly onRequestSuccess: RemoteHostClientOptions['onRequestSuccess']
   readonly onRequestError: RemoteHostClientOptions['onRequestError']
-  /** The owner may replace this with the clock that it keeps for the host. */
+  /** The creator of this client may replace this with the clock that it keeps for the host. */
   hostClock = new HostClock()
   readonly #entityTags = new EntityTags()
 
@@ -185,8 +187,8 @@ export class HostRequests extends CertPinnedEndpoint {
   }
 
   /**
-   * Sends a request that belongs to a user's message, and repeats it while the host is out of reach. The request
-   * must be safe to repeat. On phones, users often write before the connection is back.
+   * Sends a request that belongs to a user's message, and repeats it while the host is out of reach. The
+   * request must be safe to repeat. On phones, users often write before the connection is back.
    */
   protected withMessageRetries<Answer>(send: () => Promise<Answer>): Promise<Answer> {
     if (!this.isAwaited()) return send()
@@ -268,7 +270,7 @@ export class HostRequests extends CertPinnedEndpoint {
     this.tokenLifecycle = lifecycle
   }
 
-  /** Reads the current token from the owner. Returns whether it has changed. */
+  /** Reads the current token from the client's creator, which stores it. Returns whether it has changed. */
   syncAccessToken(): boolean {
     if (!this.tokenLifecycle?.accessToken) return false
     const current = this.tokenLifecycle.accessToken() || undefined
@@ -296,9 +298,9 @@ export class HostRequests extends CertPinnedEndpoint {
 
   /**
    * Call after a 401. Returns true if there is another token than the refused one, refreshed by this or
-   * another client. Otherwise, notifies the owner, since the session may have ended. Rejects if the host was
-   * unreachable during the refresh: reporting the 401 would make the user pair again, though only the network
-   * is at fault.
+   * another client. Otherwise, `onUnauthorized` is called, since the session may have ended. Rejects if the
+   * host was unreachable during the refresh: reporting the 401 would make the user pair again, though only
+   * the network is at fault.
    */
   protected async renewAuthorization(
     refused: string | undefined,

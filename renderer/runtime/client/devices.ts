@@ -147,12 +147,12 @@ export class HostDevices extends HostEnvironments {
     })
   }
 
-  /** Returns the base URL of the vendor's tools for the viewer. */
+  /** Returns the URL under which the viewer finds the platform vendor's tools. */
   devicePreviewBaseUrl(threadId: string, preview: DevicePreview): string {
     return this.hostUrl(vendorPath(threadId, preview)).href
   }
 
-  /** Returns a response like that of the vendor's tools. */
+  /** Returns a response in the format of the platform vendor's tools, which the viewer expects. */
   async devicePreviewMetadata(
     threadId: string,
     preview: DevicePreview,

@@ -8,7 +8,7 @@ const waiting = new Map<string, () => void>()
 const early = new Set<string>()
 const MAX_EARLY = 100
 
-/** Accepts any event of a host, and ignores the others. */
+/** Call this with every event from a host. Irrelevant ones are ignored. */
 export function noteEndedOperation(event: { type: string; operationId?: unknown }): void {
   if (event.type !== 'operation-ended') return
   const operationId = String(event.operationId)

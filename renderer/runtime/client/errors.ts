@@ -13,7 +13,7 @@ export type RemoteRequestEvidence = {
   requestPhase?: RequestPhase
   /** The host may have made the change although the call failed, so its state has to be read again. */
   requestMayHaveCommitted?: boolean
-  /** The response headers that the client's owner requested, by lower-case name. */
+  /** The response headers that the creator of the client requested, by lower-case name. */
   responseEvidence?: Record<string, string>
 }
 

@@ -6,8 +6,9 @@ import { decodeInventoryCursor } from '../../contracts/wire/cursors.ts'
 import { BoundedReadError } from './boundedReads.ts'
 
 /*
- * An inventory lists all rows of a host up to a last one, the frontier, which its first page determines. If
- * that is missing, or if the cursor has another one, rows could be missed and then treated as deleted.
+ * An inventory lists all projects or threads of a host up to a last one, the frontier, which its first page
+ * determines. If that is missing, or if the cursor has another one, some could be missed and then treated as
+ * deleted.
  */
 
 export function checkThreadInventoryFrontier(page: BoundedThreadListPage): void {

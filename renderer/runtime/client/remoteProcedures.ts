@@ -29,17 +29,18 @@ type PayloadOf<Name> = Name extends CallableName ? ProcedurePayload<Name> | Proc
 type ResultOf<Name> = Name extends CallableName ? ProcedureResult<Name> : unknown
 
 /**
- * These count as changes: if a lost answer were treated as a refusal, the user would send the message again.
+ * These procedures send messages. They count as changes: if a lost answer were treated as a refusal, the user
+ * would send the message again.
  */
 const messages: ReadonlySet<string> = new Set(['startThread', 'queueThreadFollowUp'])
 
 /**
- * Records the files before a message, and waits for the connection like the message itself. Without it, the
- * agent's changes couldn't be reverted.
+ * This procedure records the project's files before a message, so that the agent's changes can be reverted.
+ * It waits for a lost connection like the message itself.
  */
 const GOES_WITH_MESSAGE = 'createFileCheckpoint'
 
-/** These may have to download or delete large files. */
+/** These procedures may have to download or delete large files. */
 const checkouts: ReadonlySet<string> = new Set(['gitAddWorktree', 'gitRemoveWorktree', 'gitSwitchBranch'])
 
 /** Calls the catalogue's procedures on a host. */
@@ -102,12 +103,12 @@ export class HostProcedureCalls extends HostThreads {
   }
 }
 
-/** Starts have an id. If one is repeated, the host returns the earlier answer. */
+/** Starting a thread includes an id. If the request is repeated, the host returns its earlier answer. */
 const isStart = (name: RoutedProcedureName) => name === 'startThread' || name === 'ensureThreadRunning'
 
 /**
- * Whether the procedure changes nothing. Some reads require the permission for changes, so also check the
- * name. Their answers can be whole files, which the host doesn't have to remember.
+ * Whether the procedure changes nothing. The host then doesn't have to remember its answer, which can be a
+ * whole file. Some reads require the permission for changes, so also check the name.
  */
 const onlyReads = (name: RoutedProcedureName) =>
   RemoteOwnerRouteTable[name].scope === 'session:read' || /^(gh)?(read|list|browse)/i.test(name)
@@ -125,7 +126,10 @@ function commandIdOf(startPayload: unknown): string {
   return startCommandId(userMessageItemId)
 }
 
-/** Keeps the code of the refusal, by which callers with a fallback recognize it. */
+/**
+ * Tells the user that the host is too old. Keeps the error code, by which callers with a fallback recognize
+ * this.
+ */
 function olderHost(refusal: RemoteRequestError): RemoteRequestError {
   return new RemoteRequestError(describeOlderHost(), refusal.status, refusal.code, { cause: refusal })
 }

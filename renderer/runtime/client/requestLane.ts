@@ -48,7 +48,10 @@ const isWordToAgent = (route: string) =>
   route === '/api/threads/start' ||
   /^\/api\/threads\/[^/]+\/(?:command|send|interrupt|steer\/set|requests\/resolve)$/.test(route)
 
-/** Besides the host's own tickets, those of environments and device previews also open sockets. */
+/**
+ * Whether the request is for a token or a socket's ticket. This includes sockets to device previews and to
+ * machines behind the host.
+ */
 function isControlPath(route: string): boolean {
   return route === '/oauth/token' || route === '/api/auth/refresh' || route.endsWith('/websocket-ticket')
 }

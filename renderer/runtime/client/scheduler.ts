@@ -59,7 +59,9 @@ export class RemoteRequestScheduler {
     this.#now = now
   }
 
-  /** Returns a lease if the request can start now without overtaking others in the same or a higher lane. */
+  /**
+   * Returns a lease if the request can start now without overtaking others of the same or a higher priority.
+   */
   tryAcquire(origin: string, lane: RequestLane): RequestLease | undefined {
     const bucket = this.#bucketOf(origin)
     const ahead = lanesByPriority.slice(0, lanesByPriority.indexOf(lane) + 1)
@@ -221,7 +223,7 @@ export class RemoteRequestScheduler {
       lanesByPriority.some((lane) => bucket.active[lane] > 0 || bucket.queues[lane].length > 0) ||
       bucket.resumeTimer !== undefined ||
       bucket.backgroundPausedUntil > this.#now()
-    // A bucket that `reset` removed must not delete its successor.
+    // After `reset`, the origin may have a new bucket, which must not be deleted.
     if (!inUse && this.#buckets.get(origin) === bucket) this.#buckets.delete(origin)
   }
 }

@@ -29,7 +29,7 @@ const WAKING_MS = 30_000
 const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
 const NoAnswerSchema = z.union([
   z.strictObject({ knownForMs: z.number() }),
-  /** From older hosts, which can't take into account how long the question was on its way. */
+  /** The answer of older hosts, which can't take into account how long the question took to arrive. */
   z.strictObject({ neverCame: z.boolean() }),
 ])
 
@@ -57,7 +57,8 @@ export async function sendAndResolveOutcome(
     await operationEnded(data.operationId, LOOK_AGAIN_MS)
     const deadline = Math.max(sentAt + limitMs, Date.now() + WAKING_MS)
     answer = await ask(data.operationId, deadline).catch((error: unknown) => {
-      // The host had already started on the change; only asking for its outcome failed.
+      // The host has already started on the change. If only asking for the outcome failed, the outcome is
+      // unknown.
       const isOpen = isUnknown(error) || isLost(error)
       throw isOpen && patienceMs !== undefined ? unknownOutcome(error, options) : error
     })
@@ -113,7 +114,7 @@ export async function sendAndResolveOutcome(
 
 /**
  * Repeats an idempotent request until it arrives. The deadline is extended after a sleep or a long attempt,
- * but only a few times, since something on the way may cut off every long request.
+ * but only a few times, since a proxy may cut off every long request.
  */
 export async function sendUntilArrived<Answer>(
   send: () => Promise<Answer>,

@@ -118,7 +118,7 @@ export class HostServices extends HostNotes {
     return (await this.ask({ path, record: McpServersAnswerSchema, label: 'MCP settings' })).servers
   }
 
-  /** Returns the user's servers after the change. */
+  /** Returns the user's MCP servers after the change. */
   async commandMcpServers(command: McpServersCommand): Promise<McpServerConfig[]> {
     const request = { method: 'POST', path: '/api/settings/mcp-servers/command', body: command } as const
     const label = 'MCP settings command'
@@ -133,7 +133,7 @@ export class HostServices extends HostNotes {
       path: '/api/settings/mcp-servers/operation',
       body: operation,
       record: McpServerOperationResultSchema,
-      // The user configures how long a server may take, so a slow answer doesn't mean that the host is
+      // The user configures how long an MCP server may take, so a slow answer doesn't mean that the host is
       // unreachable.
       timeoutMs: TIME_LIMITS.long,
       label: 'MCP settings operation',

@@ -8,7 +8,10 @@ import type { HostSocketEntry } from './hostEventSocketRegistry.ts'
 export type HostPhase =
   /** Nothing to do: the event socket handles reconnects, or only the user can help. */
   | { readonly name: 'resting' }
-  /** Reading the host's description and rows and opening its socket. Concurrent callers await `done`. */
+  /**
+   * Reading the host's description, projects and threads, and opening its socket. Concurrent callers await
+   * `done`.
+   */
   | { readonly name: 'connecting'; readonly isForced: boolean; done: Promise<void> }
   /** Connecting failed before there was a socket; a retry is scheduled. */
   | { readonly name: 'waiting'; readonly timer: ReturnType<typeof setTimeout> }

@@ -43,9 +43,9 @@ export function bumpConnectionSequence(connectionKey: string, sequence: number):
 }
 
 /**
- * Uses the sequence of a snapshot of the host's rows as the starting point of the first socket. Later
- * snapshots change nothing: they contain no events of threads, so a socket that resumed there would miss
- * some. Returns false if the snapshot belongs to another generation or epoch than the current one.
+ * Uses the sequence of a host's list of projects and threads as the starting point of the first socket. Later
+ * lists change nothing: they contain no conversations, so a socket that started there would miss some events.
+ * Returns false if the list belongs to another generation or epoch than the current one.
  */
 export function adoptSnapshotSequence(
   connectionKey: string,

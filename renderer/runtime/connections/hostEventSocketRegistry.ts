@@ -6,7 +6,7 @@ import { raiseConnectionGeneration } from './connectionGeneration.ts'
  * opens and closes the socket.
  */
 export interface HostSocketEntry {
-  /** The endpoint it connects to. */
+  /** The endpoint to which the socket connects. */
   readonly serverKey: string
   socket: HostSocket | null
   connecting: boolean

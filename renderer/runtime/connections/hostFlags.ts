@@ -14,7 +14,7 @@ import { PerHost } from './connectedHost.ts'
 
 type Described = Pick<HostEnvironmentDescriptor, 'capabilities'>
 
-/** Whether the host sends notices about changed lists and serves its rows in bounded pages. */
+/** Whether the host sends notices about changed lists, and can send its lists in pages of limited size. */
 export const supportsBoundedCatalogChanges = (host: Described) =>
   declaresCapability(host, 'boundedCatalogChanges')
 /** Whether the host reports gaps in a thread's history. */
@@ -84,7 +84,10 @@ export function hasProjectCommandResults(connectionKey: string): boolean {
   return projectCommandResults.get(connectionKey) === true
 }
 
-/** Adds the features that this window supports and the epoch to resume to the address of an event socket. */
+/**
+ * Adds two things to the address of an event socket: the features that this window supports, and the event
+ * numbering in which it wants to resume.
+ */
 export function buildHostEventSocketUrl(
   url: string,
   options: { boundedCatalogChanges?: boolean; resume?: { lastSeenEpoch?: string } } = {},

@@ -22,7 +22,7 @@ const ANSWER_LIMIT_MS = 10_000
 const HUNG_WORKER_MS = 10_000
 
 export interface ClientEngineOptions {
-  /** These limits apply to all lanes together. */
+  /** These limits apply to the queues of all users together. */
   maxPending?: number
   maxBytes?: number
   maxInFlight?: number
@@ -37,11 +37,11 @@ export interface ClientEngineLane {
   readonly retainedBytes: number
   decodeRemote(text: string): Promise<EngineResult<'decode-remote'>>
   decodeDesktopFrame(text: string): Promise<EngineResult<'decode-desktop-frame'>>
-  /** Drops the pending work and reopens the lane after a failure. */
+  /** Drops the pending work and reopens the queue after a failure. */
   renew(): void
   dispose(): void
   /**
-   * Registers a callback for when the lane exceeds its limits and drops its work. Returns a function that
+   * Registers a callback for when the queue exceeds its limits and drops its work. Returns a function that
    * unregisters it.
    */
   addOverflowListener(listener: () => void): () => void
@@ -57,9 +57,7 @@ export class ClientEngineHost {
   readonly #maxInFlight: number
   readonly #link: ClientEngineWorkerLink
   readonly #owed = new PostedWorkLedger(HUNG_WORKER_MS, () => this.#failWorker())
-  /**
-   * For work without a lane of its own. It has no owner that could renew it, so it stays open after failures.
-   */
+  /** The queue for single jobs. It has no owner that could reopen it, so it stays open after failures. */
   readonly #auxiliary: EngineLane
   readonly #keys = new Map<string, EngineLane>()
   #lanes: EngineLane[]
@@ -124,7 +122,7 @@ export class ClientEngineHost {
     return this.#owed.count
   }
 
-  /** Creates a lane, and disposes an existing one with the same key. */
+  /** Creates a queue, and disposes an existing one with the same key. */
   createLane({ key, ...limits }: EngineLaneLimits & { key: string }): ClientEngineLane {
     const previous = this.#keys.get(key)
     if (previous) this.#disposeLane(key, previous)
@@ -182,7 +180,7 @@ export class ClientEngineHost {
     return result.json
   }
 
-  /** Rejects all pending work. The lanes stay open. */
+  /** Rejects all pending work. The queues stay open. */
   reset(error: Error = new Error('Client engine reset')): void {
     this.#link.raiseGeneration()
     this.#rejectAll(error)
@@ -218,8 +216,8 @@ export class ClientEngineHost {
 
   async #run(lane: EngineLane, work: EngineWork, bytes: number): Promise<EngineResult> {
     if (lane.state === 'disposed') throw new ClientEngineDisposedError()
-    // Connect explicitly: after too many failures the worker no longer restarts by itself, and the auxiliary
-    // lane is never renewed.
+    // After too many failures, the worker no longer restarts by itself. The owners of other queues request a
+    // restart, but this queue has none.
     if (lane === this.#auxiliary) this.#link.connect()
     this.#requireOpen(lane, work)
     if (!this.#link.connect()) {
@@ -268,7 +266,7 @@ export class ClientEngineHost {
       try {
         listener()
       } catch {
-        // A failing listener must not affect the other lanes.
+        // A failing listener must not affect the others.
       }
     }
     this.#pump()
@@ -294,7 +292,7 @@ export class ClientEngineHost {
     }
   }
 
-  /** Selects the lanes in turn, so that a busy socket can't starve the others. */
+  /** Selects the queues in turn, so that a busy socket can't starve the others. */
   #nextLane(): EngineLane | undefined {
     for (let step = 0; step < this.#lanes.length; step++) {
       this.#lastLane = (this.#lastLane + 1) % this.#lanes.length

@@ -10,7 +10,7 @@ const MAX_RETAINED_ANSWERS = 8192
 
 const v = ENGINE_PROTOCOL_VERSION
 
-/** The worker's side of the protocol: returns at most one answer for each request. */
+/** Handles the page's requests in the worker. Returns at most one answer for each. */
 export class ClientEngineSession {
   #generation = 0
   readonly #retained = new Set<number>()

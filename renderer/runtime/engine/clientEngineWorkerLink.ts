@@ -144,7 +144,7 @@ export class ClientEngineWorkerLink {
       this.#worker?.postMessage(request)
       return this.#worker !== undefined
     } catch {
-      // The caller restarts the worker.
+      // Posting failed. The caller restarts the worker.
       return false
     }
   }
@@ -155,7 +155,9 @@ export class ClientEngineWorkerLink {
     this.#state = 'unavailable'
   }
 
-  /** Schedules a restart, since failed lanes don't request one. The number of attempts is limited. */
+  /**
+   * Schedules a restart, since queues that have failed don't request one. The number of attempts is limited.
+   */
   #planRestart(): void {
     if (this.#isDisposed || this.#isOutdated || this.#restartTimer !== undefined) return
     if (this.#restarts >= MAX_RESTARTS_UNASKED) return

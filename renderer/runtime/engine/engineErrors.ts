@@ -1,4 +1,4 @@
-/** The engine or the lane was disposed. */
+/** The engine or the queue of this job was disposed. */
 export class ClientEngineDisposedError extends Error {
   override name = 'ClientEngineDisposedError'
   constructor() {
@@ -14,7 +14,7 @@ export class ClientEngineUnavailableError extends Error {
   }
 }
 
-/** The work exceeds the limits of its lane or of the engine. */
+/** The work exceeds the limits of its queue or of the engine. */
 export class ClientEngineOverflowError extends Error {
   override name = 'ClientEngineOverflowError'
 }
@@ -26,7 +26,7 @@ export class ClientEngineTimeoutError extends Error {
   }
 }
 
-/** The lane was renewed, which drops its earlier work. */
+/** The queue was reopened after a failure, which drops its earlier work. */
 export class ClientEngineSupersededError extends Error {
   override name = 'ClientEngineSupersededError'
   constructor() {

@@ -7,7 +7,7 @@ export interface EngineLaneLimits {
   maxBytes?: number
   /** How long a job may wait before it is posted to the worker. */
   maxAgeMs?: number
-  /** How many of the lane's jobs the worker may have at a time. */
+  /** How many of the queue's jobs the worker may have at a time. */
   inFlight?: number
 }
 
@@ -23,9 +23,9 @@ export interface EngineJob {
 }
 
 /**
- * The queue of one user. After losing work, a lane rejects new jobs until its owner renews it, since a stream
- * with a gap is useless to its reader. A lane that failed only because of the worker reopens with the next
- * worker.
+ * The queue of one user of the engine, such as a socket. After losing work, it rejects new jobs until its
+ * owner renews it, since a stream with a gap is useless to its reader. A queue that failed only because of
+ * the worker reopens with the next worker.
  */
 export class EngineLane {
   readonly maxPending: number

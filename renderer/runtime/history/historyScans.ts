@@ -60,8 +60,8 @@ export function beginRuntimeHistoryScan(threadId: string, authority: string): Ru
 
 /**
  * Call after applying events of the thread. An event without a sequence can't be matched with a later read,
- * so it makes the scan unusable. `containsBulk` means that the events came as one large change and can't be
- * told apart.
+ * so the whole history then has to be read again. `containsBulk` means that the events came as one large
+ * change and can't be told apart.
  */
 export function noteRuntimeHistoryControl(
   threadId: string,

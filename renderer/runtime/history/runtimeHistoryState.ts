@@ -17,7 +17,10 @@ export interface UnlocatedControl {
   cursor: number
 }
 
-/** The state of a thread's history in this window. Its readers mutate it in place. */
+/**
+ * The state of a thread's history in this window. The functions that load the history change this object in
+ * place.
+ */
 export interface RuntimeHistoryState {
   generation: HistoryGeneration
   /** Where the next older page starts; null when there is none. */

@@ -7,7 +7,7 @@ export interface HistorySession {
   authority?: string
   /** Undefined for the window's own back end, whose threads keep their ids. */
   connectionKey?: string
-  /** The thread's id on that host. */
+  /** The thread's id on its host. */
   hostId: string
   withClient<Result>(work: (client: RemoteHostClient) => Promise<Result>): Promise<Result>
 }
@@ -38,7 +38,7 @@ const turnPages = new Map<string, RemoteTurnsPage>()
  */
 const viewedOfHost = new PerHost<Set<string>>((threadIds) => threadIds.forEach(forgetViewedThread))
 
-/** Call after reading a thread's newest page from a host that serves bounded pages. */
+/** Call after reading a thread's newest page from a host that can limit the size of pages. */
 export function rememberViewedThread(thread: ViewedThread, completedTurnsCursor: string | null): void {
   viewed.set(thread.viewThreadId, thread)
   turnPages.set(thread.viewThreadId, { session: thread.session, cursor: completedTurnsCursor })

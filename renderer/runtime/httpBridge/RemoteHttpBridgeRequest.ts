@@ -42,8 +42,8 @@ export class RemoteHttpBridgeRequest {
   }
 
   /**
-   * Called for the generation of the port and for that of the shell's answer, in either order. They must
-   * match.
+   * Checks that the port and the shell's answer belong to the same generation. Called for each of them, in
+   * either order.
    */
   acceptGeneration(generation: number): void {
     this.#generation ??= generation

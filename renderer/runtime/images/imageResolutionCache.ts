@@ -260,7 +260,7 @@ export class ImageResolutionCache {
     for (const candidate of this.#entries) {
       const [key, entry] = candidate
       if (entry.status !== 'queued') continue
-      // Of several images in focus, load the latest.
+      // If several enlarged images are waiting, load the latest.
       if (this.#inFocus.has(key)) best = candidate
       else if (!best || (!this.#inFocus.has(best[0]) && isMoreUrgent(entry, best[1]))) best = candidate
     }

@@ -21,7 +21,10 @@ export interface ManagedLoopbackSessionDeps extends LoopbackEventSocketDeps {
   connectTimeoutMs?: number
   decodeRetryDelayMs?: number
   localRecoveryMaxAttempts?: number
-  /** Reads the host's capabilities before the socket's address declares what this window expects. */
+  /**
+   * Reads the host's capabilities before the socket opens, because its address declares which of them this
+   * window uses.
+   */
   preflightBoundedCatalogChanges?: (
     base: string,
     accessToken: string,

@@ -51,7 +51,7 @@ export function subscribeCatalogChangeNotices(listener: (notice: CatalogChangeNo
   return () => noticeListeners.delete(listener)
 }
 
-/** Accepts the type of any event, and ignores the others. */
+/** Call this with the type of every event. Irrelevant ones are ignored. */
 export function notifyCatalogChangeNotice(type: string): void {
   const notice = CATALOG_CHANGE_NOTICES.find((each) => each === type)
   if (notice) for (const listener of Array.from(noticeListeners)) listener(notice)

@@ -70,7 +70,7 @@ export function withHostThreadMentions(
   return { ...payload, segments: toHostThreadMentions(payload.segments, hostThreadId) }
 }
 
-/** Environments have the same `kind` values, but no path. */
+/** Check the path as well, because environments have the same `kind` values. */
 export function isLocation(value: unknown): value is ProjectLocation {
   if (!isRecord(value)) return false
   return value.kind === 'wsl' ? 'linuxPath' in value : /^(posix|windows)$/.test(String(value.kind))

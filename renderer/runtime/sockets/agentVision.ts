@@ -8,7 +8,7 @@ import type { AgentVisionFrame, HostSocketClientMessage } from '../../contracts/
 /** The connection key of a paired host, or undefined for the window's own back end. */
 type OwnerId = string | undefined
 type AgentVisionListener = (frame: AgentVisionFrame) => void
-/** Sends over the owner's socket. Returns false if the socket is closed. */
+/** Sends over the host's socket. Returns false if the socket is closed. */
 type SendToHost = (message: HostSocketClientMessage) => boolean
 
 interface AgentVisionWatch {
@@ -45,7 +45,7 @@ export function watchAgentVision(
 }
 
 /**
- * Call when the owner's socket opens, and without `send` when it closes. Existing watches are sent again over
+ * Call when the host's socket opens, and without `send` when it closes. Existing watches are sent again over
  * the next socket.
  */
 export function setAgentVisionSender(ownerId: OwnerId, send: SendToHost | undefined): void {
@@ -57,7 +57,7 @@ export function setAgentVisionSender(ownerId: OwnerId, send: SendToHost | undefi
   for (const watch of watches.values()) if (watch.ownerId === ownerId) declareWatch(watch)
 }
 
-/** Whether the owner can push frames, so that callers don't need to poll. */
+/** Whether the host can push frames, so that callers don't need to poll. */
 export function hasAgentVisionSender(ownerId: OwnerId): boolean {
   return senders.has(ownerId)
 }

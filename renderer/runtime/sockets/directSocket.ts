@@ -1,4 +1,6 @@
-/** A socket to a host, independent of what keeps it open. Handlers may be set after its creation. */
+/**
+ * A socket to a host, which runs either in this page or in a worker. Handlers may be set after its creation.
+ */
 export interface SocketHandle {
   onopen: (() => void) | null
   onmessage: ((message: { data: unknown }) => void) | null

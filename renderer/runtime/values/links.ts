@@ -26,7 +26,7 @@ export async function openAwaitedUrl(
   url: string,
   inShell: 'openExternal' | 'openExternalNative' = 'openExternalNative',
 ): Promise<void> {
-  // The blank page has the same origin as this one, so never send it to a script URL.
+  // A script URL would run in the blank page with the rights of this one, so never open it there.
   if (isBrowserHost() && !parseHttpUrl(url)) return openSystemBrowserUrl(url)
   await withUserActivation(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
     title: t('The page is ready to open.'),

@@ -12,13 +12,13 @@ import { toOwnTime } from '../connections/hostClocks.ts'
 import { segmentPromptText } from './segments.ts'
 
 /*
- * Rows of paired hosts are kept in the same stores as local ones, so their ids include the host. All data
- * from a paired host is converted here before it reaches a store.
+ * Projects and threads of paired hosts are kept in the same stores as local ones, so their ids include the
+ * host. All data from a paired host is converted here before it reaches a store.
  */
 
 export type RemoteEntityKind = 'thread' | 'project'
 
-/** The host that owns a row, and the row's id there. `desktopId` is the connection key. */
+/** The host that owns a thread or project, and its id there. `desktopId` is the connection key. */
 export interface RemoteOwnerRef {
   desktopId: string
   remoteId: string

@@ -19,7 +19,8 @@ export function useMainBranchPullRequest(projectId: string | undefined): boolean
   const isBlocked = useGitStatusStore((git) => Boolean(projectId && git.githubPollingProblems[projectId]))
   const hostId = useProject(projectId)?.remoteServerId
   const connection = useOnlineGeneration(hostId)
-  // The branches are known before their hosts are connected. The single lookup would fail then.
+  // The branch may be known before its host is connected. There is only one lookup, so wait until it can
+  // succeed.
   const isAway = hostId !== undefined && connection === undefined
   const [confirmed, setConfirmed] = useState<string>()
   const key = `git:pull-request:${projectId}:${branch}`

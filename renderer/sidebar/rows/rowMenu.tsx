@@ -63,7 +63,7 @@ type Props = {
 const HARMLESS =
   /^(open-(experiment|in-window|as-panel|pr)|git|git-review|github-actions|stop-syncing|environments|(split|merge):.*)$/
 
-/** Keeps only the harmless actions. The reason is shown once, instead of all the others. */
+/** Keeps only the harmless actions. In place of the others, the reason is shown once. */
 function keepHarmlessActions(lines: readonly MenuLine[], reason: string): MenuLine[] {
   const harmless = lines.flatMap((line): MenuLine[] => {
     if (!line || line.type === 'separator' || !HARMLESS.test(line.id)) return []

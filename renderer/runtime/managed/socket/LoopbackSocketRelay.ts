@@ -49,7 +49,7 @@ export class LoopbackSocketRelay {
     try {
       this.#current.socket.send(request.data)
     } catch {
-      // The page's pings will detect the dead socket.
+      // Sending failed. The page's pings will detect the dead socket.
     }
   }
 

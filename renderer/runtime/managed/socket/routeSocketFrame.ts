@@ -8,7 +8,7 @@ export interface SocketFramePorts {
   dispatch: (event: ManagedHostEvent, sequence: number | undefined, space: EventSpace) => void
   /** Called when events of these threads were missed, or of all watched threads if omitted. */
   requestRebuild: (threadIds?: ReadonlySet<string>) => void
-  /** Receives frames of terminals and of agent vision. */
+  /** Receives the frames with terminal output, and those with what an agent sees on its screen. */
   onServerFrame?: (frame: { type: string }) => void
   onPong: (id: string | undefined) => void
   onResyncRequired?: () => void
