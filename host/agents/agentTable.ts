@@ -113,8 +113,8 @@ export type WithoutTools = Partial<Pick<AgentDefinition, 'args' | 'env' | 'sessi
   /** Files to create in the folder where the agent runs, by name. */
   files?: Readonly<Record<string, string>>
   /**
-   * How to open a session without tools in the process of a thread that has tools. Without this, each
-   * one-off task gets a process of its own.
+   * How to open a session without tools in the process of a thread that has tools. Without this, each one-off
+   * task gets its own process.
    */
   besideThread?: {
     files?: Readonly<Record<string, string>>

@@ -79,9 +79,9 @@ export function describeCapabilities(
 
 /**
  * Merges what a session reports into the known capabilities of its agent. Efforts and speed belong to the
- * session's model. Choices that were made for one conversation don't become defaults: if the agent may do
- * everything in one, it must not in the next. The same holds for the settings of the project in `folder`,
- * which may also hide models that other projects have.
+ * session's model. Choices that were made for one conversation don't become defaults: if the user allows
+ * everything in one, the next must not allow it as well. The same holds for the settings of the project in
+ * `folder`, which may also hide models that other projects have.
  */
 export function learnCapabilities(
   known: ProviderCapabilities,

@@ -100,8 +100,7 @@ const SessionSchema = z.object({
 const COUNT_LIMIT_MS = 10_000
 
 /**
- * What a turn has used. OpenCode reports the cost without that of
- * sub-agents, which have sessions of their own.
+ * What a turn has used. OpenCode reports the cost without that of sub-agents, which have separate sessions.
  */
 export type CountedTurn = { usage: Usage; helpersCostUsd: number }
 

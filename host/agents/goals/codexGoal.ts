@@ -69,7 +69,7 @@ export async function isCodexAtWork(
 ): Promise<boolean> {
   const lines = await readEndOfCodexRecord(definition, sessionId)
   const edge = lines.findLast((line) => /"type":"(task_started|task_complete|turn_aborted)"/.test(line))
-  // In a long turn, the line for its start is too far back to be among these. So a record without any such
-  // line means that Codex is working.
+  // In a long turn, its start is too far back to be in these lines. So if they have no start or end of a
+  // turn, Codex is working.
   return edge ? edge.includes('"type":"task_started"') : lines.length > 0
 }

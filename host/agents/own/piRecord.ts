@@ -25,8 +25,8 @@ export async function readFailureOfPi(sessionId: string, since: number): Promise
 }
 
 /**
- * The reason may be the raw response of the model's service, such as `400: {"message": "…"}`. Then returns
- * only the message in it.
+ * Returns the message in a reason. Some reasons are the raw response of the model's service, such as `400:
+ * {"message": "…"}`.
  */
 function plainReason(reason: string): string {
   const answer = parseJson(/^\d{3}: (\{[\s\S]*)$/.exec(reason)?.[1] ?? '')

@@ -21,9 +21,7 @@ export async function leadCrew(turn: Turn, rest: string): Promise<void> {
   )
 }
 
-/**
- * Calls a tool of `crossagents`, the host's MCP server with which agents delegate work, like any agent does.
- */
+/** Calls a tool of `crossagents`, the host's MCP server with which all agents delegate work. */
 export function callCrossagents<Result>(
   turn: Turn,
   name: string,

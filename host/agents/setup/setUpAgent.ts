@@ -135,7 +135,7 @@ function readSetup(
 ): AgentSetup | undefined {
   const { kind, profile } = definition
   const chosen = {
-    // Profiles of Codex have no settings of their own. They share those of the agent.
+    // All profiles of Codex share the agent's settings.
     settings: host.settings.read().agentSettings[profile?.driver === 'codex' ? 'codex' : kind] ?? {},
     secretSettings: host.secrets.read(settingsSecretScope(kind)),
     profile,

@@ -85,7 +85,7 @@ function configuredMode(
 const configuredAgent: typeof agentInMode = (agents, selection) =>
   agentInMode(agents, { ...selection, presentationMode: configuredMode(agents, selection) })
 
-/** Returns the selection with the configuration that takes effect in its mode. */
+/** Returns the selected agent with the configuration that takes effect in the selected mode. */
 export function selectionInEffect(selection: Selection, { agents }: SelectionContext): Selection {
   const agent = agentInMode(agents, selection)
   return !agent || configuredMode(agents, selection) === selection.presentationMode
@@ -94,8 +94,8 @@ export function selectionInEffect(selection: Selection, { agents }: SelectionCon
 }
 
 /**
- * Returns the initial selection. With `isExact`, `last` was chosen for this draft, so it isn't replaced by
- * defaults, and plan mode stays on.
+ * Returns the agent and configuration with which a draft starts. With `isExact`, `last` was chosen for this
+ * draft, so it isn't replaced by defaults, and plan mode stays on.
  */
 export function startSelection(
   { agents, defaults, chatOnly }: SelectionContext,

@@ -25,8 +25,7 @@ export function useDraftContent(
         listener(isolatedDraft.initialContent)
         return () => undefined
       }
-      // The user has discarded the draft, and its stored content is already empty, so the composer will be,
-      // too.
+      // The user has discarded the draft. Its stored content is already empty, and the composer will be, too.
       useAppStore.getState().consumeDraftContentDiscard(projectId)
       return watchStoredDraft('project', projectId, listener, () => reloadProjectDraft(projectId))
     },

@@ -72,7 +72,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
       : storedSelection(project.id),
   )
   const known = useRef(own)
-  /** The selection for the project's next text, after another window has sent the current one. */
+  /** The agent and configuration for the next text, after another window has sent the current one. */
   const [next, setNext] = useState<DraftSelection>()
   const last = own ?? next ?? props.lastDraftConfig
   const [standIn, setStandIn] = useState(() => (draftSelection ? undefined : storedStandIn(project.id)))
@@ -189,7 +189,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
     agents,
     /** The agent, with the capabilities of the selected presentation mode. */
     agent,
-    /** The selection, with the configuration that takes effect in the presentation mode. */
+    /** The selected agent, with the configuration that takes effect in the presentation mode. */
     selection,
     tools,
     worktreeMode,
@@ -247,7 +247,9 @@ const storedSelection = (projectId: string): DraftSelection | null =>
 const storedStandIn = (projectId: string) =>
   isUnwritten(projectId) ? undefined : draftChoices(projectId).standIn
 
-/** Returns the selection for the project's next thread. Plan mode applies to one prompt only. */
+/**
+ * Returns the agent and configuration for the project's next thread. Plan mode applies to one prompt only.
+ */
 function nextSelection(projectId: string): DraftSelection | undefined {
   const last = getProject(projectId)?.lastDraftConfig
   return last?.mode === 'plan' ? { ...last, mode: 'agent' } : last

@@ -17,10 +17,7 @@ const GROUP = 'thread-dock-order'
 
 type Props = { thread: Thread; visible: boolean }
 
-/**
- * Shows all docks of a thread that have content, such as its plan and pictures, in the order chosen by the
- * user.
- */
+/** Shows all docks of a thread that have content, such as its plan and pictures, in the user's order. */
 export function ThreadDocksOverview(props: Props) {
   return (
     <PanelActivity visible={props.visible}>

@@ -1,10 +1,7 @@
 import { lcsLineDiff, type LineDiffOperation } from '../../contracts/helpers/lineDiff.ts'
 import { splitLines } from '../../contracts/helpers/unifiedDiff.ts'
 
-/**
- * The maximum size of a comparison while the user types. In larger files, the marks stay where the diff has
- * them.
- */
+/** The maximum size of a live comparison. In larger files, the marks stay where the diff has them. */
 const GIT_DIFF_CELL_LIMIT = 4_000_000
 
 export type GitChangeSet = {

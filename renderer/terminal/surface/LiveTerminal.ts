@@ -233,7 +233,7 @@ function createWidget(onWindows: boolean): Terminal {
     cursorInactiveStyle: 'outline',
     scrollback: 5000,
     fastScrollSensitivity: 10,
-    // The surface renders its own scrollbar. A width of 0 would select the widget's default.
+    // `TerminalSurface` renders its own scrollbar. A width of 0 would select the widget's default.
     scrollbar: { width: 0.01 },
     fontSize: DEFAULT_FONT_SIZE,
     fontFamily: terminalFontStack(terminalFontFamily),

@@ -42,8 +42,7 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
       crew,
     }
     useAppStore.getState().updateProjectDraftConfig(project.id, chosen)
-    // Also store the crew on the host and in the project's draft, whose own values would otherwise override
-    // it.
+    // Also store the crew on the host and in the project's draft, or their values would override it.
     setProjectDraftConfigOnHost(project.id, chosen)
     const drafts = getComposerDraftStore()
     const picked = drafts?.selection('project', project.id)

@@ -112,14 +112,14 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
     }
   }
 
-  /** Reads the entry again, because it may have been changed elsewhere. */
+  /** Reads the memory again, because it may have been changed elsewhere. */
   const findNewest = async (entry: MemoryEntry) => (await read()).find(({ id }) => id === entry.id)
 
   async function pin(entry: MemoryEntry): Promise<MemoryCommand> {
     return { action: 'save', entry: { ...((await findNewest(entry)) ?? entry), pinned: !entry.pinned } }
   }
 
-  /** Returns the latest state of the entry. An editor without changes shows this. */
+  /** Returns the latest state of the memory. An editor without changes shows this. */
   const shownInEditor = (opened: MemoryEntry) => entries?.find(({ id }) => id === opened.id) ?? opened
 
   async function save(edited: EditedMemory): Promise<void> {

@@ -95,7 +95,7 @@ export const editedPart = ({ summary, pinned, scope, projectId }: MemoryEntry): 
   projectId: projectId ?? null,
 })
 
-/** Returns the memory to save. Keeps the entry's body if it contains more than the summary. */
+/** Returns the memory to save. Keeps the stored body if it contains more than the summary. */
 export function toSavedMemory(edited: EditedMemory, entry: MemoryEntry | undefined) {
   const { summary, scope } = edited
   const projectId = scope === 'project' ? edited.projectId : null

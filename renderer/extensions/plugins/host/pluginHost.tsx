@@ -13,10 +13,7 @@ import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.t
 type Accounts = 'pluginAccounts'
 type Waiting = 'waitMcpServerOauth'
 
-/**
- * The host whose plugins the pages show. It makes the pages work the same for this machine and for paired
- * ones.
- */
+/** The host whose plugins the pages show. They work the same for this machine and for paired ones. */
 export type PluginHost = {
   /** Whether this is a paired host. */
   isRemote: boolean

@@ -94,7 +94,7 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
         <div className="flex items-end gap-2">
           <TextField
             // Remounts the field to give it the focus after a source was added or removed. The pressed button
-            // is gone then, and Escape wouldn't close the dialog without the focus.
+            // has disappeared then, and Escape wouldn't close the dialog without the focus.
             key={result.catalogs.length}
             autoFocus={result.catalogs.length !== countAtFirst}
             className="flex-1"

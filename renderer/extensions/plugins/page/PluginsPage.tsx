@@ -74,8 +74,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
   })
   useEffect(() => {
     if (showsList) return
-    // Listen on the document, to handle Escape before the settings do. They listen on the window, and would
-    // close.
+    // Handle Escape on the document, before the settings do so on the window. They would close.
     document.addEventListener('keydown', handleKey)
     return () => document.removeEventListener('keydown', handleKey)
   }, [showsList])

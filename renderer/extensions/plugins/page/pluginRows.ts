@@ -41,10 +41,7 @@ type Input = {
   query: string
 }
 
-/**
- * Returns the record of a plugin's installation from a catalog. Only plugins in the user's own folder have
- * one.
- */
+/** Returns the record of a catalog plugin's installation. Only plugins in the user's own folder have one. */
 export function findInstallation(
   { plugin }: LocalizedPlugin,
   { installations }: PluginCatalogResult,

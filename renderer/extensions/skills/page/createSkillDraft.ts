@@ -7,7 +7,9 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import type { SkillTarget } from './skillTarget.ts'
 
-/** Opens a new thread in which an agent writes the skill, in the target's project or in Home. */
+/**
+ * Opens a new thread in which an agent writes the skill: in the project that will get the skill, or in Home.
+ */
 export async function createSkillDraft(
   target: SkillTarget,
   projects: readonly Project[],

@@ -21,7 +21,7 @@ export type SkillTarget = {
   wslDistro?: string
 }
 
-/** Returns the target for a scope id. If its project no longer exists, returns the user's own skills. */
+/** Returns whose skills the scope id stands for. If its project no longer exists, returns the user's own. */
 export function findSkillTarget(
   id: string,
   projects: readonly Project[],
@@ -36,8 +36,8 @@ export function findSkillTarget(
 type Place = { projectLocation?: ProjectLocation; wslDistro?: string }
 
 /**
- * Returns the target's location for requests to the host. If the host is addressed by its key, the location
- * must not contain that key again.
+ * Returns the location of these skills for requests to the host. If the host is addressed by its key, the
+ * location must not contain that key again.
  */
 export function skillTargetLocation(
   { project, wslDistro }: SkillTarget,

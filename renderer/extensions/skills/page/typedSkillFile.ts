@@ -8,7 +8,7 @@ export const typedSkillFile = createTypedForm(
   lazy(() =>
     z.object({
       skill: SkillEntrySchema,
-      /** The target whose skills the page showed. */
+      /** The user, WSL distribution or project whose skills the page showed. */
       targetId: text,
       draft: text,
       /** When the edited file was last modified. Prevents replacing a file that has changed since. */
