@@ -30,7 +30,8 @@ import { TestRequestError } from '../host/testing/testClient.ts'
 const MESSAGES = Number(process.env.QUORVANE_MESSAGES ?? 1000)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
 /**
- * The share of messages that are typed in a window. This takes far longer than sending requests to the host.
+ * The share of messages that are typed in a window. Typing takes far longer than
+ * sending requests to the host.
  */
 const IN_WINDOW = Number(process.env.QUORVANE_IN_WINDOW ?? 0.2)
 /** The share of messages that go to agents that are already working. */

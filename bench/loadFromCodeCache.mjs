@@ -1,5 +1,5 @@
-// A worker that loads bundled modules in order, and measures each of them. Each worker
-// is a fresh engine, like a new window.
+// A worker that loads bundled modules in order, and measures each of them. Each worker has a fresh JavaScript
+// engine, like a new window.
 import { createRequire } from 'node:module'
 import { performance } from 'node:perf_hooks'
 import vm from 'node:vm'

@@ -35,7 +35,7 @@ try {
   for (const [index, path] of paths.entries()) {
     writeFileSync(`${path}.new`, 'export const a = 2\n')
     renameSync(`${path}.new`, path)
-    // Let the watcher run: the system only queues a limited number of events, and drops all others.
+    // Let the file watcher run: the system only queues a limited number of events, and drops all others.
     if (index % 100 === 0) await setImmediate()
   }
   while (told.size < FILES) await new Promise((resolve) => setTimeout(resolve, 100))

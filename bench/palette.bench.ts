@@ -11,7 +11,7 @@ await withApp(
   'browser',
   { prepare: ({ dataDir }) => fillCatalog(dataDir, { projects: 30, threads: THREADS }) },
   async ({ page }) => {
-    // The other half of the 2,000 threads is archived.
+    // This group only contains half of the 2,000 threads, because the others are archived.
     const everyThread = page.getByRole('group', { name: /^Threads 10\d\d/ })
     const takeTimings = await watchKeys(page)
     const timings = { opening: [] as number[], letter: [] as number[] }
@@ -23,7 +23,7 @@ await withApp(
       const letters = await takeTimings()
       await page.keyboard.press('Escape')
       await takeTimings()
-      // The first run also waits for the palette's code and the last of the threads.
+      // Don't count the first run, which also waits for the palette's code and for the last threads.
       if (run === 0) continue
       timings.opening.push(...opening)
       timings.letter.push(...letters)

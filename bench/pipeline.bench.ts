@@ -31,7 +31,7 @@ Object.assign(globalThis, {
 })
 
 let sequence = 0
-// The first run only warms up the engine, since real windows run for hours.
+// The first run only warms up the JavaScript engine, since real windows run for hours.
 measureRoad(1, false)
 for (const threadCount of [1, 20]) measureRoad(threadCount)
 measureMemory(12, 3)

@@ -307,7 +307,7 @@ function hostPid(home: string): string {
   return processesOf(home).find(({ command }) => command.includes('hostProgram'))!.pid
 }
 
-/** Returns all processes that were started for this world, even by hosts that have ended. */
+/** Returns all processes that were started for this test, even by hosts that have ended. */
 function processesOf(home: string): { pid: string; command: string }[] {
   return readdirSync('/proc').flatMap((pid) => {
     if (!/^\d+$/.test(pid)) return []

@@ -1,6 +1,6 @@
 /*
- * Measures what a window does for its visible threads: events become items, and items become rows, docks and
- * turns. Agents write faster than anybody reads, and 20 of them may work at once.
+ * Measures what a window does for its visible threads: events become items, and items become what the user
+ * sees. Agents write faster than anybody reads, and 20 of them may work at once.
  */
 import type { RuntimeEvent, RuntimeEventBatch } from '../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createTestStore, testThread } from '../renderer/state/app/testStore.ts'

@@ -33,7 +33,8 @@ export function hostValues(own: Pick<HostValues, 'appVersion' | 'engineVersion' 
     crashReportsUrl: crashReceiver(env),
     posthogEnabled: true,
     posthogEnableDev: false,
-    // Overrides the address and key that the client was built with. Without either, it sends no analytics.
+    // These override the analytics address and key that the client was built with. If neither place has them,
+    // the client sends no analytics.
     posthogHost: env.QUORVANE_ANALYTICS_URL ?? '',
     posthogKey: env.QUORVANE_ANALYTICS_KEY ?? '',
     telemetryHardDisabled: Boolean(env.DO_NOT_TRACK) && env.DO_NOT_TRACK !== '0',

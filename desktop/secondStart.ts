@@ -88,16 +88,16 @@ export async function askRunning(
   return reply
 }
 
-/** Whether the process that uses this folder started before the file was written. */
+/** Whether the process that uses this data folder started before `file` was written. */
 export function runsSinceBefore(file: string, dataDir: string): boolean {
   const began = statSync(addressFile(dataDir), { throwIfNoEntry: false })
   return began !== undefined && began.mtimeMs < statSync(file).mtimeMs
 }
 
 /**
- * Answers later starts, and returns a function that stops this. Only call it while holding the folder's
- * database, because it removes what a killed process has left. Requests over SSH can also contain `scopes`,
- * the rights that the returned link may grant at most.
+ * Answers later starts, and returns a function that stops this. Only call it while this process has locked
+ * the folder's database, because it removes what a killed process has left. Requests over SSH can also
+ * contain `scopes`, the rights that the returned link may grant at most.
  */
 export async function answerSecondStarts(
   dataDir: string,

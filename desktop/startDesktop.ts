@@ -67,7 +67,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let isClosed = false
   let crashedAt = -Infinity
 
-  // Only functions that windows call use this, so there are always windows.
+  // Only code that handles a window's requests calls this, so there are always windows.
   const windows = () => current!
   const shell: Shell = {
     ...options,

@@ -75,7 +75,7 @@ journey(
     await expect.poll(() => key.inputValue()).toBe('***********')
     await page.keyboard.type('another')
     expect(await key.inputValue()).toBe('another')
-    // Clear the field: a new key that isn't saved would make leaving the page ask first.
+    // Clear the field. Otherwise, the page would ask about the unsaved key before the user can leave it.
     await key.fill('')
     await signOut()
 

@@ -86,7 +86,7 @@ journey(
 
     isOnline = true
     await press(page.getByText('Retry', { exact: true }))
-    // Compiling the speech runtime, 27 MB of code, takes long.
+    // Wait longer, because compiling the speech runtime takes a while: it is 27 MB of code.
     await expect
       .poll(() => editor.innerText(), { timeout: SLOWEST_START_MS })
       .toMatch(/^I hear: A low tone\s*$/)

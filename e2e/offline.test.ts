@@ -158,8 +158,8 @@ journey(
   async ({ page, press, send, openThread, world }) => {
     async function sendAndLoseHost(prompt: string): Promise<string> {
       await press(page.getByRole('button', { name: /^New thread/ }).first())
-      // Make all requests fail. The window doesn't know yet that the host is gone, and retries until the user
-      // leaves.
+      // Make all requests fail. The window hasn't noticed yet that the host is gone, and
+      // retries until the user leaves.
       await page.route('**/api/threads/**', (route) => route.abort())
       const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/command'))
       await send(prompt)

@@ -59,7 +59,7 @@ journey(
       const round = () => user.take(STEPS / 3)
       await app.openThread(app.world.threads.finished)
       await round()
-      // The desktop's host can't be restarted without its windows.
+      // On the desktop, the host can't be restarted without its windows, so leave it running.
       await (app.windowKind === 'desktop' ? round() : app.restartHost(round))
       await round()
     }),

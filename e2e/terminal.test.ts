@@ -97,7 +97,8 @@ journey(
       const next = appWindow(await context.newPage(), 'browser')
       await next.page.goto(app.page.url())
       await next.ready()
-      // A new window asks the others which terminals they show. Wait longer than it does for their answers.
+      // A new window asks the other windows which terminals they show, and waits a moment for their
+      // answers. Wait longer than that.
       await next.page.waitForTimeout(1000)
       return openTerminal(next)
     }

@@ -19,8 +19,8 @@ import {
 import type { App } from './harness/withApp.ts'
 
 /**
- * How to visit the tour's stops: in which kind of window, and with which changes to a stop. Uses the first of
- * these kinds of windows in which the stop exists.
+ * How to open the tour's screens: in which kind of window, and with which changes. Uses the first of these
+ * kinds of windows in which the screen exists.
  */
 type Way = { windowKinds: WindowKind[]; prepare(stop: TourStop): TourStop }
 
@@ -43,7 +43,7 @@ const WAYS: Record<string, Way> = {
     prepare: (stop) => ({
       ...stop,
       viewport: { width: 820, height: 1180 },
-      // A wider sidebar would shrink to a rail, which lacks the names that the steps of a tour stop look for.
+      // A wider sidebar would shrink to a column of icons, which lacks the names that the tour looks for.
       storage: { ...stop.storage, 'quorvane-sidebar-width': '240' },
     }),
   },

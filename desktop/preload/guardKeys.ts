@@ -7,8 +7,8 @@ type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey
 const BROWSER_KEYS = /^[tnwrpsouj]$/i
 
 /**
- * The characters that keys type with Shift, and below those of the same keys without it. Saved shortcuts
- * contain the latter.
+ * The characters that keys type with Shift. The next line has the characters of the same keys without Shift,
+ * because saved shortcuts contain those.
  */
 const SHIFTED = '~!@#$%^&*()_+{}|:"<>?'
 const UNSHIFTED = "`1234567890-=[]\\;',./"
@@ -30,7 +30,7 @@ export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => bo
       const isBrowsers = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey && BROWSER_KEYS.test(letter)
       if (!isBrowsers && event.key !== 'F5') return
       // Prevent the default only after the client has handled the key, because the client ignores prevented
-      // events. Controls may stop the event on its way up, so check at each target.
+      // events. Controls may stop the event from bubbling, so listen at each target.
       const done = new AbortController()
       for (const target of event.composedPath()) {
         target.addEventListener(

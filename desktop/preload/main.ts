@@ -4,7 +4,7 @@ import type { PreloadValues } from './preloadValues.ts'
 declare const preloadValues: PreloadValues
 
 // This script runs in every frame, but only the client's own page may get the host object. `location.origin`
-// can't tell them apart, because even sandboxed frames have the client's.
+// can't tell them apart, because it is the same even in sandboxed frames.
 if (window === top && self.origin === preloadValues.origin && location.pathname === '/') {
   Object.defineProperty(window, 'quorvaneHost', { value: createHostObject(preloadValues), enumerable: true })
 }

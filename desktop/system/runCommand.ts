@@ -34,7 +34,8 @@ export const commandRunner: CommandRunner = {
     await once(child, 'spawn')
     if (!command.tellsFailure) return
     const ended = once(child, 'exit')
-    // A command that keeps running has succeeded: on some systems, it turns into the program that it opens.
+    // A command that is still running has succeeded: on some systems, the command itself
+    // becomes the opened program.
     const stays = pause(OPENER_LIMIT_MS, undefined, { ref: false }).then(() => [0])
     const [exitCode] = await Promise.race([ended, stays])
     if (exitCode) throw new Error('No program on this computer opens that.')

@@ -90,7 +90,7 @@ export async function createStatusItem(
       },
       (error) => (isShown = !error),
     )
-  // Register the icon again when a panel starts later or restarts, because the panel doesn't know it.
+  // Register the icon again when a panel starts later or restarts. Otherwise, the new panel wouldn't show it.
   bus.signals.on(bus.mangle(DBUS.path, DBUS.service, 'NameOwnerChanged'), ([name, , owner]) => {
     if (name !== WATCHER) return
     isShown = false

@@ -7,7 +7,7 @@ export type DeveloperTools = ReturnType<typeof createDeveloperTools>
 
 /**
  * Opens the browser's own developer tools in a separate window. The inspected pages run in another browser
- * without a debugging port, so messages go through its pipe.
+ * without a debugging port, so messages go through that browser's pipe.
  */
 export function createDeveloperTools(windows: () => Windows, links: LinkServer, browser: EmbeddedBrowser) {
   const shown = new Map<string, Promise<BrowserPage>>()

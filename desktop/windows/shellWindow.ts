@@ -13,7 +13,7 @@ export class ShellWindow {
   readonly kind: WindowKind
   /** Distinguishes windows of the same kind. This is the id of the thread or side chat. */
   readonly key: string
-  /** Resolves when the window has been moved to its place, or that has failed. */
+  /** Resolves when the window has been moved to its place, or when that has failed. */
   placed: Promise<void> = Promise.resolve()
   readonly #target: Promise<Target>
   #link: Link | undefined

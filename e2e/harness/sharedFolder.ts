@@ -80,8 +80,8 @@ function prune(shelf: string): void {
 
 /**
  * Takes the lock, and returns a function that releases it. The lock is a folder that contains a file named
- * after its owner. Renaming a folder can replace an empty folder but not a full one, so when several
- * processes remove a dead owner at once, only one of them gets the lock.
+ * after its owner. Renaming a folder can replace an empty folder but not a full one. So when several
+ * processes remove the lock of a killed process at once, only one of them gets it.
  */
 function tryLock(lock: string): (() => void) | undefined {
   for (const owner of entries(lock)) if (!isAlive(owner)) rmSync(join(lock, owner), { force: true })

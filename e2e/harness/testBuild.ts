@@ -72,7 +72,7 @@ async function compile(name: string, folder: string): Promise<void> {
   // and so share prepared test data.
   if (name !== 'host') return
   writeFileSync(join(folder, 'store-version'), sourcesVersion(['host/store']))
-  // The sources that determine what an agent's work leaves in a thread's history.
+  // The code that determines how an agent's work is stored in a thread's history.
   const threads = ['host/agents', 'host/threads', 'host/history', 'host/catalog']
   writeFileSync(join(folder, 'threads-version'), sourcesVersion(threads))
 }

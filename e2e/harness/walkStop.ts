@@ -22,8 +22,8 @@ export type TourStop = AppOptions & {
   /** The kinds of windows in which this screen exists, by default all. */
   on?: WindowKind[]
   /**
-   * Gives the stop its own test data and window. Needed if it changes what other stops expect, such as a
-   * project's files, or if other stops change what it expects.
+   * Gives this screen its own test data and window. Needed if it changes what other screens of the tour
+   * expect, such as a project's files, or if they change what it expects.
    */
   alone?: boolean
   /** Opens the screen. Must end by waiting for something that only this screen shows. */
@@ -37,7 +37,7 @@ const TOUR = join(ROOT, 'e2e', 'tour')
 
 export const tourFolders = () => readdirSync(TOUR).flatMap((file) => /^(.+)\.tour\.ts$/.exec(file)?.[1] ?? [])
 
-/** Returns the stops in one of the tour's files, each named `folder/stop`. */
+/** Returns the screens that one of the tour's files defines, each named `folder/stop`. */
 export async function loadStops(folder: string): Promise<[name: string, stop: TourStop][]> {
   const { stops } = (await import(pathToFileURL(join(TOUR, `${folder}.tour.ts`)).href)) as {
     stops: TourStops
@@ -48,8 +48,8 @@ export async function loadStops(folder: string): Promise<[name: string, stop: To
 export const existsOn = ({ on }: TourStop, windowKind: WindowKind) => !on || on.includes(windowKind)
 
 /**
- * Returns the windows in which to visit a stop by default: one wide window and the phone. Prefers the browser
- * to the desktop, since it opens faster.
+ * Returns the windows in which the tour opens a screen by default: one wide window and the phone. Prefers the
+ * browser to the desktop, since it opens faster.
  */
 export function usualWindows(stop: TourStop): WindowKind[] {
   const kinds: WindowKind[] = [existsOn(stop, 'browser') ? 'browser' : 'desktop', 'phone']
@@ -59,7 +59,7 @@ export function usualWindows(stop: TourStop): WindowKind[] {
 export type Visit = {
   pictures: string[]
   findings: string[]
-  /** Why the stop could not be reached in a reused window, if that was tried. */
+  /** Why the screen could not be reached in a reused window, if that was tried. */
   obstacle?: string
 }
 
@@ -74,13 +74,13 @@ type Looks = {
   languages?: string[]
   /** Only takes pictures, without checking accessibility: the tour has checked these screens already. */
   isQuick?: boolean
-  /** Windows that earlier stops have left open, and that later ones may reuse. */
+  /** Windows that earlier screens of the tour have left open, and that later ones may reuse. */
   windows?: KeptWindows
 }
 
 /**
- * Opens the stop's screen once, then takes pictures and checks the screen in each appearance, or in each of
- * the other languages.
+ * Opens a screen of the tour once, then takes pictures and checks the screen in each appearance, or in
+ * each of the other languages.
  */
 export async function walkStop(
   name: string,
@@ -91,7 +91,7 @@ export async function walkStop(
   const place = join(ROOT, 'test-results', 'tour', `${name}.${windowKind}`)
   const path = (ending: string, language?: string) =>
     `${place}.${language ? `${language}.` : ''}${ending}.png`
-  // Remove the previous run's pictures, which could pass for new ones if the stop fails.
+  // Remove the previous run's pictures, which could pass for new ones if the screen can't be reached.
   const endings = languages.length > 0 ? [] : appearances
   for (const ending of [...endings, 'failed']) rmSync(path(ending), { force: true })
 
@@ -127,14 +127,14 @@ export async function walkStop(
   const used = windows?.take(world)
   if (used) {
     try {
-      // Pictures must not show what earlier stops have left in the window, so replace the window.
+      // Pictures must not show what earlier screens have left in the window, so replace the window.
       await beginAnew(used, { isNew: appearances.length > 0, viewport: stop.viewport })
       await stop.seed?.(used.app.world)
       const result = await visit(used)
       await windows?.keep(used)
       return result
     } catch (error) {
-      // Something that earlier stops have left may be in the way, so try again in a new window.
+      // Something that earlier screens have left may be in the way, so try again in a new window.
       obstacle = (error as Error).message
       await endUsed(used)
       if (NEVER_IN_ORDER.test(obstacle)) throw error
@@ -155,7 +155,7 @@ const appOptions = (
   [appearance]: Appearance[],
 ): AppOptions => ({ appearance, loadsLate: true, isStill: true, ...options })
 
-/** Orders the visits so that as many as possible can reuse an open window. */
+/** Orders the tour's screens so that as many as possible can reuse an open window. */
 export function sharingWorlds<T extends { stop: TourStop; windowKind: WindowKind }>(visits: T[]): T[] {
   const worldFor = ({ stop, windowKind }: T) => windowKey(windowKind, appOptions(stop, []))
   const worlds = [...new Set(visits.map(worldFor))]

@@ -75,7 +75,7 @@ export async function runExperiment(app: App): Promise<void> {
   // A reload must keep the candidates, too. Without them, the task would go to a single agent.
   await app.reload()
   await app.press(button(app, 'Start experiment'))
-  // When the page is reloaded while an experiment is starting, the new page must continue the start.
+  // When the page is reloaded while an experiment is starting, the new page must finish the start.
   await button(app, 'Discard experiment').waitFor()
   await app.reload()
   // Allow two minutes, because three agents in three worktrees are slow on a busy machine.

@@ -17,8 +17,8 @@ export const sidebarRow = (page: Page, { title }: { title: string }) =>
  * library only loads shortly after the window has opened.
  */
 export async function pickUpByKeys(page: Page, source: Locator) {
-  // Press another key first, as keyboard users do to reach the element. Otherwise, the last input may have
-  // come from the mouse.
+  // Press another key first, as keyboard users do to reach the element. Otherwise, the page may still treat
+  // the user as a mouse user.
   await page.keyboard.press('Tab')
   const grip = source.and(page.locator('[aria-keyshortcuts]'))
   await grip.press((await grip.getAttribute('aria-keyshortcuts'))!)

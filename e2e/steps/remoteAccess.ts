@@ -5,7 +5,7 @@ import type { App } from '../harness/withApp.ts'
 /** Opens the settings page with this name. */
 export async function openSettingsPage({ page, press }: Pick<App, 'page' | 'press'>, name: string) {
   await press(page.getByRole('button', { name: 'Settings', exact: true }).first())
-  // The view behind the settings has buttons with the same names.
+  // Leave out the view behind the settings, which has buttons with the same names.
   const inReach = page.locator(':not([inert] *, [data-covered] *)')
   await press(page.getByRole('button', { name, exact: true }).and(inReach).filter({ hasText: name }))
   await page.getByRole('heading', { name, exact: true }).waitFor()

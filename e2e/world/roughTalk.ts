@@ -45,7 +45,7 @@ const read = (path: string, content: string) =>
 const grep = (pattern: string, output: string) =>
   call('Grep', 'search', `grep "${pattern}"`, { pattern, glob: '**/*.test.ts' }, output)
 
-/** Longer than the part of a tool result that a conversation keeps. */
+/** A tool result that is longer than the part which a conversation keeps. */
 const LONG_OUTPUT = Array.from(
   { length: 420 },
   (_, index) =>

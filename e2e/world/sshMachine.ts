@@ -141,7 +141,7 @@ function endFarHost(home: string): void {
   try {
     process.kill(readProcess(home).pid)
   } catch {
-    // The test has not started a host on the remote machine.
+    // Ignore the error: the test has not started a host on the remote machine.
   }
 }
 

@@ -15,8 +15,8 @@ import {
 type Options = {
   keepInSource: boolean
   /**
-   * The subfolder whose changes to carry. If a project is a part of its repository, its user doesn't see the
-   * changes outside, which somebody may be working on.
+   * Only moves the changes in this subfolder. If a project is a part of its repository, its user doesn't see
+   * the changes outside, which somebody may be working on.
    */
   part?: string | undefined
 }

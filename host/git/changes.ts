@@ -112,7 +112,7 @@ export async function revertAll(folder: string, shown?: readonly string[]): Prom
   // ones that the user didn't see.
   const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
   const announced = await forgetAnnounced(folder, '.')
-  // Paths of nested repositories end with a slash.
+  // Leave out nested repositories, whose paths end with a slash.
   await removeFiles(
     folder,
     [...added, ...announced].filter((path) => isMeant(path) && !path.endsWith('/')),

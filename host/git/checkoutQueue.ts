@@ -5,8 +5,8 @@ const byFolder = createKeyedQueue()
 const byCheckout = createKeyedQueue()
 
 /**
- * Runs changes to one checkout one after another, those to the same folder in the order in which clients
- * asked for them. Several projects may be parts of one repository, and share its index.
+ * Runs changes to one checkout one after another. Changes to the same folder run in the order in which
+ * clients requested them. Several projects may be parts of one repository, and share its index.
  */
 export function inCheckoutQueue<T>(folder: string, work: () => Promise<T>): Promise<T> {
   return byFolder(folder, async () => {

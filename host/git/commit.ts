@@ -124,7 +124,7 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
       )
       const made = run === undefined ? undefined : await findCommitOf(folder, options.requestId)
       const isOvertaken = run === undefined || (await takeBackMisplaced(folder, made, base))
-      // Hooks may have changed the files.
+      // Hooks may have changed the files, so use what was really committed.
       const committed = { base, tree: made?.tree ?? (await writeTree(folder, env)) }
       return { made, isOvertaken, committed, isIndexBehind: run?.endsWith(BEHIND) }
     })
@@ -228,8 +228,8 @@ async function explain(
 }
 
 /**
- * Explains why there is nothing to commit. Only looks at the changes that were meant, while Git also
- * lists others in the repository.
+ * Explains why there is nothing to commit. Only looks at the changes that the user wanted to commit, while
+ * Git also lists others in the repository.
  */
 async function explainNothing(folder: string, shown: readonly string[] | undefined): Promise<Error> {
   const isMeant = (path: string) => !shown || shown.includes(path)

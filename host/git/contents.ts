@@ -104,7 +104,7 @@ export async function updateIndexAfterCommit(
   const { output } = await runGit(folder, args)
   for (const path of output.toString('latin1').split('\0')) versions.delete(path)
   await putVersions(folder, versions)
-  // Otherwise Git would read these files again for every status.
+  // Refresh the index. Otherwise, Git would read these files again for every status.
   await runGit(folder, ['update-index', '-q', '--refresh'])
 }
 

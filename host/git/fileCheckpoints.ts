@@ -203,7 +203,7 @@ export class FileCheckpoints {
     if (!this.#lastMessage(threadId)) return
     const earlier = ending.get(threadId)
     const move = snapshotMovedTo(folder).then(async (snapshot) => {
-      // The agent may have received another message meanwhile.
+      // The agent may have received another message meanwhile, so look for the last message only now.
       await earlier
       const { item_id: itemId, repository } = this.#lastMessage(threadId)!
       this.#drop(threadId, 'before', itemId)
@@ -361,7 +361,8 @@ export class FileCheckpoints {
     )
     const wanted = files.flatMap(({ path }) => (changed.has(path) ? [] : path))
     await restoreFiles(folder, asSnapshot(copy), new Set(wanted))
-    // An earlier attempt, whose answer was lost, may already have restored some files.
+    // Only count files that still differ. An earlier attempt, whose answer was lost, may
+    // already have restored some.
     const missing = new Set((await changesBetween(folder, present.tree, copy.tree)).map(({ path }) => path))
     const left = files.flatMap(({ path }) => (changed.has(path) && missing.has(path) ? path : []))
     if (left.length === 0) return

@@ -132,7 +132,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'Git could not sign the commit: your SSH key is locked. Add it with ssh-add in a terminal on this machine, then try again.',
   ],
   [
-    // The key's passphrase can't be entered here either.
+    // Signing needs the key's passphrase, which can't be entered here.
     /failed to sign the data/,
     'Git could not sign the commit. Commit once in a terminal on this machine to unlock your key, then try again.',
   ],

@@ -48,7 +48,10 @@ export function createGitProcedures(
   waitingStashes: WaitingStashes,
 ): Procedure[] {
   const { signals, store } = host
-  /** Running commits by request, for pages that are reloaded while a hook takes its time. */
+  /**
+   * Running commits by the id of their request. A page that is reloaded during a slow
+   * hook can ask for the result.
+   */
   const commits = new Map<string, Promise<ProcedureResult<'gitCommit'>>>()
 
   /** Runs changes to a checkout one after another, and notifies everything that watches the folder. */

@@ -19,9 +19,9 @@ export class HeldAnswers {
   readonly #answers = new Map<string, Answer>()
   readonly #changedAt = { files: -Infinity, branches: -Infinity }
   /**
-   * Whether the watch already sees every change. Before that, an answer is only shared with callers that ask
-   * while it is being read. Once complete, the watch reports the last change that it may have missed, and
-   * answers read since then become valid.
+   * Whether the watch has started completely, and reports every change. Until then, an answer is only shared
+   * with callers that ask while it is being read. At the end of its start, the watch reports the last change
+   * that it may have missed, and answers that were read after that change become valid.
    */
   isWatched = false
   /**

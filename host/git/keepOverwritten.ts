@@ -13,7 +13,8 @@ import { withCopyKept } from './safetyCopies.ts'
  */
 export async function withOverwrittenKept<T>(folder: string, to: string, work: () => Promise<T>): Promise<T> {
   const { root } = await requireRepository(folder)
-  // Without a first commit, or if the target doesn't exist, Git reports that itself.
+  // Ignore errors: if there is no commit or no such target yet, Git reports that
+  // itself when the command runs.
   const brought = await changesBetween(root, 'HEAD', to).catch(() => [])
   if (brought.length === 0) return work()
   const tracked = new Map<string, boolean>()
@@ -53,7 +54,8 @@ const MAX_READ_BYTES = 1024 * 1024
 async function markOf(root: string, path: string): Promise<string> {
   const place = join(root, path)
   const found = await lstat(place).catch(() => undefined)
-  // A folder that was deleted and created again may get the same inode number.
+  // Compare the names of the files inside, because a folder that was deleted and created again may
+  // get the same inode number.
   if (found?.isDirectory()) return (await readdir(place, { recursive: true })).sort().join('\0')
   if (!found?.isFile()) return found ? `${found.ino}` : ''
   if (found.size > MAX_READ_BYTES) return `${found.ino} ${found.mtimeMs}`

@@ -65,12 +65,14 @@ export async function mergeToSource(
       error: 'The worktree has new commits since you decided to merge it. Look at them first.',
     }
   }
-  // The worktree may be removed right after the merge, together with everything that wasn't merged.
+  // Refuse the merge if the worktree is on another branch. It may be removed right after the merge, together
+  // with everything that wasn't merged.
   const present = await currentBranch(worktreeFolder)
   if (present !== branch) {
     return { merged: false, error: `The worktree is no longer on "${branch}", so nothing was merged.` }
   }
-  // If the worktree is kept, only changes that its commits should contain matter.
+  // If the worktree is kept, nothing in it can get lost, so only look for changes that
+  // its commits should contain.
   const [obstacle] = await listOnlyHere(worktreeFolder, keepsWorktree ? ['changes', 'links'] : undefined)
   if (obstacle) return { merged: false, error: await describeObstacle(worktreeFolder, obstacle) }
   return withCheckout(folder, checkRef(sourceBranch), async (checkout) => {
@@ -94,7 +96,7 @@ export async function mergeToSource(
     const refusal = await mergeHookFailure(checkout, failure)
     if (refusal) throw refusal
     const { printed, sentence } = failure
-    // Git's message doesn't say in which folder the changes are, and the user is looking at the worktree.
+    // Say in which folder the changes are. Git's message doesn't, and the user is looking at the worktree.
     const error = /would be overwritten/.test(printed)
       ? `Uncommitted changes in ${checkout} are in the way of the merge. Commit them or throw them away, then merge again.`
       : sentence
@@ -185,8 +187,9 @@ export async function removeLeftMerges({ catalog }: Pick<HostContext, 'catalog'>
 }
 
 /**
- * Whether no running host uses the merge folder. If it has this process's own id, it is a leftover too: this
- * host has only just started, and in a container, the previous one had the same id.
+ * Whether a merge folder is a leftover. Its name contains the process id of its host. An id equal
+ * to ours means a leftover, too: this host has only just started, and in a container, the
+ * previous one had the same id.
  */
 function isLeftMerge(checkout: string): boolean {
   const [, name] = checkout.split(MERGE_FOLDER)

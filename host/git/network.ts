@@ -94,14 +94,15 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
     options.preserveLocalChanges ||
     (options.preserveForRebase && fetched?.ahead !== 0) ||
     (await isSet(folder, options.rebase ? 'rebase.autoStash' : 'merge.autoStash'))
-  // Git refuses a pull during an unfinished merge. Undoing it would also discard the conflicts that
+  // Git refuses a pull during an unfinished merge. Undoing that merge would also discard the conflicts that
   // the user has resolved so far.
   const wasUnfinished = (await unfinishedCommand(folder)) !== undefined
   const stash = isSetAside ? await stashChanges(folder, 'Changes before a pull') : undefined
   try {
     await pullBranch(folder, branch, source, { ...options, fetched })
   } catch (error) {
-    // Clients can't continue a rebase, and stashed changes must not stay hidden until a merge is finished.
+    // Undo a rebase, because clients can't continue it. Also undo the pull if changes are stashed, because
+    // these must not stay hidden until a merge is finished.
     const mustUndo = !wasUnfinished && (options.rebase || stash !== undefined)
     const isUndone = mustUndo && (await undoPull(folder))
     if (stash !== undefined) await requireChangesBack(folder, stash)
@@ -371,7 +372,8 @@ async function isRewritten(folder: string, branch: string): Promise<boolean> {
   const [lastMove = ''] = (await moves('%H%x00%gs', `${branch}@{upstream}`)).split('\n', 1)
   const [tip = '', how] = lastMove.split('\0')
   if (how !== 'update by push') return false
-  // Another local branch may have been pushed to the same place.
+  // Only count a commit that was on this branch, because another local branch may have been
+  // pushed to the same place.
   return (await moves('%H', `refs/heads/${branch}`)).split('\n').includes(tip)
 }
 
@@ -412,7 +414,8 @@ export async function fetchForSync(folder: string, remote: string | undefined): 
   const branch = await requireCurrentBranch(folder)
   const { tracking } = await readTracking(folder, branch)
   if (tracking !== '') return fetchForPull(folder, remote)
-  // The user may try again before having seen that the branch was deleted.
+  // The branch may have been deleted on the remote. Say so again if the user retries
+  // without having seen that.
   await requireRemoteBranch(folder, branch)
   return undefined
 }

@@ -64,7 +64,7 @@ export async function currentBranch(folder: string): Promise<string> {
   const head = await readForeignText(join(gitDir, 'HEAD'))
   const branch = /^ref: refs\/heads\/(.+)$/m.exec(head)?.[1] ?? ''
   if (branch !== '.invalid') return branch
-  // Repositories with the reftable format have this placeholder in the file, so Git must be asked.
+  // In repositories with the reftable format, the HEAD file only contains a placeholder, so ask Git.
   const { output } = await runGit(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD'])
   return output.toString('utf8').trim()
 }

@@ -34,7 +34,7 @@ const MERGING = words('am apply cherry-pick merge merge-tree pull rebase revert 
 const SIGNING = words('am cherry-pick commit merge pull push rebase revert')
 /** After these commands, Git may clean up the repository, and starts the hook for that. */
 const ADDING = words('am cherry-pick commit fetch merge pull rebase revert submodule')
-/** All other commands may start filters. */
+/** Commands that never start filters. All others may do so. */
 const TOUCHING_NO_FILES = words('fetch ls-remote push')
 
 export const isStartedBy = ({ startedBy }: RepositoryProgram, command: string) =>
@@ -69,7 +69,7 @@ export async function allowPrograms(
 export const isProgramAllowed = async (folder: string, command: string): Promise<boolean> =>
   allowed.get(await keyOf(folder))?.has(command) === true
 
-/** All worktrees of a repository share its permissions. */
+/** The user's permission for a program applies to all worktrees of the repository. */
 const keyOf = async (folder: string) => (await findRepository(folder))?.commonDir ?? folder
 
 /** Returns the programs that the user hasn't allowed yet. */
@@ -183,7 +183,9 @@ async function listSubmodules(root: string, indexFile: string, run: RunGit): Pro
   return paths
 }
 
-/** Ignores all errors except refusals. Git will fail for the same reason. */
+/**
+ * Throws the host's own refusals again. Ignores all other errors, because Git will fail for the same reason.
+ */
 export function unlessRefused(error: unknown): [] {
   if (error instanceof HostError) throw error
   return []

@@ -116,7 +116,10 @@ export function refuseToOverwrite(inTheWay: readonly (string | undefined)[]): vo
   )
 }
 
-/** Without an ignore file, installed dependencies can be fifty thousand new files. */
+/**
+ * How many files to handle at once. Without an ignore file, installed dependencies can be
+ * fifty thousand new files.
+ */
 const FILES_AT_ONCE = 16
 
 /** Deletes files, and the folders that become empty, which Git doesn't track. */

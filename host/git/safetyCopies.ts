@@ -66,7 +66,10 @@ type Follower = {
   noteRepository(commonDir: string, hasCopies: boolean): void
   tell(kept: CopyKept): void
 }
-/** Only the latest one is used. In tests, several hosts may share a process, and end in any order. */
+/**
+ * The functions that follow safety copies. Only the latest entry is used: in tests, several hosts may share a
+ * process, and end in any order.
+ */
 const followers = new Set<Follower>()
 const follower = () => [...followers].at(-1)
 
@@ -166,7 +169,7 @@ export async function keepCopy(
   if (isClean && (!isWhole || (await gitSucceeds(folder, ['diff', '--cached', '--quiet'])))) return undefined
   const trees = await withPrivateIndex(folder, async (env) => {
     const writeTree = async () => (await git(folder, ['write-tree'], { env })).trim()
-    // Git can't create a tree from an index with conflicts.
+    // Empty if the index has conflicts, because Git can't create a tree from it then.
     const staged = isWhole && (await runGit(folder, ['write-tree'], { env })).output.toString().trim()
     await readHead(env)
     const base = await writeTree()
@@ -208,7 +211,10 @@ export async function keepCommit(folder: string, commit: string): Promise<Safety
 
 const referenceOf = ({ commit, until }: SafetyCopy) => `${REFERENCES}${until}/${commit}`
 
-/** Git refuses two removals at once. A new copy waits as well, or its repository could be forgotten. */
+/**
+ * Changes one repository's safety copies at a time, because Git refuses two removals at once. New copies wait
+ * as well, or their repository could be forgotten.
+ */
 const inClearingQueue = createKeyedQueue()
 
 /**
@@ -232,7 +238,7 @@ export async function clearOldCopies(commonDir: string): Promise<void> {
 
 const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 
-/** A command line has no room for more. */
+/** With more names, a command line could become too long. */
 const MAX_NAMED = 100
 
 /**
@@ -278,7 +284,7 @@ async function findWork(
       // If the path is a folder, it is a submodule.
       const isKept = stats.isDirectory() || isReadable(folder, name, stats, MAX_FILE_BYTES)
       work[isKept ? 'changed' : 'leftOut'].push(name)
-      // Files that a sparse checkout leaves out aren't deleted.
+      // Files that a sparse checkout leaves out don't count as deleted.
     } else if (letter !== 'overlooked') work.deleted.push(name)
   }
 
@@ -351,8 +357,8 @@ async function smallFolder(root: string, folder: string): Promise<string[]> {
 }
 
 /**
- * Returns the folder of the main checkout if `root` is a worktree. New worktrees get
- * copies of its ignored files.
+ * Returns the folder of the main checkout if `root` is a worktree. Many ignored files of a worktree are
+ * copies of those in the main checkout.
  */
 function mainRootOf({ root, commonDir }: Pick<Repository, 'root' | 'commonDir'>): string | undefined {
   const main = dirname(commonDir)

@@ -243,7 +243,7 @@ async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome
     return { stashReapplied: true }
   }
   const index = (await runGit(folder, ['write-tree'])).output.toString().trim()
-  // Try to restore staged changes as staged first, which fails if the index has changed.
+  // First try to restore staged changes as staged, which fails if the index has changed.
   const isStagedAgain = await gitSucceeds(folder, ['stash', 'apply', '--quiet', '--index', stash])
   const applied = isStagedAgain || (await gitSucceeds(folder, ['stash', 'apply', '--quiet', stash]))
   // Keep a copy of the stash: it may contain staged versions of files that exist nowhere else.

@@ -50,7 +50,10 @@ export function testFolder(path = realpathSync(mkdtempSync(join(tmpdir(), 'quorv
 
 let emptyRepository: string | undefined
 
-/** Starting Git takes most of these tests' time, so only the first repository is made by commands. */
+/**
+ * Creates an empty repository. Only the first one is made by Git, and all others are copies of it, because
+ * starting Git takes most of these tests' time.
+ */
 function initRepository(folder: TestFolder): void {
   const place = join(folder.path, '.git')
   if (emptyRepository && existsSync(emptyRepository)) {

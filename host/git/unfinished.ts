@@ -139,9 +139,9 @@ export async function authorOfStep(folder: string): Promise<Record<string, strin
   const isThere = (name: string) => existsSync(join(gitDir, name))
   if (isThere('rebase-apply/author-script'))
     return (await isPatchPending(folder)) ? readAuthorScript(join(gitDir, 'rebase-apply/author-script')) : {}
-  // Only the step's own commit needs its author. Git deletes the message once the step is committed, and
-  // further commits before the next step are the user's own. A merge that was inserted between the steps has
-  // no author yet, and a step that is only being edited is committed already.
+  // Only the step's own commit needs its author. If Git has deleted the message, that commit already exists,
+  // and further ones are the user's own. If there is no `stopped-sha`, the step is an inserted merge without
+  // an author. If there is `amend`, the step is only being edited, and is committed already.
   if (!isThere('MERGE_MSG') || !isThere('rebase-merge/stopped-sha') || isThere('rebase-merge/amend'))
     return {}
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00%aI%x00', 'REBASE_HEAD']
@@ -234,7 +234,7 @@ function hasMarkersOfConflict(present: readonly string[], unmerged: string, stor
   })
 }
 
-/** The marker lines of texts, by the id of each text in Git. */
+/** Lines with conflict markers, by the id of the text that contains them. */
 type StoredMarkers = Map<string, string[]>
 
 const idsIn = (marks: string) => [...marks.matchAll(/^\d+ (\w+) \d\t/gm)].map(([, id]) => id!)

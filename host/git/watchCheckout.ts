@@ -105,8 +105,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     const how = FILE_CHANGES[event]
     if (how) options.fileChanged?.(path, how)
   })
-  // `.git` is ignored above, and the watches below don't notice if the folder that
-  // contains their files is moved.
+  // Notice when `.git` itself is moved. It is ignored above, and the watches below don't report a move of the
+  // folder that contains their files.
   files.on('raw', (event: string, name: string | null) => {
     if (event === 'rename' && name === '.git') options.changed('branches')
   })

@@ -138,7 +138,7 @@ export async function findDeletedBranch(folder: string, path: string): Promise<s
   const records = (await git(folder, ['worktree', 'list', '--porcelain'])).split('\n\n')
   for (const record of records) {
     const [, root, branch] = /^worktree (.+)$[^]*^branch refs\/heads\/(.+)$/m.exec(record) ?? []
-    // The project may be a part of the worktree.
+    // `path` may be a folder inside the worktree, because a project can be a part of its repository.
     if (root !== undefined && !existsSync(root) && isInside(resolve(root), path)) return branch
   }
   return undefined
@@ -173,7 +173,7 @@ type NewWorktree = {
   /** Defaults to the project's current commit. */
   startPoint?: string | undefined
   /**
-   * The location for the project's part of the worktree. By default, it is derived from the branch's name.
+   * The path of the project's folder in the new worktree. By default, it is derived from the branch's name.
    */
   place?: string | undefined
   worktreeRoot?: string | undefined
@@ -219,7 +219,7 @@ export async function addWorktree(
   if (options.ownerToken !== undefined) await noteOnBranch(folder, branch, 'owner', options.ownerToken)
 
   try {
-    // On another branch, or before its first commit, the project's part may not exist.
+    // Create the project's folder, which may not exist on another branch, or before its first commit.
     await mkdir(path, { recursive: true })
     const { root: source, prefix } = repository
     if (options.copyIgnoredPatterns)
@@ -280,7 +280,7 @@ export async function removeWorktree(
   for (const kept of await keepSubmoduleCommits(worktree.root))
     options.onBranchKept?.(kept.branch, kept.submodule)
 
-  // Git requires the option once if there are changes, and twice if the worktree is locked.
+  // Git requires `--force` once if there are changes, and twice if the worktree is locked.
   const forced = force ? ['--force', '--force'] : []
   try {
     const remove = () => git(folder, [LITERAL, 'worktree', 'remove', ...forced, '--', worktree.root])
@@ -318,12 +318,12 @@ function worktreeFolder(folder: string, commonDir: string, options: NewWorktree)
   // Use the name of the main checkout, even if the request comes from another worktree.
   const name = basename(commonDir) === '.git' ? basename(dirname(commonDir)) : basename(commonDir, '.git')
   const place = join(root, name)
-  // If the repositories themselves are in this folder, `place` is a checkout, whose tools would
-  // process every worktree inside.
+  // `place` may be a checkout itself, if the user keeps the repositories in this folder. Its tools would
+  // process every worktree inside, so use a folder next to it.
   return existsSync(join(place, '.git')) ? `${place}-worktrees` : place
 }
 
-/** Returns the root of the checkout in which `place` is the project's part. */
+/** Returns the root of the checkout that contains the project's folder `place`. */
 export function rootOf(place: string, { prefix }: Pick<Repository, 'prefix'>): string {
   const part = join(sep, prefix, '.').replace(/[\\/]$/, '')
   return place.endsWith(part) ? place.slice(0, place.length - part.length) : place
@@ -338,8 +338,8 @@ function freePath(parent: string, branch: string): string {
 }
 
 /**
- * Returns the commit at which a new branch starts. Clients name a remote branch as the remote does, which Git
- * only accepts where it may create a local branch.
+ * Returns the commit at which a new branch starts. Clients leave out the remote in the name of a remote
+ * branch, which Git only accepts where it may create a local branch.
  */
 async function startCommit(folder: string, name: string): Promise<string> {
   // Check for a branch first: Git would prefer a tag with the same name, which many releases have.

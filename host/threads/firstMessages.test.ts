@@ -207,7 +207,7 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
     const { worktreePath } = await thread.row()
     // Delete the folder of all the project's worktrees as well.
     rmSync(dirname(worktreePath!), { recursive: true })
-    // The agent still runs in the deleted folder.
+    // The agent still runs in the deleted folder, so the host must end it and refuse the message.
     const sent = thread.post('send', { prompt, config })
     await expect(sent).rejects.toThrow("The agent isn't running")
     await startAgain(projectId, thread.threadId, prompt)

@@ -155,9 +155,9 @@ export function withFirstMessages(
   function leaveLostWorktree(threadId: string): boolean {
     const thread = catalog.thread(threadId)
     if (!thread || !isThreadAtRest(thread) || !hasLostWorktree(thread)) return false
-    // A program in a terminal is ended by the user.
+    // Only the user ends a program in a terminal.
     if (thread.presentationMode === 'terminal' && threads.isLive(threadId)) return false
-    // Not `close()`: it would give up the message that is about to restore the worktree.
+    // Don't use `close()`, which would give up the message that is about to restore the worktree.
     threads.unload(threadId)
     return true
   }

@@ -8,9 +8,8 @@ const NAME = 'aliveAt'
 const NOTE_EVERY_MS = 5000
 
 /**
- * Regularly stores the time while agents work, so that after a kill the next start knows
- * when their turns ended. Otherwise a whole night could count as work, and files that the
- * user has changed since as the agent's.
+ * Regularly stores the time while agents work, so that after a kill the next start knows when their turns
+ * ended. Otherwise, a whole night could count as work, and the user's later changes as the agent's.
  */
 export function startHeartbeat({ host: { catalog, store }, threads }: ThreadParts): () => void {
   const isAtWork = (threadId: string) => isTurnActiveStatus(catalog.thread(threadId)?.status ?? 'inactive')

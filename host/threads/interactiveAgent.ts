@@ -18,7 +18,7 @@ const TAKES_PASTES = '\x1b[?2004h'
 const SEQUENCES =
   /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_](?:[^\x07\x1b]|\x1b(?!\\))*(?:\x07|\x1b\\)|[ -/]*[0-OQ-WYZ\\`-~]|[^]*$)/g
 const LONGEST_START_MS = 10_000
-/** Matches the characters that start a command, which they only do at the beginning of an input. */
+/** Matches the start of a command. These characters only have this meaning at the beginning of an input. */
 const COMMAND = /^[/!#]/
 /** After its start or an answer, a program may ask its next question within this time. */
 const SETTLING_MS = 500

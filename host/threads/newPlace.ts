@@ -168,7 +168,7 @@ export async function makePlace(
   async function bringChanges(from: string, to: string, part: string): Promise<boolean> {
     const isClean = async (checkout: string, ...paths: string[]) =>
       (await git(checkout, ['status', '--porcelain', ...paths])) === ''
-    // Changes outside of the project's part of the repository stay there, and must not count as not moved.
+    // Only check the project's own folder. Changes in other parts of the repository stay there on purpose.
     if (await isClean(folder, ...HERE)) return true
     if (!(await isClean(to))) return false
     return withPullNoted(store, from, { preserveLocalChanges: true }, () =>

@@ -144,7 +144,7 @@ export function createOpenRequests(
       for (const signal of [asker?.signal, withdrawn])
         signal?.addEventListener('abort', () => waiting.get(requestId)?.cancel())
       report([
-        // Recorded at once, so that the conversation has the question even if the host is killed.
+        // Record the question at once, so that the conversation has it even if the host is killed.
         ...(record
           ? [
               {

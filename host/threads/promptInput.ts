@@ -80,8 +80,8 @@ export function isSlashCommand(blocks: readonly ContentBlock[]): blocks is [Cont
 }
 
 /**
- * Puts a command and its context in the order that the agent expects.
- * Otherwise it would take the command for text.
+ * Puts a command and its context in the order that the agent expects. Otherwise, the agent would
+ * take the command for text.
  */
 export function arrangeCommand(
   [command, ...others]: readonly [ContentBlock, ...ContentBlock[]],

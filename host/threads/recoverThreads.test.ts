@@ -72,7 +72,7 @@ it('counts a turn once that the host cut off, however often it starts anew befor
   const histories = createHistories(store)
   const restart = () => recoverThreads({ host: { catalog, store }, histories } as unknown as ThreadParts)
   restart()
-  // As when a user opens the thread, which starts its agent.
+  // The thread's state after a user has opened it, which starts its agent.
   catalog.saveThread({ ...catalog.thread(threadId)!, status: 'idle' })
   restart()
   expect(histories.turns.page(threadId, 5).turns).toHaveLength(1)

@@ -71,7 +71,8 @@ function atRest(thread: Thread, endedAt: string): Thread {
   const hadTurn = hasTurn(thread)
   if (!hadTurn || !activeTurnStartedAt) return rested
   const interruptedTurn = turnCutByHost(thread)
-  // A wait is only counted when it's over. This one has lasted since the row's last change.
+  // The host only counts a wait when it is over, so add the one that was cut off. It has lasted
+  // since the row's last change.
   const waitedMs = interruptedTurn.wasWaiting ? Date.parse(endedAt) - Date.parse(thread.updatedAt) : 0
   return {
     ...rested,

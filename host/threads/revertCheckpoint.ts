@@ -44,8 +44,8 @@ export async function revertCheckpoint(
   // A message returns to the composer, so it's removed from the conversation as well.
   const isMessage = placed.item.type === 'user_message'
   feed.flush()
-  // Commit last. If this fails, the files can be restored again, but a message that is
-  // already removed can't be found again.
+  // Remove the messages last. If this fails, the files can be restored again, but a message that is already
+  // removed can't be found again.
   return commit(() => {
     truncateConversation(parts, threadId, isMessage ? placed.position - 1 : placed.position)
     return { outcome: 'completed', ...reverted }

@@ -124,7 +124,8 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     )
     writeFileSync(refusal, `No conversation found with session ID: ${id}`)
     await thread.restart({ prompt: 'Go on' })
-    // The program is still starting, and will be started once more.
+    // Send this while the program is still starting. The program will be started once more,
+    // but must get both messages.
     await thread.send('>done<')
     await thread.until('needs_approval')
     await thread.post('terminal/write', { data: 'yes\r' })

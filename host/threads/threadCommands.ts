@@ -33,7 +33,10 @@ export type RowCommand = Exclude<
   }
 >
 
-/** Applies a command to a thread's row. Synchronous, so that the change and its receipt are one write. */
+/**
+ * Applies a command to a thread's row. Synchronous, so that the change is stored together with the note
+ * that the command was handled.
+ */
 export function applyThreadCommand(host: HostContext, command: RowCommand): void {
   const { catalog } = host
   const { threadId } = command

@@ -36,8 +36,8 @@ export type RuntimeChange = Partial<
 }
 
 /**
- * The only way from an agent to the clients. Everything is stored first, then numbered and sent. Events go
- * out at once, unless there are so many that batching them saves work.
+ * All reports of agents reach the clients through this feed. Everything is stored first, then numbered and
+ * sent. Events go out at once, unless there are so many that batching them saves work.
  */
 export type ThreadFeed = {
   record(threadId: string, events: readonly RuntimeEvent[]): void

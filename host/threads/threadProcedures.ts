@@ -29,8 +29,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       const path = locationHostPath(projectLocation)
       const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
       if (!project) return
-      // Merely looking at a new clone must not run any of its programs.
-      // There, the first message starts the agent.
+      // Merely opening a new project must not run any program from its folder. There, only the
+      // first message starts an agent.
       const isNew = host.catalog.threadsOf(project.id).length === 0
       if (!isNew || !(await mayStartPrograms(path))) await threads.prewarm(project, agentKind, servers)
     }),

@@ -113,7 +113,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
             refuseOvertakenPermissions(host, command)
             threads.setPermissions(command.threadId, command.permissions)
           })
-          // Other windows learn of this by the thread's state, and needn't reload the list.
+          // Other windows get this with the thread's state, and needn't reload the list.
           return {}
         case 'delete-worktree-group':
           await removeWorktreeGroup(parts, command, commit)

@@ -65,7 +65,7 @@ type Options = {
   projectFolder: string
   config: ThreadConfig
   resume: string | undefined
-  /** Background texts that the resumed session hasn't received yet. */
+  /** Context from the host, such as the user's memories, that the resumed session hasn't received yet. */
   withheld: readonly string[] | undefined
   onWithheld(texts: string[]): void
   userMcpServers: OfferedMcpServers
@@ -411,7 +411,10 @@ export class ThreadSession {
     }
   }
 
-  /** Returns false if the agent can't take a message now. It may still drop a message that it hasn't read. */
+  /**
+   * Offers a message to the agent during its turn. Returns false if the agent can't take it now. Even if it
+   * does, it may drop the message before reading it.
+   */
   async #offer({ phase }: Turn, blocks: ContentBlock[], onRead: () => void): Promise<boolean> {
     if (phase.at === 'awaiting helpers') {
       phase.tell({ blocks, onRead })
@@ -503,15 +506,15 @@ export class ThreadSession {
     const agent = this.#agent
     const turn = this.#turn
     if (!agent || !turn || turn.isOver) return
-    // These commands only stop when the agent's process ends. For a turn
-    // that a message started, #workOn ends it.
+    // Some agents leave commands running that only stop when the process ends. For a turn that a message
+    // started, #workOn ends the process.
     if (!turn.isStartedByMessage && this.definition.leavesCommandsRunning && this.#mapper.hasOpenCalls)
       return ignoreFailure(this.close())
     turn.stop('cancelled')
     this.#mapper.stopping('cancelled')
     const stopped = Promise.all([agent.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
-    // No prompt is pending whose answer would end this turn.
+    // End the turn here, because no prompt is pending whose answer would end it.
     if (!turn.isStartedByMessage) this.#finish(turn, { kind: 'cancelled' })
     await stopped
     void this.#goal?.rest()
@@ -577,7 +580,7 @@ export class ThreadSession {
       }
     } catch (error) {
       outcome = failureOf(this.definition, await agent.explain(error))
-      // No model has read the message. After the sign-in, the agent needs the whole background again.
+      // No model has read the message. After the sign-in, the agent needs all context from the host again.
       if (outcome.isSignedOut) {
         this.#isFirstTurn ||= isNew
         this.#delegation?.forgetBriefing()
@@ -591,7 +594,8 @@ export class ThreadSession {
     )
     const isBrokenOff = turn.wasStopped || outcome.kind === 'cancelled'
     if (isBrokenOff && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) {
-      // These commands only stop when the agent's process ends. The next message resumes the session.
+      // Commands that the agent has left running only stop when its process ends. The next
+      // message resumes the session.
       await Promise.all([agent.close(), agent.exited])
     }
     const isPursued = hasDone() && (await this.#goal?.isActive()) === true
@@ -599,7 +603,7 @@ export class ThreadSession {
     const goesOn = this.isReady && hasDone() && (isPursued || this.#requests.status !== undefined)
     this.#finish(turn, outcome, goesOn)
     if (definition.recordsLimits) ignoreFailure(this.#readLimits(agent))
-    // The messages in the queue would fail for the same reason.
+    // Don't send the queued messages, because they would fail for the same reason.
     if (outcome.kind === 'failed' && !turn.wasStopped) return
     this.wake()
     // Begin at once: if the thread came to rest even for a moment, the user
@@ -645,7 +649,8 @@ export class ThreadSession {
       text ? { type: 'text' as const, text, _meta: { background: true } } : [],
     )
     this.#notePermissionsOf(session, message)
-    // Some agents name the conversation after its first words, so `known` comes after the message.
+    // Some agents name the conversation after its first words, so the host's own texts
+    // (`known`) come after the message.
     let reason = await session.prompt(
       isSlashCommand(message)
         ? this.#arrange([...message, ...known, ...briefing])
@@ -653,8 +658,8 @@ export class ThreadSession {
     )
     while (reason === 'end_turn' && delegation?.hasUndeliveredResults) {
       const { results, said } = await this.#awaitNews(turn, delegation)
-      // The agent can't take the results any more. The caller finds out why it
-      // has ended, and reports that instead.
+      // The agent can't take the results of its helpers any more. The caller finds out why it has ended,
+      // and reports that instead.
       if (this.isEnding && !turn.wasStopped) throw new Error('The agent is gone.')
       if (results.length + said.length === 0 || turn.wasStopped) break
       this.#recordSpent()
@@ -907,7 +912,8 @@ export class ThreadSession {
     if (turn.isOver || this.isEnding) return
     if (!isBusy) this.#requests.defer()
     if (isBusy || this.#requests.status !== undefined) return void turn.quiet?.refresh()
-    // The agent delegated work without a message from the user, so no prompt has waited for the results.
+    // Collect the results of delegated work here. The agent delegated it without a message from the user, so
+    // no prompt has waited for them.
     const results = this.#delegation?.takeResults()
     if (results) this.send({ prompt: results, config: this.#config })
     else this.#finish(turn, { kind: 'completed' })

@@ -465,7 +465,7 @@ describe('input while the agent works', () => {
     const next = { turnId: await nameOfTurn() }
     await thread.post('interrupt', next)
     await thread.until('finished')
-    // Nothing is running that this could end.
+    // Stopping the turn again must do nothing, because it is over.
     await thread.post('interrupt', next)
   })
 

@@ -26,7 +26,7 @@ afterAll(() => void vi.useRealTimers())
 const { host } = hostForFolders()
 const HOUR_MS = 3_600_000
 
-// Each test skips days, and a client's access lasts for one.
+// Pair again before each test, because each one skips days, and a client's access lasts for one.
 beforeEach(async () => void (host().client = await host().pair(DEFAULT_PAIRING_SCOPES)))
 
 it('ends an idle agent without a trace, and takes its session up with the next message', async () => {

@@ -22,7 +22,7 @@ export function createUndeliveredMessages({ states }: Pick<Histories, 'states'>)
     all: read,
     /**
      * Takes the unsent messages over into a copy of the conversation, where they can be sent as well. The
-     * reason is dropped, since it may not apply there.
+     * reason why they weren't sent is dropped, since it may not apply there.
      */
     adopt(threadId: string, messages: UndeliveredMessage[]): RuntimeEvent[] {
       if (messages.length === 0) return []
