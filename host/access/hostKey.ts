@@ -62,7 +62,7 @@ export function placeOf(dataFile: string, desktopId: string): string {
   return createHash('sha256').update(`${desktopId}\n${ino}\n${machineId()}`).digest('hex').slice(0, 16)
 }
 
-/** Empty on other systems than Linux, which don't have this file. */
+/** Returns the id of this Linux system, or an empty string on other systems. */
 function machineId(): string {
   try {
     return readFileSync('/etc/machine-id', 'utf8')

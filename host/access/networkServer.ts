@@ -5,7 +5,10 @@ import { MAX_HEADER_SIZE } from '../http/maxHeaderSize.ts'
 import { createTally } from '../http/tally.ts'
 import type { Certificate } from './certificate.ts'
 
-/** Connections per address. A browser opens up to six for requests, and one for each window. */
+/**
+ * The maximum number of connections per address. A browser opens up to six for requests, and one for each
+ * window.
+ */
 const MAX_PER_ADDRESS = 128
 
 /**

@@ -24,8 +24,8 @@ type Known = BrowserDownload & {
 }
 
 /**
- * How many held downloads may wait for the user. Further ones are cancelled. Counts those of all pages, because
- * they share the disk, and a page could use many frames.
+ * How many downloads that started without a click may wait for the user. Further ones are cancelled. Counts
+ * those of all pages, because they share the disk, and a page could use many frames.
  */
 const MAX_HELD = 3
 /** Larger ones are cancelled, because an endless download would fill the disk. */
@@ -66,7 +66,7 @@ export function createDownloads(options: {
     if (state === 'inProgress') {
       const isEndless = downloads.get(guid)?.isHeld && receivedBytes > MAX_HELD_BYTES
       update(guid, { ...sizes, ...(isEndless && { isHeld: false, canResume: false }) })
-      // The page or the browser may have cancelled the download already.
+      // The page or the browser may have cancelled the download already, so ignore errors.
       return isEndless ? drop(guid).catch(() => undefined) : undefined
     }
     const endTime = Date.now()

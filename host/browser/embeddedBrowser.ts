@@ -39,7 +39,7 @@ type OpenOptions = {
   /** Makes the main window show the browser at once. Starting the first page takes seconds. */
   reveal?: boolean
   groupId?: string
-  /** The thread whose agent opens the tab, for the tab's group. */
+  /** The thread whose agent opens the tab. The tab joins that thread's group. */
   thread?: { id: string; title: string }
   by?: Opener
 }
@@ -144,7 +144,7 @@ export function createEmbeddedBrowser({
     tell({ type: 'tab-attention', tabId: calledTo ?? '' })
   }
 
-  /** Returns whether any client got the message and can answer. */
+  /** Sends a message to the remote clients that show the tab. Returns whether there are any. */
   function tellMirrors(tabId: string, news: MirrorNews): boolean {
     const told = [...mirrors].filter((mirror) => mirror.tabId === tabId && mirror.tell)
     for (const { tell: tellMirror } of told) tellMirror?.(news)
@@ -209,7 +209,7 @@ export function createEmbeddedBrowser({
     const opening = openPage(tabId)
     pages.set(tabId, opening)
     opening.catch(() => {
-      // If the browser has quit, another page may be opening already.
+      // If the browser has quit, another page may be opening already, and must be kept.
       if (pages.get(tabId) !== opening) return
       pages.delete(tabId)
       tabs.update(tabId, { loading: false })
@@ -237,7 +237,7 @@ export function createEmbeddedBrowser({
       if (url && url !== 'about:blank') ignoreFailure(page.navigate(url))
       return page
     } catch (error) {
-      // The tab was closed meanwhile.
+      // The tab was closed meanwhile, so close its page.
       ignoreFailure(browser.closePage(target.id))
       throw error
     }
@@ -277,7 +277,7 @@ export function createEmbeddedBrowser({
       if (!target.openerId) await page.catchUp()
       await measure(tab.tabId, page)
     } catch (error) {
-      // The page closed as soon as it had opened.
+      // The page closed as soon as it had opened, so remove its tab.
       forgetTab(tab.tabId)
       throw error
     }
@@ -506,7 +506,7 @@ export function createEmbeddedBrowser({
         if (tab.groupId === groupId) ignoreFailure(closeUnlessAsked(tab.tabId))
     },
 
-    /** Closes the tabs of the thread's agent. Those that the user has handed over stay open. */
+    /** Closes the tabs of the thread's agent. Tabs that the user has handed to the agent stay open. */
     async forgetThread(threadId: string): Promise<void> {
       const group = tabs.read().groups?.find((each) => each.threadId === threadId)
       if (!group) return
@@ -591,7 +591,7 @@ export function createEmbeddedBrowser({
 /** Addresses that a program on this machine serves. */
 const OWN_SERVER = /^https?:\/\/(?:(?:[\w-]+\.)*localhost|127(?:\.\d+){3}|0\.0\.0\.0|\[::1?\])[:/]/
 
-/** Only the user at this machine may open files. With a mirror, anyone could browse all of them. */
+/** Only the user at this machine may open files. Otherwise, any remote client could browse all of them. */
 function allowedAddress(address: string, by: Opener): string {
   const url = parseUrl(address)
   const isAllowed =

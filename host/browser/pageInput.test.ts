@@ -70,7 +70,7 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
   await mouse('released', 10, 120)
   await expect.poll(() => shown.title).toBe('loaf')
 
-  // Faster than the page can report the drag. The mouse must still work afterwards.
+  // Drag faster than the page can report it. The mouse must still work afterwards.
   await Promise.all([mouse('pressed', 10, 60), mouse('moved', 10, 90), mouse('released', 10, 90)])
   await expect
     .poll(async () => {

@@ -77,7 +77,7 @@ const END_COMMANDS: Readonly<Record<string, string>> = {
 
 const CONTROL = 2
 
-/** On a Mac, Control and a letter do this in every text field. */
+/** What Control and a letter do in every text field on a Mac. */
 const MAC_CONTROL_COMMANDS: Readonly<Record<string, string>> = {
   a: 'moveToBeginningOfParagraph',
   e: 'moveToEndOfParagraph',
@@ -195,7 +195,7 @@ export async function sendMirrorInput(
     ])
   }
 
-  /** Sends all at once. If it waited in between, the user's next input would overtake the rest. */
+  /** Sends all input at once. If it waited in between, the user's next input would overtake the rest. */
   async function sendInOrder(inputs: PageInput[]) {
     await Promise.all(inputs.map((each) => sendPageInput(page, each)))
   }

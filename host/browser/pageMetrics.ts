@@ -1,7 +1,7 @@
 import type { BrowserDeviceEmulation } from '../../renderer/contracts/records/hosts/browser.ts'
 import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
 
-/** Used until a client has shown the page. */
+/** The size of a page until a client shows it. */
 export const FIRST_PAGE_SIZE: PageSize = { width: 1280, height: 800, pixelRatio: 1 }
 
 /** With more pixels, the page would scroll too slowly. */
@@ -17,9 +17,9 @@ type Look = {
 }
 
 /**
- * Returns the size that the page is told, and the size at which it is drawn. On dense screens, each pixel of
- * the window gets `density` pixels of the picture, as far as that is fast enough. A page that is zoomed in
- * has less room.
+ * Returns the size that is reported to the page, and the size at which it is drawn. On dense screens, each
+ * pixel of the window gets `density` pixels of the picture, as far as that is fast enough. A page that is
+ * zoomed in has less room.
  */
 export function pageMetrics(size: PageSize, { zoom = 1, emulated, isMirrored = false }: Look) {
   const { width, height } = emulated ?? size

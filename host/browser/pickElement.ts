@@ -56,7 +56,7 @@ export function pickElement(
 ): Picking {
   const { target } = page
   let settle: (outcome: BrowserPickerOutcome) => void = () => {}
-  // The listeners can't be removed from the page, so they check this.
+  // Whether the pick has ended. The listeners can't be removed from the page, so they check this.
   let isOver = false
   const outcome = new Promise<BrowserPickerOutcome>((resolve) => (settle = resolve)).finally(() => {
     isOver = true
@@ -82,7 +82,7 @@ export function pickElement(
     const selector = await page.callOn<string>(backendNodeId, SELECTOR)
     const rect = await measure(backendNodeId)
     const { cssVisualViewport: shown } = await target.send<Layout>('Page.getLayoutMetrics')
-    // Relative to the top of the document, not to its visible part.
+    // The area of the picture is relative to the top of the document, not to its visible part.
     const clip = {
       x: rect.x + shown.pageX,
       y: rect.y + shown.pageY,

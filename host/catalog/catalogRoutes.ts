@@ -20,8 +20,8 @@ import {
 import { visibleProject } from './visibleProject.ts'
 
 /**
- * The lists of projects and threads. Clients that ask for bounded reads get pages within their limits, and a
- * confirmation of these. Other clients get the plain lists.
+ * Serves the lists of projects and threads. Clients that set limits get pages within these, and a
+ * confirmation that the host supports them. Other clients get the whole lists.
  */
 export function createCatalogRoutes(host: HostContext, modules: readonly HostModule[]): Route[] {
   const { store, catalog, events, settings } = host

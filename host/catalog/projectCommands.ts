@@ -89,8 +89,8 @@ export function addFolder(
   { name, workspaceId, ghAccount }: Partial<Pick<Project, 'name' | 'workspaceId' | 'ghAccount'>> = {},
 ): ProjectCommandResult {
   const path = requireFolder(folder)
-  // Compare the real path as well: links lead to the same project, and so does another case if the disk
-  // ignores it.
+  // Compare the real path as well: a link leads to the same project, and so does a path in another case if
+  // the disk ignores case.
   const names = [path, realpathSync.native(path)]
   const projects = host.catalog.projects()
   const known = projects.find(

@@ -92,8 +92,8 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
 
 /**
  * Removes the lock of a killed browser if it names another computer. Many computers change their name with
- * the network, and the next browser would wait for the user to confirm that the profile is free. It is,
- * because the host has locked the folder around it.
+ * the network, and the next browser would ask the user whether the profile is free. It is free, because the
+ * host has locked the data folder around it.
  */
 export function removeStaleProfileLock(profileDir: string): void {
   const lock = join(profileDir, 'SingletonLock')

@@ -22,7 +22,7 @@ import { decideByRights, type RunRights } from './runRights.ts'
 /** What a run, which is a delegated task, needs from the thread that it works for. */
 export type RunPlace = {
   threadId: string
-  /** Where the thread's agent works now. It may move. */
+  /** Returns the folder in which the thread's agent works now. The agent may move to another one. */
   cwd(): string
   userMcpServers: OfferedMcpServers
   appVersion: string
@@ -79,7 +79,10 @@ export class CrossagentRun {
   readonly #told = new Set<string>()
   /** Whether the agent's last request for a permission was refused. */
   #wasRefused = false
-  /** Whether the run has its answer. It takes no more messages then, though its agent may still be ending. */
+  /**
+   * Whether the agent has given its answer. The run takes no more messages then, though the agent's process
+   * may still be ending.
+   */
   #hasAnswered = false
 
   constructor(place: RunPlace, task: RunTask) {
@@ -172,7 +175,7 @@ export class CrossagentRun {
     const session = await startAgentSession({
       definition,
       cwd: cwd(),
-      // None, because a run can't delegate work.
+      // None of the host's own servers, because a run can't delegate work.
       mcpServers: [],
       userMcpServers,
       appVersion,

@@ -21,7 +21,7 @@ type Lead = RunPlace & {
   learn(selection: AgentSelection, wish: Wish): void
 }
 
-/** For helpers without a role. Each role has its own limit. */
+/** The limit for helpers without a role in the crew. Each role has its own limit. */
 const MAX_HELPERS_AT_ONCE = 4
 const DESCRIPTION_LENGTH = 80
 
@@ -202,7 +202,7 @@ export class Delegation {
     return this.#running().flatMap((run) => run.applyPermissions() ?? [])
   }
 
-  /** Cancels all runs. Call when nobody needs their results any more. */
+  /** Cancels all delegated tasks. Call when nobody needs their results any more. */
   async cancelAll(): Promise<void> {
     this.#owed.clear()
     await Promise.all(this.#running().map((run) => run.cancel()))

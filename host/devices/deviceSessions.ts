@@ -30,7 +30,7 @@ export type HeldDevice = DeviceSession & {
 
 const KEYS = { home: 3, back: 4, enter: 66, backspace: 67 }
 
-/** Clients that show still pictures request the next one sooner than this. */
+/** Clients that show still pictures of a device request the next one within this time. */
 const SHOWN_MS = 5000
 
 export const isShown = ({ viewers, shownAt }: HeldDevice) => viewers > 0 || Date.now() - shownAt < SHOWN_MS

@@ -33,7 +33,7 @@ async function freePort(): Promise<number> {
   return port
 }
 
-/** Starts a separate `adb` server, because the machine's own may know real devices. */
+/** Starts a separate `adb` server, because the machine's own may be connected to real devices. */
 async function startAdb(program: string): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'quorvane-adb-'))
   const port = String(await freePort())

@@ -14,7 +14,7 @@ import { describeScreen } from './describeScreen.ts'
 import { type HeldDevice, noteShown } from './deviceSessions.ts'
 import { createPreviews } from './previews.ts'
 
-/** These requests have all their data in the path. */
+/** These requests have all their data in the path, so any body is accepted. */
 const AnyBody = z.unknown()
 
 const toClient = ({ id, access, generation, device }: HeldDevice): DeviceSession => ({

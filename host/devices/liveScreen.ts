@@ -20,7 +20,7 @@ export type LiveDevice = {
 const RECORD = 'screenrecord --output-format=h264 --bit-rate 6000000 -'
 /** The recording already shows a rotated device the way its user sees it. */
 const UPRIGHT = Buffer.from('{"orientation":"portrait"}')
-/** The parts of one picture arrive faster than this. */
+/** After a pause of this length, a picture is complete: its parts arrive faster. */
 const QUIET_MS = 30
 const SIZE_EVERY_MS = 2000
 /** How much credit a new recording needs after a loss. With less, the next pictures would be lost as well. */
@@ -50,7 +50,8 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
   }
 
   function record(): void {
-    // Called for both the viewer's credit and the screen's size. Whichever comes last starts the recording.
+    // Called when the viewer grants credit, and when the screen's size is known. Whichever comes last starts
+    // the recording.
     if (socket.readyState !== socket.OPEN || !size || credit.packets < 1) return
     send(previewRecord(PREVIEW_TAGS.screen, UPRIGHT))
     const last = recording

@@ -38,7 +38,7 @@ export function createVideoRecords(send: (tag: Tag, record: Buffer) => void): Vi
   function take(unit: Buffer): void {
     const kind = unit[0]! & 31
     if (kind === UNIT.picture || kind === UNIT.keyPicture) {
-      // This bit is set in the first part of a picture.
+      // This bit is set in the first part of a picture, so the previous picture is complete.
       if (unit[1]! & 0x80) endPicture()
       picture.push(unit)
       isKey ||= kind === UNIT.keyPicture

@@ -48,9 +48,9 @@ const STORED_AS = 'environments'
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 60_000
 /**
- * For errors that must not be retried often. If a host doesn't start, each attempt costs its machine an
- * installation. If a login is refused, the key may be locked only briefly, but some machines block clients
- * after too many attempts.
+ * The pause after errors that must not be retried often. If a host doesn't start, each attempt costs its
+ * machine an installation. If a login is refused, the key may be locked only briefly, but some machines block
+ * clients after too many attempts.
  */
 const SELDOM_RETRY_MS = 5 * 60_000
 /**
@@ -118,7 +118,10 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     return { ...record, state, trust, ...(lastError && { lastError }), ...(versions && { versions }) }
   }
 
-  /** Returns whether the environment is connected. If not, its record contains the reason. */
+  /**
+   * Connects an environment, and returns whether that succeeded. If not, the environment's record contains
+   * the reason.
+   */
   function open(id: string, signal: AbortSignal): Promise<boolean> {
     const opening = openTo(id, signal)
       .then(
@@ -202,7 +205,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     const wasConnected = liveOf(id).tunnel !== undefined
     await check(id)
     const { tunnel, opening, attempt: before } = liveOf(id)
-    // Another window may have disconnected the environment meanwhile.
+    // Another window may have disconnected the environment meanwhile, so don't connect it again.
     if (wasConnected && !before) return describe(find(id))
     if (tunnel?.isOpen) return describe(stored)
     if (!existsSync(knownHosts(id))) {

@@ -10,7 +10,7 @@ type Grant = { environmentId: string; session: Session; expiresAt: number }
 type Ticket = { ticket: string; expiresAt: string }
 
 /**
- * Tickets for requests to an environment that can't carry this host's authorization header: sockets, images,
+ * Tickets for requests that can't carry this host's authorization header to an environment: sockets, images,
  * audio and video.
  */
 export type ParentTickets = {

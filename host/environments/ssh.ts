@@ -92,7 +92,8 @@ export async function runSsh(
   command: string,
   { input, signal, withoutLogin }: RunOptions = {},
 ): Promise<string> {
-  // Ignore the computer's other sources of keys: a key that is already known wouldn't be reported.
+  // Ignore the computer's other lists of known host keys, because `ssh` doesn't report a key that it already
+  // knows.
   const nobody: Record<string, string> = withoutLogin
     ? { PreferredAuthentications: 'none', GlobalKnownHostsFile: 'none', VerifyHostKeyDNS: 'no' }
     : {}

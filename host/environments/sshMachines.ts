@@ -14,7 +14,10 @@ import { openTunnel, type Tunnel } from './tunnel.ts'
 
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
-/** The key may be locked only briefly, but some machines block clients after too many refused logins. */
+/**
+ * The pause after a refused login. The key may be locked only briefly, but some machines block clients after
+ * too many refusals.
+ */
 const REFUSED_RETRY_MS = 5 * 60_000
 /**
  * After more refusals than this, there are no automatic attempts: some keys ask their owner at each use, who

@@ -134,8 +134,8 @@ function onWaking(act: () => Promise<void>): () => void {
 
 /**
  * Adds our forward to the open connection. The user's own settings for the machine may forward ports that are
- * meant for a terminal, and perhaps in use there. The option that clears those would also clear ours, if ours
- * were an option.
+ * meant for a terminal, so the connection was opened with an option that clears all forwards. It would also
+ * have cleared ours.
  */
 async function addForward(control: string, forward: string, target: string): Promise<boolean> {
   const child = startSsh(['-F', 'none', '-S', control, '-O', 'forward', '-L', forward, '--', target])

@@ -26,7 +26,8 @@ export async function captureCandidates(
     candidates.map(async (candidate) => {
       const worktree = await findCandidateWorktree(folder, candidate)
       if (!worktree) return []
-      // Include everything that the winner's commit will contain, or the hash would change with that commit.
+      // Include everything that will be committed if this candidate wins, or the hash would change with that
+      // commit.
       const { tree } = await snapshotFolder(worktree.path, Infinity)
       const { base, last } = await readOwnWork(worktree.path, candidate.branch, baseCommit)
       const [present, own] = (await git(worktree.path, ['rev-parse', 'HEAD^{tree}', `${last}^{tree}`])).split(

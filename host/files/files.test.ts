@@ -175,7 +175,7 @@ describe('trees', () => {
     const payload = { projectLocation: folder.location, absolutePath: join(folder.path, 'a') }
     const refused = { code: 'scope_missing' }
     await expect(viewer.call('readAbsoluteFile', payload)).rejects.toMatchObject(refused)
-    // Viewers can't get around this by passing any folder as the project.
+    // View-only clients must not get access by naming any folder as the project.
     const file = { projectLocation: folder.location, path: 'a' }
     await expect(viewer.call('readProjectFile', file)).rejects.toMatchObject(refused)
     await expect(viewer.call('getGitStatus', file)).rejects.toMatchObject(refused)

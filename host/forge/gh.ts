@@ -135,7 +135,7 @@ export async function listAccounts(program: string): Promise<SignedInAccount[]> 
 }
 
 /**
- * Returns the account if the user could choose between several. An only account isn't stored as a choice,
+ * Returns the account if the user could choose between several. A single account isn't stored as a choice,
  * since the next sign-in may replace it.
  */
 export async function chosenAccount(

@@ -23,7 +23,7 @@ export async function gitSignIn(
   if (!program || !repository) return {}
   const urls = (await readRemotes(repository)).map(({ url, fullUrl = url }) => parseUrl(fullUrl))
   const names = new Set(urls.flatMap((url) => (url?.protocol === 'https:' && !url.port ? url.hostname : [])))
-  // The names become part of a shell command.
+  // The names become part of a shell command, so only allow safe ones.
   const hostnames = [...names].filter((name) => /^[\w.-]+$/.test(name))
   for (const hostname of hostnames) {
     const chosen = await accountOfProject(host, folder, hostname)

@@ -12,8 +12,8 @@ const PATIENCE_MS = 1000
 /** How long an outcome is kept after the operation has ended. */
 const KEPT_FOR_MS = 30 * 60_000
 /**
- * The longest that a status request may be on its way. Its `sentMsAgo` was measured when the client sent it,
- * so the original request may be older by this much.
+ * How long a status request may take to arrive. Its `sentMsAgo` was measured when the client sent it, so the
+ * original request may be older by this much.
  */
 const LATEST_QUESTION_MS = 60_000
 
@@ -45,7 +45,9 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
     return operation
   }
 
-  /** Runs the work, or joins the running operation if the client repeats a request with the same name. */
+  /**
+   * Runs the work, or joins the running operation if the client repeats a request with the same operation id.
+   */
   async function answer(session: Session, name: string, run: () => Promise<unknown>): Promise<unknown> {
     const operationId = isOwnName(name) ? name : randomUUID()
     const key = keyOf(session, operationId)

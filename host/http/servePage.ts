@@ -97,7 +97,7 @@ async function findFile(
     // otherwise get its own cache entry.
     return stats?.isFile() ? { file: await realpath(file), stats } : undefined
   } catch {
-    // Missing, or not a valid file name.
+    // The file is missing, or its name is invalid.
     return undefined
   }
 }

@@ -111,6 +111,6 @@ it('runs no program that comes with a project before the user has allowed it', a
   expect(await findServers('rust', own, clone)).toEqual({ programs: [], held: ['cargo check'] })
   await allow('cargo check')
   expect(await findServers('rust', own, clone)).toMatchObject({ programs: [{}], held: [] })
-  // A relative folder in the PATH would be one inside the clone.
+  // Relative folders in the PATH must be ignored, because they would be inside the clone.
   expect(await findServers('go', 'node_modules/.bin', clone)).toEqual({ programs: [], held: [] })
 })

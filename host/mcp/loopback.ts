@@ -10,7 +10,7 @@ type Answer = (request: IncomingMessage, response: ServerResponse) => Promise<vo
  */
 export type Loopback = {
   serve(path: string, answer: Answer): void
-  /** Handles all other paths. */
+  /** Sets the handler for all other paths. */
   serveOthers(answer: Answer): void
   /** Returns the address without a trailing slash. */
   address(): Promise<string>

@@ -35,7 +35,10 @@ type NativeAgent = {
   remove(name: string): string[]
 }
 
-/** The default time limit of servers here. Claude itself has no limit for tools. */
+/**
+ * The default time limit of servers in Quorvane. It isn't copied, because Claude itself has no limit for
+ * tools.
+ */
 const UNTOUCHED_LIMIT_MS = 30_000
 
 const NATIVE: Record<string, NativeAgent | undefined> = {

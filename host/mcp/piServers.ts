@@ -7,8 +7,8 @@ import { ownProgram } from '../ownProgram.ts'
 const MODULE_VARIABLE = 'QUORVANE_PI_MODULE'
 
 /**
- * Pi doesn't support MCP servers, but loads our module that does. These variables tell the program that
- * starts Pi about it.
+ * Returns the variables that make the program which starts Pi load our module. Pi itself doesn't support MCP
+ * servers, but the module does.
  */
 export function piServersEnvironment(
   dataDir: string,

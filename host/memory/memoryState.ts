@@ -33,7 +33,8 @@ export type MemoryState = z.infer<typeof MemoryStateSchema>
 export type StoredMemory = SharedMemory & {
   projectId?: string | null
   /**
-   * The folder of the note's project, which was removed. If the project is added again, it gets another id.
+   * The folder of the note's project, which was removed. If the project is added again, the folder identifies
+   * it, because its id is new.
    */
   formerPath?: string
 }
@@ -48,7 +49,7 @@ export type ProjectRepoKeys = Readonly<Record<string, string>>
 export const isWrittenByUser = ({ quote }: { quote?: string | undefined }): boolean => !quote
 
 export function toEntry({ id, note, projectId = null, updatedAt }: StoredMemory): MemoryEntry | undefined {
-  // Earlier versions locked only notes that the user had edited.
+  // Earlier versions locked only notes that the user had edited, so also check who has written the note.
   return (
     note && { id, ...note, lockedByUser: note.lockedByUser || isWrittenByUser(note), projectId, updatedAt }
   )

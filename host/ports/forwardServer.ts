@@ -23,8 +23,8 @@ type Options = {
 }
 
 /**
- * Development servers listen on either of these addresses, and `localhost` doesn't stand for both on every
- * machine.
+ * Returns both loopback addresses. Development servers listen on either, and `localhost` doesn't stand for
+ * both on every machine.
  */
 const lookupLoopback: LookupFunction = (_name, _options, answer) =>
   answer(null, [

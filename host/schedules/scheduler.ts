@@ -219,7 +219,7 @@ export function createScheduler(
 
   function save(task: ScheduleTask, before?: StoredSchedule): StoredSchedule {
     const firstRunAt = firstRunOf(task.recurrence, clock.now())
-    // Saving must neither shift the times of an interval, nor drop a run that waits.
+    // Saving a schedule must neither shift the times of its interval, nor drop a run that waits.
     const keepsTime = before?.enabled && isDeepStrictEqual(before.recurrence, task.recurrence)
     const { id = randomUUID(), iterations = 0 } = before ?? {}
     const isResumed = task.enabled && !before?.enabled

@@ -201,7 +201,7 @@ function ownThread(
   )
 }
 
-/** Adds the agent's last message and the edited files to the end of a run. */
+/** Adds the agent's last message and the edited files to the report about a run. */
 function withReport(
   { host: { catalog }, agents, histories }: ThreadParts,
   threadId: string,

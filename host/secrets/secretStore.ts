@@ -124,7 +124,7 @@ function unreadable(path: string, isSealed: boolean): HostError {
 
 function write(path: string, content: Scopes | Sealed): void {
   const draft = `${path}.new`
-  // An existing file would keep its permissions.
+  // An existing file would keep its permissions, so delete it first.
   rmSync(draft, { force: true })
   writeFileSync(draft, JSON.stringify(content), { mode: 0o600, flag: 'wx', flush: true })
   renameSync(draft, path)

@@ -49,8 +49,8 @@ export async function importSession(
     // Another window may have imported it meanwhile.
     requireRoom(host, command)
     const now = new Date().toISOString()
-    // The session continues with its own setup, not that of a new one, so the composer must show its actual
-    // permissions.
+    // The imported session keeps its own settings, which may differ from those for a new one. The message
+    // field must show the permissions that really apply.
     const config = configWithChoices({ model, importedFrom: { path, importedAt: now } }, choices)
     if (model) config.model = model
     const listed = command.title || session.title || providerSessionId

@@ -41,7 +41,7 @@ export class TerminalWatches {
   readonly #find: (id: string) => Terminal | undefined
   readonly #watches = new Map<string, Map<HostSocket, Watch>>()
   readonly #timers = new Map<string, NodeJS.Timeout>()
-  /** For each window, the lost shells that it was already told about. */
+  /** The ended shells about which each window has already been notified. */
   readonly #lost = new WeakMap<HostSocket, Set<string>>()
 
   constructor(find: (id: string) => Terminal | undefined) {

@@ -77,7 +77,7 @@ export async function createTestClient(
         },
         ...(body === undefined ? {} : { body: JSON.stringify(body) }),
       })
-    // The host may close an idle connection just as it is used again.
+    // The host may close an idle connection just as it is used again, so retry.
     const response = await send().catch((error: Error & { cause?: { code?: string } }) => {
       if (error.cause?.code !== 'ECONNRESET') throw error
       return send()

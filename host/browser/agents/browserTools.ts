@@ -178,7 +178,7 @@ async function readFrames({ page }: UsedPage): Promise<FrameTree> {
 async function readOutline(used: UsedPage, element?: number): Promise<OutlineLine[]> {
   const { target } = used.page
   const read = async ({ frame: { id: frameId }, childFrames = [] }: FrameTree): Promise<OutlinedFrame> => {
-    // A frame may be removed while it is read.
+    // A frame may be removed while it is read, so leave it empty then.
     const [{ nodes }, ...inner] = await Promise.all([
       target
         .send<{ nodes: OutlineNode[] }>('Accessibility.getFullAXTree', { frameId })

@@ -1,6 +1,6 @@
 /* Functions that run in a page, in an isolated context. Those for an element get it as `this`. */
 
-/** Also searches web components, and frames of the same site. */
+/** Finds the elements that match a selector, also in web components and in frames of the same site. */
 export const FIND_ELEMENTS = `(selector, most) => {
   const found = []
   const search = (root) => {

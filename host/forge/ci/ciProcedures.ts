@@ -72,8 +72,8 @@ export function createCiProcedures(host: HostContext): Procedure[] {
     }),
     procedure('ghDispatchWorkflow', async ({ workflowId, ref, inputs, ...request }) => {
       const { read, rest } = await reach(request)
-      // `gh` follows no redirects for requests with a body, and the remote may still have
-      // the repository's former name.
+      // `gh` follows no redirects for requests with a body, and the remote may still have the repository's
+      // former name, so read the current one.
       const { full_name: repository, default_branch: usual } = await read('', RepositorySchema)
       const path = `repos/${repository}/actions/workflows/${workflowId}/dispatches`
       await rest(path, { method: 'POST', body: { ref: ref ?? usual, inputs } })

@@ -378,7 +378,7 @@ export async function readDetails(
     ...(mergedBy && { mergedBy }),
     commits,
     comments,
-    // A pending review is only visible to its author, and the forge can't submit it from here.
+    // A pending review is only visible to its author, and can't be submitted from here.
     reviews: reviews.filter(({ state }) => state !== 'PENDING'),
     checks: withoutReplaced(checks.filter((check) => check !== null)),
     labels: read.labels?.nodes ?? [],

@@ -115,7 +115,7 @@ async function requireAllPushed(
   const isPushed = async () =>
     (await git(folder, ['rev-list', '--max-count=1', ours, '--not', theirs])) === ''
   if (await isPushed()) return
-  // The commits may have been pushed from another machine.
+  // The commits may have been pushed from another machine, so fetch the branch first.
   await fetchBranch(folder, place)
   if ((await isPushed()) || (await wasThere(folder, ours, place))) return
   throw new HostError(409, 'unpushed_commits', refusal)

@@ -93,7 +93,7 @@ function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'vie
     .filter(({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '')
 }
 
-/** Open threads whose lines have changed since, whether or not that was because of the comment. */
+/** Open review threads whose lines have changed since, whether or not that was because of the comment. */
 const outdatedThreads = ({ threads, viewer }: SeenPullRequest) =>
   heardThreads({ threads: threads.filter(({ isOutdated, isResolved }) => isOutdated && !isResolved), viewer })
 
@@ -197,8 +197,8 @@ export function sortOwnReplies(
   const replies = heardThreads(seen).filter(
     ({ comments }) => comments.length > 1 && comments.at(-1)!.author.login === seen.viewer,
   )
-  // Replies from before the watch could be by either. Count them as the agent's: starting an agent for
-  // nothing costs more than a reminder by the user.
+  // Replies from before the pull request was watched could be by the user or an agent. Count them as the
+  // agent's: starting an agent for nothing costs more than a reminder by the user.
   const isByUser = known !== undefined && !isAgentAtWork
   return Object.fromEntries(
     replies.map((thread) => [commentCause(thread), known?.[commentCause(thread)] ?? isByUser]),

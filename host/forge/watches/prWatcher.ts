@@ -230,13 +230,15 @@ export function createPrWatcher(
     const [threadId, runId] = [randomUUID(), randomUUID()]
     const stop = new AbortController()
     const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
-    // If the branch has newer commits by now, their checks aren't handled yet.
+    // Notes that the causes of this fix are handled. If the branch has newer commits by now, their checks
+    // aren't.
     const noteCause = () =>
       note(({ head, failures }) => {
         const handled = head?.sha === headSha ? plan.causes : plan.causes.filter(outlastsHead)
         return {
           head: head && { ...head, handled: [...head.handled, ...handled] },
-          // Stored in advance, in case the host is killed. Overwritten when the agent has finished.
+          // Store a failure in advance, in case the host is killed. It is overwritten when the agent has
+          // finished.
           failures: withFailure(failures, STOPPED),
         }
       })
