@@ -18,7 +18,7 @@ export function surfaceViewDefinition(surface: string, lane: SurfaceLane): ViewD
 
 type Options = {
   active?: boolean
-  /** Whether the view ends while it is inactive. Otherwise, it is only paused. */
+  /** Whether the measurement ends while the view is inactive. Otherwise, it is only paused. */
   finishWhenInactive?: boolean
 }
 

@@ -18,7 +18,7 @@ type Options = {
   containerRef: RefObject<HTMLElement | null>
   /** The pane whose flex basis is the percentage. */
   paneRef: RefObject<HTMLElement | null>
-  /** Whether that pane comes after the divider. */
+  /** Whether the pane of `paneRef` comes after the divider. */
   invert?: boolean
   defaultPercent?: number
   minPercent?: number

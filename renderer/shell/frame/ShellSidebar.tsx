@@ -15,7 +15,7 @@ import type { SidebarCollapse } from './useSidebarCollapse.ts'
 type Props = {
   state: SidebarCollapse
   collapsedWidth: number
-  /** Whether it is the only thing on a phone's screen. */
+  /** Whether the sidebar is the only thing on a phone's screen. */
   fillsWindow: boolean
   header: ReactNode
   handleTop: string

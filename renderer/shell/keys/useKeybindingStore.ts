@@ -3,7 +3,10 @@ import { DEFAULT_KEYBINDINGS, type KeybindingEntry } from '../../contracts/setti
 import { readBridge } from '../../runtime/bridge.ts'
 
 type KeybindingState = {
-  /** Null before the first load. Empty if the host has no such file. */
+  /**
+   * The file that contains the user's keybindings. Null before the first load, and empty if the host has no
+   * such file.
+   */
   path: string | null
   keybindings: KeybindingEntry[]
   loaded: boolean

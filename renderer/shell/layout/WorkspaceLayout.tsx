@@ -20,7 +20,7 @@ import { WorkspaceToolbar } from '../toolbar/WorkspaceToolbar.tsx'
 import { dismissSidePanel } from './dismissSidePanel.ts'
 import { usePhoneHeader } from './usePhoneHeader.tsx'
 
-/* Memoized, so that a new title or header on a phone doesn't render them again. */
+/* Memoized, so that a new title or header on a phone doesn't render the sidebar and the content again. */
 const Sidebar = memo(AppSidebar)
 const Content = memo(MainContent)
 

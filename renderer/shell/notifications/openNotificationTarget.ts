@@ -48,7 +48,7 @@ async function open(threadId: string, target: ThreadTarget): Promise<void> {
 /** Asks the host for a thread that isn't listed here, because the list is loaded in pages. */
 async function findThread(threadId: string) {
   const listed = () => getThread(threadId)
-  // A window that was opened by the notification has no list yet.
+  // A window that was opened by the notification has no list of threads yet, so wait for it.
   if (!listed() && isManagedRootHost()) await managedRootCatalogRead()
   const host = listed() ? undefined : hostAdapterFor(ownedThread(threadId))
   if (host) await probeHostThreadPresence(host, threadId)

@@ -36,7 +36,8 @@ export function showRemoteUserNotification(message: unknown): void {
     })
   if (!isWanted()) return
 
-  // For a short turn, the notification may arrive before the thread's row.
+  // For a short turn, the notification may arrive before the thread's row. Its project is then taken from the
+  // notification.
   const state = useAppStore.getState()
   const projectId = threadsById(state.threads).get(threadId)?.projectId ?? notice.projectId
   const project = projectsById(state.projects).get(projectId)
@@ -70,7 +71,7 @@ const watches = new Map<string, () => void>()
 function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): () => void {
   watches.get(threadId)?.()
   const isNews = () => threadsById(useAppStore.getState().threads).get(threadId)?.status === outcome
-  // The notification may arrive before the thread's row has the same status.
+  // Whether the thread's row has had the notification's status, which may arrive after the notification.
   let wasNews = isNews()
   let timer: ReturnType<typeof setTimeout> | undefined
   const unsubscribe = useAppStore.subscribe(({ threads }, before) => {

@@ -18,7 +18,7 @@ export function useFocusWhileVisible(isVisible: boolean) {
         const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
         if (!isUnclaimed) return
         if (opener instanceof HTMLElement) focusAtCaret(opener)
-        // The opener may have been in a menu, or in a row that was scrolled out of view.
+        // The opener can't take the focus if it was in a menu, or in a row that is no longer rendered.
         if (document.activeElement === document.body) focusOpenComposer()
       })
     }

@@ -14,7 +14,7 @@ export const isWorkspaceCovered = (): boolean => useSurfaceIds.getState().length
 export const arePanesCovered = (): boolean =>
   isWorkspaceCovered() || (usePanelStore.getState().browserOverlayOpen && !isCompactLayout())
 export const subscribeWorkspaceCovered = (listener: () => void) => useSurfaceIds.subscribe(listener)
-/** Also called if the window was already covered. */
+/** Calls `listener` whenever an overlay opens, even if the window was already covered. */
 export const subscribeSurfaceOpened = (listener: () => void) =>
   useSurfaceIds.subscribe((ids, before) => {
     if (ids.length > before.length) listener()

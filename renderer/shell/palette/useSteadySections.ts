@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { PaletteSection } from './paletteResults.ts'
 
-/** Results that arrive sooner may still come first, because the user hasn't read the list yet. */
+/** How long the order of the results may still change, because the user hasn't read the list yet. */
 const READING_TAKES_MS = 400
 
 type Read = { searchKey: string; categories: readonly string[]; firstRow: string | undefined }

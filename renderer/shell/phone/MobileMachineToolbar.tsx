@@ -4,7 +4,7 @@ import { RemoteServerPicker } from '../../projects/machines/RemoteServerPicker.t
 type Props = {
   leading?: ReactNode
   trailing?: ReactNode
-  /** There is no machine picker unless both are given. */
+  /** The machine picker is only shown if both `desktopId` and `onDesktopChange` are given. */
   desktopId?: string | undefined
   onDesktopChange?: ((desktopId: string) => void) | undefined
 }

@@ -59,7 +59,9 @@ export function primeKeyboard(root: Element): void {
   focusWithoutScroll(ensureKeyboardPrimer(root))
 }
 
-/** Returns what was typed into the hidden input before the focus moved on, for example on real keys. */
+/**
+ * Returns what was typed into the hidden input before the focus moved on, for example on a hardware keyboard.
+ */
 export function takePrimedText({ ownerDocument }: Element): string {
   const primer = ownerDocument.querySelector<HTMLInputElement>(`input[${PRIMER}]`)
   const text = primer?.value ?? ''

@@ -12,7 +12,7 @@ const LEAST_KEYBOARD_PX = 120
 export function useKeyboardAvoidance() {
   const { liftOffset } = useKeyboardOffset()
   const [isInputFocused, setIsInputFocused] = useState(false)
-  // On Android, the page itself becomes shorter.
+  // On Android, the page itself becomes shorter, so the keyboard covers nothing.
   const isCovered = detectClientPlatform() !== 'android'
   const height = Math.max(liftOffset, useViewportInset(isCovered))
   const isOpen = height > LEAST_KEYBOARD_PX
@@ -20,7 +20,7 @@ export function useKeyboardAvoidance() {
   useEffect(() => {
     if (isOpen) rememberKeyboardHeight(height)
   }, [isOpen, height])
-  // The user can close the keyboard while the input keeps the focus.
+  // Stop making room when the keyboard closes, which the user can do while the input keeps the focus.
   useEffect(() => (isOpen ? release : undefined), [isOpen])
   useEffect(() => unlockScrollForKeyboard, [])
 
@@ -45,7 +45,10 @@ export function useKeyboardAvoidance() {
   }
 }
 
-/** Returns the height of the hidden part. Unlike `liftOffset`, it doesn't change when the page is panned. */
+/**
+ * Returns the height of the part that the keyboard hides. Unlike `liftOffset`, it doesn't change when the
+ * page is panned.
+ */
 function useViewportInset(isMeasured: boolean): number {
   const [inset, setInset] = useState(0)
   useEffect(() => {

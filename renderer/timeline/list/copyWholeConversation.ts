@@ -12,7 +12,8 @@ import { assistantMessageText, userMessageText } from '../../threads/submissions
 export function isWholeSelected(scroller: HTMLElement): boolean {
   const selection = getSelection()
   const content = scroller.querySelector('.legend-list-content-container')
-  // After a press between the messages, where there is no text, the focus is on the pane around them.
+  // If the user has pressed between the messages, where there is no text, the focus is on the pane around
+  // them.
   const isMeant =
     scroller.closest('[data-pane-id]:focus') !== null ||
     [document.activeElement, selection?.anchorNode].some((node) => scroller.contains(node ?? null))

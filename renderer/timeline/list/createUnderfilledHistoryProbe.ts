@@ -78,7 +78,7 @@ export function createUnderfilledHistoryProbe() {
 
   return {
     measure: (input: ProbeInput) => probe(input, false),
-    /** Call it when the user scrolls up. After a failure, only this tries again. */
+    /** Tries again after a failure. Call it when the user scrolls up. */
     retry: (input: ProbeInput) => probe(input, true),
     reset,
   }

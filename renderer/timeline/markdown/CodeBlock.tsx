@@ -6,7 +6,10 @@ import { cachedHighlight, highlightCode, type Highlighted } from './code/highlig
 import { highlightLanguageOf, type HighlightLanguage } from './code/languages.ts'
 
 const MAX_HIGHLIGHTED_LENGTH = 100_000
-/** Rendering hundreds of lines takes longer than a frame. They come at once if the highlighter loads late. */
+/**
+ * How many lines get their colours in one frame, because rendering hundreds takes longer. That many arrive at
+ * once if the highlighter loads late.
+ */
 const LINES_COLOURED_A_FRAME = 60
 
 export function CodeBlock({

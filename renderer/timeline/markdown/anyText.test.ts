@@ -17,7 +17,10 @@ const PIECES =
     .split(' ')
     .concat(' ', '\n', '\n\n', '    ', '\t', '- ', '> ', '# ', '1. ')
 const LENGTH = 60_000
-/** For a busy machine. Without a budget, the first text takes minutes. */
+/**
+ * The limit for each text, on a busy machine. Without the parser's own time limit, the first text would take
+ * minutes.
+ */
 const LONGEST_MS = 15_000
 
 let seed = Number(process.env.QUORVANE_SEED ?? 7)

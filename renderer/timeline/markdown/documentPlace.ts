@@ -5,12 +5,12 @@ import { percentDecoded } from '../media/localMediaUrls.ts'
 /** Where a Markdown file is, so that its pictures and its links to files work. */
 export type DocumentPlace = {
   location: ProjectLocation
-  /** Relative to the location, unless the file is outside of it. */
+  /** The file's path. Relative to the location, unless the file is outside of it. */
   path: string
   openFile: (path: string, line?: number) => void
 }
 
-/** Undefined for texts from elsewhere. */
+/** Where the displayed Markdown file is. Undefined for texts that don't come from a file. */
 export const DocumentPlaceContext = createContext<DocumentPlace | undefined>(undefined)
 
 /**

@@ -2,10 +2,10 @@ import { ChevronRight, type LucideIcon } from 'lucide-react'
 import { createContext, useContext, useEffect, useState, type ComponentProps, type ReactNode } from 'react'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 
-/** A single muted line of the conversation. */
+/** The styles of a single muted line in the conversation. */
 export const LINE =
   'flex min-h-6 max-w-full min-w-0 items-center gap-2 text-chat-meta text-muted pointer-coarse:min-h-8'
-/** The content below a line, aligned with its text. */
+/** The styles of the content below a line, aligned with the line's text. */
 export const LINE_BODY = 'mt-1 mb-1.5 min-w-0 sm:ms-5.5'
 
 export function LineIcon({ icon: Icon, ...props }: { icon: LucideIcon } & ComponentProps<LucideIcon>) {
@@ -57,7 +57,10 @@ export function StatementRow({
   )
 }
 
-/** Rows in a group call it when they open or close. The group must not move while the user reads one. */
+/**
+ * Called by the rows of a group when they open or close, because the group must not move while the user reads
+ * one.
+ */
 export const RowOpenContext = createContext<((isOpen: boolean) => void) | undefined>(undefined)
 
 /**

@@ -18,7 +18,7 @@ const PlacesSchema = z.object({ places: z.array(z.tuple([z.string(), ReadingPlac
 
 const MOST_PLACES = 100
 
-/** For the threads that the user left somewhere above their end, the latest first. */
+/** The reading positions of threads that the user left somewhere above their end, the latest first. */
 const useReadingPlacesStore = create<z.infer<typeof PlacesSchema>>()(() => ({ places: [] }))
 
 // Stored, because phones reload a page that was in the background for a while, and the user wants to read on.

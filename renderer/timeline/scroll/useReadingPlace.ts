@@ -81,7 +81,7 @@ export function useReadingPlace(inputs: Inputs): boolean {
   }, [showsEnd])
 
   const isLoaded = useStableCallback(({ itemId }: ReadingPlace) => indexOf(entries, itemId) >= 0)
-  /** Returns true once the text is where it was. */
+  /** Scrolls towards the reading position. Returns true once the text is where it was. */
   const approach = useStableCallback((view: HTMLElement, place: ReadingPlace) => {
     const index = indexOf(entries, place.itemId)
     if (index < 0) return false

@@ -14,7 +14,7 @@ export type AgentPage = {
   /** The catalog entry of the agent. A profile has the entry of its agent. */
   entry: AgentCatalogEntry | undefined
   registryId: string | undefined
-  /** The installed statuses of this kind on all machines. */
+  /** The agent's statuses on all machines where it is installed. */
   everywhere: readonly AgentStatus[]
   signIn: SignInPlan
   updates: ReturnType<typeof useAgentRuntimeUpdates>

@@ -4,7 +4,7 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 export type AgentPanelProps = {
   /** The kind of the agent, or of one of its profiles. */
   agentKind: string
-  /** The statuses of this kind on the selected machine. */
+  /** The agent's statuses on the selected machine. */
   statuses: readonly AgentStatus[]
   /** The statuses of all agents on the selected machine. */
   hostStatuses?: readonly AgentStatus[] | undefined

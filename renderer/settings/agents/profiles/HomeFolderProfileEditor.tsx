@@ -38,8 +38,8 @@ const typedFields = createTypedForm(
 /** Edits a profile's name, and the folder in which its agent keeps the sign-in and sessions. */
 export function HomeFolderProfileEditor({ instance, description, homeDir, isInvalid = false }: Props) {
   const host = useAgentHostAdapter()
-  // Both are undefined until the user types, so that the fields follow the host, where another window may
-  // change them.
+  // The typed values are undefined until the user types, so that the fields follow the host, where another
+  // window may change them.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [typed] = useState(() => typedFields.read(formPlace))
   const [typedName, setName] = useState(typed?.name)
@@ -79,7 +79,7 @@ export function HomeFolderProfileEditor({ instance, description, homeDir, isInva
       ...((isMoved || isInvalid) && { config: { homeDir: folder.trim() } }),
     }
     if (!(await run('save', () => saveProfile(host, instance, changes)))) return
-    // Follow the host again, except for what the user has typed since pressing Save.
+    // Show the host's values again, except for what the user has typed since pressing Save.
     setName((typed) => (typed === typedName ? undefined : typed))
     setFolder((typed) => (typed === typedFolder ? undefined : typed))
   }

@@ -2,7 +2,10 @@ import { getHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatu
 import { msg } from '../../../frame/text/t.ts'
 import { defineRows } from '../defineRows.ts'
 
-/** Whether the host gives its agents the browser tools. Only these use the permissions below. */
+/**
+ * Whether the host gives its agents the browser tools, which are the only ones that use the permissions
+ * below.
+ */
 const hasBrowserTools = () =>
   getHostAgentStatusLists(undefined).windows.some(({ capabilities }) =>
     capabilities.builtInMcpServers?.includes('browser'),

@@ -49,7 +49,7 @@ export function PathRefChip({ reference, written, isLineBehind, name, isBareName
     return (
       <FolderPathChip
         path={found?.path || path}
-        // The project's own folder has an empty relative path.
+        // The project's own folder has an empty relative path, so show the path as it was written.
         name={name ?? (path === '' ? reference.path : undefined)}
         onRevealInTree={context.revealProjectFolderInTree}
         onShowInExplorer={context.showProjectEntryInExplorer}

@@ -4,7 +4,10 @@ import { callHost } from '../../../runtime/bridge.ts'
 
 type LinkMetadata = { title: string | null; description: string | null }
 
-/** An address that is still being written changes faster than this, and isn't requested. */
+/**
+ * How long an address must stay the same before it is requested. An address that is still being written
+ * changes faster.
+ */
 const STILL_MS = 300
 const shared = createSharedAnswers<LinkMetadata>({ freshMs: Infinity })
 

@@ -14,7 +14,8 @@ export function completeGrowingBlock(block: string): string {
   if (/^\s*\$\$[^$]+$/.test(block)) return `${block.trimEnd()}\n$$`
   const start = block.lastIndexOf('\n') + 1
   const [before, line] = [block.slice(0, start), block.slice(start)]
-  // Below a line of text, the dash of a new list item would turn that line into a heading.
+  // Leave out the dash of a new list item for now. Below a line of text, it would turn that line into a
+  // heading.
   if (before && /^\s*(?:-{1,2}|=+)$/.test(line)) return before
   return closeDetails(before + completeLine(line))
 }

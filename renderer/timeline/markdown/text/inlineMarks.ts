@@ -7,7 +7,10 @@ export type InlinePart = string | { mark: 'code' | 'strong' | 'em'; parts: Inlin
 const MARKED =
   /(?<![`\w])(`+)(?!`)([^]*?[^`])\1(?![`\w])|(?<!\*)(\*\*?)(?![*\s])((?:`[^`]+`|[^*`])+)(?<!\s)\3(?!\*)/g
 
-/** Finding the end of each mark takes time that grows with the square of the length. */
+/**
+ * Longer lines aren't parsed, because finding the end of each mark takes time that grows with the square of
+ * the length.
+ */
 const LONGEST_LINE = 4000
 
 /**

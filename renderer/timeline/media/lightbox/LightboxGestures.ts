@@ -50,8 +50,8 @@ export class LightboxGestures {
   }
 
   /**
-   * A picture of a whole page is first shown as a thin strip. It can only be read once a pixel of the picture
-   * is as large as one of the screen.
+   * A picture of a whole page is first shown as a thin strip. To make it readable, allow zooming until a
+   * pixel of the picture is as large as one of the screen.
    */
   get #maxScale(): number {
     const { image, naturalWidth = 0 } = this.#surroundings.measure() ?? {}

@@ -8,7 +8,7 @@ import { resolveHostImageSource } from '../useHostImageSource.ts'
 import type { HostImageUrlResolver } from '../useHostImageUrlResolver.ts'
 import { getLightboxGeneration, openImageLightbox, type LightboxItem } from './lightboxStore.ts'
 
-/** `host` serves the images that don't say where they came from. */
+/** `host` serves the images that don't specify a host themselves. */
 export function openAttachmentsInLightbox(
   images: readonly DraftAttachment[],
   index: number,

@@ -412,7 +412,7 @@ const INHERIT = '__inherit__'
 type PickerProps = {
   label: string
   tiers: readonly string[]
-  /** Undefined while the model inherits the profile's levels. */
+  /** The model's effort levels. Undefined while it inherits those of the profile. */
   selected: readonly string[] | undefined
   onChange: (tiers: string[]) => void
   onInherit?: () => void

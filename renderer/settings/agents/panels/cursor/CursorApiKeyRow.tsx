@@ -39,7 +39,7 @@ export function CursorApiKeyRow({
     setTyped('')
     setEditing(false)
     toast.success(key ? t('API key saved.') : t('API key removed.'))
-    // The key is stored even if the refresh fails.
+    // The key is already stored, so a failed refresh is only reported.
     await refresh().catch(showFailure)
   }
 
