@@ -10,7 +10,6 @@ const ROWS_ABOVE = 8
 
 type Props = {
   listboxId: string
-  /** Whether the branches haven't been loaded yet. */
   isLoading: boolean
   items: readonly BranchPickerItem[]
   selected: string

@@ -22,8 +22,8 @@ export type McpServerToggle = {
 }
 
 /**
- * Builds the switches for MCP servers. A switch changes the server in the list that it comes from, for all
- * threads.
+ * Builds the switches for MCP servers. A switch changes the server in the list of the app or of the project,
+ * and so for all threads.
  */
 export function buildMcpServerToggles(input: {
   servers: readonly McpServerConfig[]

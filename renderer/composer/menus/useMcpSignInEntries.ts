@@ -5,7 +5,6 @@ import type { McpServerToggle } from './buildMcpServerToggles.ts'
 
 export type McpSignInEntry = { id: string; name: string; busy: boolean; signIn: () => void }
 
-/** Returns the servers that require a sign-in. */
 export function useMcpSignInEntries(toggles: readonly McpServerToggle[]): McpSignInEntry[] {
   const location = toggles.find(({ oauth }) => oauth?.projectLocation)?.oauth?.projectLocation
   const ofUser = useScope(toggles.filter(({ oauth }) => !oauth?.projectLocation))

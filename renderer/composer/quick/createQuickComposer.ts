@@ -65,7 +65,10 @@ export function createQuickComposer() {
       }
       enter('closing', { afterMs: CLOSING_MS, run: () => void leave() })
     },
-    /** The main window starts the thread. This window waits for a record that both can read. */
+    /**
+     * The main window starts the thread. This window waits for the outcome, which is stored where both can
+     * read it.
+     */
     async send(
       pending: NonNullable<QuickComposerState['pending']>,
       input: DraftLaunchRequest,

@@ -29,7 +29,7 @@ const isMicrophonePermissionError = (error: unknown) => isNamed(error, 'NotAllow
 
 export function microphoneErrorMessage(error: unknown): string {
   if (isMicrophonePermissionError(error)) return t('Access to the microphone was denied.')
-  // This error has no message of its own.
+  // The browser provides no message for this error.
   if (isNamed(error, 'OverconstrainedError'))
     return t("The microphone that is chosen in the settings isn't connected.")
   return isNamed(error, 'NotFoundError', 'DevicesNotFoundError')

@@ -5,8 +5,8 @@ import type { ThreadBodyProps } from '../pane/paneProps.ts'
 import type { ThreadDockState } from '../pane/useThreadDockState.ts'
 
 /**
- * Data about the thread that the docks, chips and bubbles around its composer share. They read what changes
- * often from the store themselves.
+ * Data about a thread that the docks, chips and bubbles around its composer share. They read data that
+ * changes often from the store instead.
  */
 export type DockSurroundings = Pick<
   ThreadBodyProps,

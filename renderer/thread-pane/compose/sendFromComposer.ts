@@ -156,7 +156,7 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
     if (!clearsAtOnce(thread) && !useAppStore.getState().threadDraftContents[thread.id])
       context.onSubmitSuccess?.()
   } catch (error) {
-    // Nothing was sent.
+    // An error up to this point means that nothing was sent.
     reportFailedMessage(error, thread.id)
     progress.shown?.abortBeforeDispatch()
     await giveBack(content, thread, progress).catch(reportCommandFailure)

@@ -31,7 +31,7 @@ export type SubmitContext = DeliveryContext & {
   agentStatus: AgentStatus | undefined
   availableCommands: readonly SlashCommandEntry[]
   canSubmit: boolean
-  /** Why the user can't submit, if they must be told. */
+  /** Why the user can't submit, if that should be shown. */
   blockedReason?: string | undefined
   /** Whether the agent is working. It then receives the message during its turn, or after it. */
   usesPendingSteerPath: boolean

@@ -19,7 +19,7 @@ export type ThreadBodyProps = Pick<HostFileAccess, 'pickFiles' | 'importFiles'> 
   /** The thread's worktree, if it has one. */
   projectLocation: ProjectLocation
   hidden?: boolean | undefined
-  /** Replaces the default send. */
+  /** Replaces the usual way of sending a message. */
   onSubmitInput?: SubmitInput | undefined
   onOpenProjectRelativePath?: ((path: string, lineNumber?: number) => void) | undefined
 }

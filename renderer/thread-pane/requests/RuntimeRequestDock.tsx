@@ -76,7 +76,8 @@ export function RuntimeRequestDock({
       if (!isAnswerTooLate(error)) showFailure(error)
       // A typed answer is offered above the composer instead, with the same explanation.
       else if (!givenAnswers(threadId)[requestId])
-        // Name the thread, because the user may now be looking at another one with a question of its own.
+        // Name the thread, because the user may now be looking at another one, which may also have a
+        // question.
         toast.info(t('Your answer came too late: the agent no longer waits for it.'), {
           description: thread?.title,
         })

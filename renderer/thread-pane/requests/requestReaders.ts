@@ -83,8 +83,8 @@ function readToolDetails(details: unknown): ToolDetails | undefined {
 }
 
 /**
- * Codex removes the shell from a command. If the script has quotes of its own, Codex leaves it in several
- * quoted pieces, which are joined here.
+ * Codex removes the shell from a command. If the script contains quotes, Codex leaves it in several quoted
+ * pieces, which are joined here.
  */
 function withoutShellQuotes(command: string): string {
   if (!QUOTED_PIECES.test(command)) return command

@@ -17,7 +17,7 @@ export type RequestFormProps = {
   threadId: string
   requestId: string
   isDisabled: boolean
-  /** The form's own answer is being sent. */
+  /** Whether the answer from this form is being sent. */
   isPending: boolean
   onSubmit: (response: unknown, outcome: RequestOutcome) => void
 }

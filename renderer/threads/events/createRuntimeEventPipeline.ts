@@ -192,9 +192,9 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
   }
 
   /**
-   * Holds back a thread's events while its history is being read. Otherwise, events that the answer contains
-   * would be applied twice, and events for items that come with the answer would be lost. The returned
-   * function releases the events, and drops those up to `coveredSequence`, which the history contains.
+   * Holds back a thread's events while its history is being read. Otherwise, events that the history contains
+   * would be applied twice, and events for items that arrive with it would be lost. The returned function
+   * releases the events, and drops those up to `coveredSequence`, which the history contains.
    */
   function holdThread(threadId: string): (coveredSequence?: number) => void {
     const letGo = heldThreads.hold(threadId)

@@ -51,7 +51,7 @@ export function resetRuntimeHistoryPaging(
   markHistoryHydrated(threadId)
 }
 
-/** Null is the start of the history. */
+/** Returns the older of two positions. Null is the start of the history. */
 function olderOf(existing: number | null | undefined, cursor: number | null): number | null {
   if (existing === undefined || cursor === null) return cursor
   return existing === null ? null : Math.min(existing, cursor)

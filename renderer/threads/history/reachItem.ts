@@ -4,8 +4,8 @@ import type { ConversationSearchMatchReaders } from '../ports.ts'
 import { loadOlderRuntimeHistory } from './loadOlderRuntimeHistory.ts'
 
 /**
- * Loads older pages until the item is there. False if the history doesn't have it, or
- * `isCurrent` no longer holds.
+ * Loads older pages until the item is there. False if the history doesn't have it, or if `isCurrent` returns
+ * false.
  */
 export async function loadRuntimeItemThroughHistory(
   threadId: string,

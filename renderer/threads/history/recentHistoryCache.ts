@@ -66,7 +66,8 @@ export async function readRecentHistory(
 }
 
 /**
- * Caches a history. If it is too large, removes the thread's older record, which the host would only reject.
+ * Caches a history. If it is too large, only removes the thread's outdated record, because the host would
+ * reject that.
  */
 export async function writeRecentHistory(
   recentHistoryKey: string,

@@ -58,7 +58,7 @@ export async function restoreLostLaunch(record: ClientSubmission): Promise<void>
 }
 
 /**
- * Fails and returns later messages to the same thread, because no composer would offer them
+ * Marks later messages to the same thread as failed and returns them, because no composer would offer them
  * once the thread is gone.
  */
 async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmission[]> {

@@ -47,7 +47,7 @@ type Upload = (
 
 const FETCH_LIMIT_MS = 60_000
 
-/** Returns a function that checks whether the target still belongs to the same host. */
+/** Returns a function that checks whether the thread or project still belongs to the same host. */
 export function watchTarget(target: SubmissionTarget): () => boolean {
   const adapter = hostAdapterFor(target)
   if (adapter?.connectionKey) {
@@ -61,7 +61,10 @@ export function watchTarget(target: SubmissionTarget): () => boolean {
   return () => !target.remoteServerId && !hostAdapterFor(target) && getRemoteBridgeClient() === bound
 }
 
-/** Makes each attachment available on the target's host or in this browser's database. */
+/**
+ * Copies images from other machines into this browser, so that they can be sent to the target's host. All
+ * other attachments keep their path.
+ */
 export function resolveDraftAttachmentsForTarget(
   { attachments }: DraftContent,
   target: SubmissionTarget,

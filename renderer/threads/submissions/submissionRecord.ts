@@ -26,7 +26,7 @@ export type ClientSubmission = {
   id: string
   draftId: string
   revision: number
-  /** See `submissionScope`. */
+  /** Identifies the thread or project whose composer offers the record, if it wasn't sent. */
   scope: string
   /** JSON that identifies a host and a thread or project there, or "local-checkpoint". */
   target: string

@@ -13,7 +13,10 @@ export class ClientSubmissionConflictError extends Error {
 
 const DELETED_UNASKED: readonly ClientSubmissionState[] = ['prepared', 'failed', 'accepted']
 
-/** Throws if there is a record for the same draft revision and target that hasn't failed. */
+/**
+ * Throws if the same revision of the draft was already sent to the same thread or project, and that send
+ * hasn't failed.
+ */
 export async function addClientSubmission(record: ClientSubmission): Promise<void> {
   await ensureClientDraftAssetsSaved(record.assets)
   const isAdded = await runClientDraftTransaction<boolean>(
@@ -103,8 +106,8 @@ export async function setClientSubmissionState(
 }
 
 /**
- * Returns false if the record is gone or not as expected. Without `force`, throws if a host may
- * have received it.
+ * Deletes a record. Returns false if it was already deleted or has changed. Without `force`, throws if a host
+ * may have received it.
  */
 export async function deleteClientSubmission(
   id: string,

@@ -53,7 +53,7 @@ export function messagePartText(part: unknown, includesText: boolean): string {
 const partTexts = (payload: unknown, includesText: boolean) =>
   listOf(fieldsOf(payload).content).map((part) => messagePartText(part, includesText))
 
-/** Keeps mentions within their sentence, and puts files and comments on lines of their own. */
+/** Keeps mentions within their sentence, and puts files and comments on separate lines. */
 export const userMessageText = (payload: unknown) =>
   listOf(fieldsOf(payload).content)
     .map((part) => {

@@ -22,7 +22,6 @@ import { crewPolicyLabel } from './crewTexts.ts'
 type Props = {
   model: CrewRosterModel
   onClose?: (() => void) | undefined
-  /** Called when all roles were replaced. */
   onReplaced: () => void
 }
 

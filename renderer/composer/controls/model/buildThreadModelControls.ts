@@ -34,7 +34,7 @@ export type ThreadModelControlsInput = {
   thread: Thread
   agentStatus: AgentStatus | undefined
   hiddenModelIds?: readonly string[]
-  /** The last used settings by model. */
+  /** The last used settings, keyed by model. */
   modelPreferences?: Readonly<Record<string, ModelPreference | undefined>>
   machineKey?: string
   onConfigChange: (config: ThreadConfig) => void

@@ -12,7 +12,6 @@ export type SlashCommandListProps = {
   query?: string
   activeIndex: number
   appearance?: 'dock' | 'popover'
-  /** The maximum height of the popover. */
   maxHeight?: number | string
   onSelect: (command: SlashCommandEntry) => void
   onActiveIndexChange?: (index: number) => void

@@ -14,7 +14,6 @@ export type SlashContext = {
   supportsSideChat?: boolean
   /** False if the agent has no plan mode. It would start to work immediately. */
   canPlan?: boolean
-  /** Whether the model has a fast mode. */
   supportsFast?: boolean
 }
 

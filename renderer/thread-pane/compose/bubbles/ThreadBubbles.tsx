@@ -84,8 +84,8 @@ function DockSummaryBubbles({ threadId, docks }: { threadId: string } & Pick<Doc
 const LONGEST_WAIT_MS = 1000
 
 /**
- * Delays the search for files and images until the conversation is shown, because reading all
- * answers would hold it up.
+ * Delays the search for files and images until the conversation is shown, because reading all answers would
+ * slow that down.
  */
 function useIsConversationShown(threadId: string): boolean {
   const hasItems = useAppStore(({ runtimeItemIdsByThread: ids }) => (ids[threadId]?.length ?? 0) > 0)

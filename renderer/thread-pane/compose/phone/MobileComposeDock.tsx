@@ -32,7 +32,7 @@ export type MobileComposeDockProps = {
   expanded?: boolean
   /** The dock never expands, and only moves above the keyboard. */
   expansionLocked?: boolean
-  /** Identifies what the composer edits. */
+  /** Identifies the thread or draft that the composer edits. A change resets the state of the keyboard. */
   keyboardKey: string
   focusOnExpand?: boolean
   collapseOnFocusLoss?: boolean

@@ -10,7 +10,10 @@ type Callbacks = Pick<
   'onExpand' | 'onProbeStart' | 'onGuardedFocusEnd' | 'onKeyboardDismiss'
 >
 
-/** `keyboardKey` identifies what the composer edits. A change resets the state. */
+/**
+ * `keyboardKey` identifies the thread or draft that the composer edits. A change resets the state of the
+ * keyboard.
+ */
 export function useSoftKeyboardFocus(
   root: RefObject<HTMLElement | null>,
   keyboardKey: string,

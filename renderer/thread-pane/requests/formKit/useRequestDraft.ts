@@ -6,10 +6,7 @@ import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { dropKey, dropKeys } from '../../../state/app/recordKeys.ts'
 import { keepTyped } from '../../../state/persistence/keepInSession.ts'
 
-/**
- * Removes secrets before a draft is stored: in each member of the draft, the values under one
- * of the `secretIds`.
- */
+/** Removes secrets before a draft is stored: all values whose key is one of the `secretIds`. */
 const DraftSchema = z.looseObject({ secretIds: z.array(z.string()).optional() }).transform((draft) => {
   const withoutSecrets = (member: unknown) =>
     isRecord(member) ? dropKeys(member, draft.secretIds ?? []) : member
@@ -20,7 +17,7 @@ const useDrafts = create<Record<string, object>>()(() => ({}))
 // Phones reload a page that was in the background for a while.
 keepTyped(useDrafts, 'quorvane-request-drafts', z.record(z.string(), DraftSchema))
 
-/** The member of a draft that has its answers in the form of a message. */
+/** The property in which a draft contains its answers as the text of a message. */
 const WORDS = 'asMessage'
 
 const draftKey = (threadId: string, requestId: string) => `${threadId} ${requestId}`

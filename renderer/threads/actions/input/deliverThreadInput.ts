@@ -87,7 +87,10 @@ export async function requireAccepted(sent: Promise<InputOutcome>): Promise<void
   if (outcome.kind !== 'accepted') throw outcome.error
 }
 
-/** Delivers an input and shows the thread as busy meanwhile. After a success, the host's reports end that. */
+/**
+ * Delivers an input and shows the thread as busy meanwhile. After a success, the host's reports determine the
+ * status again.
+ */
 export async function runWithPendingInput(request: DeliverThreadInputRequest): Promise<InputOutcome> {
   const { thread, prompt, segments, optimisticInput } = request
   const release =
@@ -238,7 +241,7 @@ async function deliverByLaunch(
 ): Promise<LaunchOutcome> {
   const { beginThreadConnecting, finishThreadConnecting } = useAppStore.getState()
   const connection = thread.presentationMode === 'gui' ? beginThreadConnecting(thread.id) : undefined
-  release() // The launch has its own hold.
+  release() // The launch shows the thread as busy itself.
   try {
     await resumeLaunch(
       definedOnly({

@@ -8,7 +8,7 @@ export const isSending = (threadId: string): boolean => lastSends.has(threadId)
 
 /**
  * Runs a send once the earlier ones of the same queue have settled. Each send waits for a checkpoint and uses
- * a request of its own, so in parallel they could overtake each other.
+ * a separate request, so in parallel they could overtake each other.
  */
 export function inSendOrder<Result>(threadId: string, send: () => Promise<Result>): Promise<Result> {
   const sent = lastSends.get(threadId)?.then(send) ?? send()

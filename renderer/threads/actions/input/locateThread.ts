@@ -4,7 +4,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 
 export type LocatedThread = { thread: Thread; projectLocation: ProjectLocation }
 
-/** A thread and the folder it works in. Undefined if the thread or its project is gone. */
+/** A thread and the folder it works in. Undefined if the thread or its project no longer exists. */
 export function locateThread(threadId: string): LocatedThread | undefined {
   const { threads, projects } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)

@@ -14,10 +14,7 @@ import { PROMPT_MS, sendUntilReached } from '../outcomes/sendUntilReached.ts'
 import { hostTakesPermissions } from '../outcomes/startThreadOnHost.ts'
 import { inSendOrder } from './inSendOrder.ts'
 
-/**
- * While changes are being sent: all permissions that each thread's host may have by now, as far
- * as this window knows.
- */
+/** All permissions that a thread's host may have while changes are still being sent, keyed by thread. */
 const knownPermissions = new Map<string, ThreadPermissions[]>()
 
 /**

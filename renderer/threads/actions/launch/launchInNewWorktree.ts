@@ -117,7 +117,7 @@ async function launchOnceMade(
       initialSize: DEFAULT_TERMINAL_SIZE,
     }
     await inSendOrder(row.id, () => {
-      release() // The launch has its own hold.
+      release() // The launch shows the thread as busy itself.
       return launchThread(launch)
     })
     if (await isRemoved(row.id)) return await cancel()

@@ -28,7 +28,6 @@ export type ProjectSubmission = {
 export type SubmissionOptions = {
   /** A new thread joins the group of threads that the window shows, unless this is false. */
   preserveActiveGroup?: boolean | undefined
-  /** The pane that the new thread replaces. */
   replacePaneId?: string | undefined
 }
 

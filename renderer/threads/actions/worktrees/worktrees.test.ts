@@ -50,7 +50,7 @@ it('runs setups one after another, and not those of worktrees that went', async 
 
 describe('a worktree that goes', () => {
   const project = testProject('p1')
-  /** Throws like a desktop window's host, whose errors have a code but no class of their own. */
+  /** Throws as the host of a desktop window does: its errors have a code, but no special class. */
   const refuse = (code: string, message: string) => () => {
     throw Object.assign(new Error(message), { code })
   }

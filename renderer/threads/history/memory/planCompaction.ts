@@ -10,8 +10,9 @@ export type CompactionPlan = {
 }
 
 /**
- * Finds how much of a thread's end must stay in memory: the items within the budget, and everything since the
- * oldest item that is still needed. The first item that stays is one that older pages can be joined to again.
+ * Finds out which of a thread's newest items must stay in memory: those within the budget, and everything
+ * since the oldest item that is still needed. They start with an item to which older pages can be joined
+ * again.
  */
 export function planCompaction(
   itemsInOrder: readonly RuntimeItem[],

@@ -21,8 +21,8 @@ export function selectRuntimeEvictions(state: ThreadRuntimeState, threadIds: Ite
 }
 
 /**
- * Sums up single items. The record that holds them is mutated in place, so a cached estimate of
- * it would be outdated.
+ * Adds up the sizes of the single items. The record that contains them is mutated in place, so a cached
+ * estimate of it would be outdated.
  */
 export function estimateThreadRuntimeBytes(state: ThreadRuntimeState, threadId: string): number {
   const items = Object.values(state.runtimeItemsByIdByThread[threadId] ?? {})

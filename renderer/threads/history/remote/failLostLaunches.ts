@@ -54,7 +54,7 @@ async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
   }
 }
 
-/** Whether it is unknown if the host has the thread, and no launch is in progress. */
+/** Whether no launch of the thread is in progress, and it is unknown if the host has the thread. */
 function isInDoubt({ id }: Thread): boolean {
   const { metadataCreationUncertain, replay } = pendingHostThreadCreation(id) ?? {}
   const { pendingByThreadId } = useAppStore.getState()

@@ -12,7 +12,7 @@ export type ThreadHistoryInstall = {
 
 /**
  * Holds back a thread's events until its history is read and installed, so that each event is either part of
- * the answer or applied after it. Call it before the read. Requests to the user aren't held back.
+ * the history or applied after it. Call it before the read. Requests to the user aren't held back.
  */
 export function beginThreadHistoryInstall(threadId: string, signal?: AbortSignal): ThreadHistoryInstall {
   const pipeline = getRuntimeEventPipeline()
