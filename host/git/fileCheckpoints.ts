@@ -136,8 +136,8 @@ export class FileCheckpoints {
       const read = this.#find(threadId, 'before', itemId)
       if (!former || !read || former.item_id === itemId) return
       const { item_id: formerId, repository } = former
-      // Store the state as the previous message's end, too: if the agent moves to another folder, this
-      // message's checkpoint is replaced by one of that folder.
+      // Also store this state as the end of the previous message's turn. If the agent moves to another
+      // folder, this message's own checkpoint is replaced by one of that folder.
       this.#drop(threadId, 'end', formerId)
       await this.#keep(threadId, 'end', { itemId: formerId, repository, snapshot: asSnapshot(read) })
     }

@@ -271,7 +271,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   // ahead. A URL can't be tracked.
   const setUpstream =
     !set.isAddress && ((options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch)))
-  // A branch may track another name, such as main. The user's settings then decide where it is pushed.
+  // A branch may track a remote branch with another name, such as main. The user's settings then
+  // decide where it is pushed.
   const leaveToGit = tracking !== '' && !setUpstream && !options.branch
   const theirs = set.isAddress ? set.theirs : branch
   const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${theirs}`]

@@ -13,8 +13,8 @@ type Remote = {
   /** The complete URL, if `url` starts with a short form from the user's settings, such as `gh:`. */
   fullUrl?: string
   /**
-   * The repository for pull requests that the user has chosen in `gh`: `base` for this
-   * one, or the name of another.
+   * The repository for pull requests that the user has chosen in `gh`: `base` means the repository of this
+   * remote, and anything else is the name of another one.
    */
   ghResolved?: string
   /**

@@ -51,8 +51,8 @@ export async function findCheckout(root: string): Promise<Checkout | undefined> 
     return Buffer.from('.')
   })
   const commonDir = resolve(gitDir, asPath(shared))
-  // Git fails if a `.git` file leads nowhere, but continues in the parent folder if a
-  // `.git` folder isn't a repository.
+  // If a `.git` folder isn't a repository, Git continues in the parent folder. If a `.git` file points to
+  // no repository, Git fails.
   if (gitDir === path && !(await isRepository(gitDir, commonDir))) return undefined
   isMisread ||= !isUtf8(shared)
   return { root, gitDir, commonDir, ...(isMisread && { isMisread: true as const }) }

@@ -92,8 +92,9 @@ export async function stashChanges(folder: string, message: string): Promise<str
 }
 
 /**
- * Returns the files that were announced with `git add --intent-to-add`, as an argument for the message of the
- * index's commit: Git's trees can't contain them. The names are encoded, since they may contain any bytes.
+ * Returns the files that were announced with `git add --intent-to-add`, which Git's trees can't
+ * contain. They are stored in the message of the stash's second commit instead. The names are encoded,
+ * since they may contain any bytes.
  */
 async function listAnnounced(root: string): Promise<string[]> {
   const { output } = await runGit(root, ['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z'])
@@ -362,7 +363,7 @@ export const BEFORE_MERGE = 'Changes before merging'
 
 /**
  * Returns the stash that was created for the merge in progress. The client that started the merge may have
- * been reloaded since, and others never knew about the stash.
+ * been reloaded since, and other clients don't have the stash's id.
  */
 export async function findWaitingStash(folder: string): Promise<string | undefined> {
   if ((await unfinishedCommand(folder)) !== 'merge') return undefined

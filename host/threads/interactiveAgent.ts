@@ -22,7 +22,10 @@ const LONGEST_START_MS = 10_000
 const COMMAND = /^[/!#]/
 /** After its start or an answer, a program may ask its next question within this time. */
 const SETTLING_MS = 500
-/** An Enter right behind a paste counts as part of it. */
+/**
+ * How long to wait between a paste and Enter. Without this pause, programs would take the
+ * Enter for a part of the paste.
+ */
 const BEFORE_ENTER_MS = 150
 /**
  * The minimum time between two notifications. Some programs send one and also ring the
@@ -217,8 +220,8 @@ export class InteractiveAgent {
     const { unread } = this
     if (!unread) return ''
     const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
-    // Move below what a program has drawn all over the screen. Otherwise keep the first lines in
-    // view, which often say why it has ended.
+    // If the program has drawn all over the screen, move below that. If not, keep the first lines in view,
+    // which often say why it has ended.
     const isDrawn = MOVES_UP.test(this.#terminal?.output.read(0) ?? '')
     return `${isDrawn ? BELOW_ALL : ''}${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
   }

@@ -162,8 +162,8 @@ export async function makePlace(
   }
 
   /**
-   * Moves uncommitted changes into the worktree, and returns whether they are there. If an earlier attempt
-   * has moved something, the rest would no longer fit.
+   * Moves uncommitted changes into the worktree, and returns whether they are there. Moves nothing if an
+   * earlier attempt has already moved a part, because the rest would no longer fit.
    */
   async function bringChanges(from: string, to: string, part: string): Promise<boolean> {
     const isClean = async (checkout: string, ...paths: string[]) =>

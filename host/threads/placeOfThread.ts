@@ -6,8 +6,8 @@ import type { FirstMessage } from '../../renderer/contracts/records/threads/thre
  */
 export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
   /**
-   * An attempt to create the worktree has begun. If it was cut off, an existing worktree or branch with this
-   * name is what it has left behind.
+   * An attempt to create the worktree has begun. If it was cut off, it may have left a worktree
+   * or a branch with this name.
    */
   isBegun?: true | undefined
   /** Where the worktree was created. The uncommitted changes may still be missing. */

@@ -34,7 +34,7 @@ const STATUS_OF = {
   clear: 'idle',
 } as const
 
-/** The item id of messages for a terminal, which have no item in a history. */
+/** The item id of messages to a program in a terminal, because these have no item in a history. */
 const UNREAD = 'held-up'
 
 const LOOK_AGAIN_MS = 1000
@@ -149,7 +149,8 @@ export function withTerminalThreads(
           },
         },
       )
-      // Hooks only report the session. Programs with hooks report their state through the terminal.
+      // Only follow the states that plugins report. Hooks only report the session, and programs with hooks
+      // report their state through the terminal.
       const unfollow =
         sessions?.toldBy === 'plugin' ? followed?.watch((state) => agent.noteState(state)) : undefined
       running.set(threadId, agent)

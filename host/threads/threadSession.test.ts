@@ -451,7 +451,7 @@ it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
     const before = statuses.length
     send('/goal Bake')
     await finishSetup()
-    // The turn of the message, then the agent's own work.
+    // First comes the turn of the message, then the agent continues by itself.
     await vi.waitFor(() => expect(statuses.slice(before)).toEqual(['working', 'working']))
     expect(session.isWorking).toBe(false)
     // The user sees one piece of work, so both have the same turn id, and "Stop" ends both.

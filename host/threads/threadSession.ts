@@ -817,7 +817,7 @@ export class ThreadSession {
     const move = subSessionId ? undefined : readClaudeMove(update._meta)
     if (move) this.#options.onMoved(move)
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
-    // Agents that report the cost of a turn do so at its end.
+    // A reported cost means that the turn is over, because agents only report it then.
     const isEnd = update.sessionUpdate === 'usage_update' && update.cost && !this.#requests.status
     const turn = this.#turn
     if (isEnd && turn && !turn.isStartedByMessage && !this.#delegation?.hasUndeliveredResults)

@@ -96,7 +96,8 @@ export function createThreadSupervisor(
   function deliver(session: ThreadSession, input: ThreadInput): void {
     const { threadId } = input
     const queue = followUps.queue(threadId)
-    // The agent may still be starting, and hasn't taken the resumed queue yet.
+    // The agent may still be starting. Then it hasn't taken the messages of the resumed queue yet, and this
+    // one must wait behind them.
     const isAfterQueue = queue !== null && !queue.paused && queue.items.length > 0
     // Keep the message in the queue until its turn begins. There it stays
     // visible after a stop, a crash or a kill.
@@ -379,7 +380,8 @@ export function createThreadSupervisor(
   }
 
   function end(threadId: string, session: ThreadSession): Promise<void> {
-    // A session that still waits to be opened closes at once, so wait for the agent before it as well.
+    // A session that hasn't been opened yet closes at once. So also wait for the agent before it,
+    // which may still be ending.
     const earlier = ending.get(threadId)?.catch(() => undefined)
     const ended = session.close().finally(() => earlier)
     ending.set(threadId, ended)

@@ -556,7 +556,7 @@ describe('a session', () => {
       .poll(async () => (await thread.lines()).at(-1))
       .toBe('agent: Done. The change stands under Changes.')
     await thread.until('finished')
-    // The host records the files right after a turn. No user is faster, but this test is.
+    // The host records the files right after a turn. This test is faster than any user, so wait for that.
     const kept = () =>
       execFileSync('git', ['for-each-ref', 'refs/quorvane'], { cwd: folder, encoding: 'utf8' })
     await expect.poll(kept).toContain('/end/')

@@ -55,7 +55,7 @@ export function questionsOfForm(request: CreateElicitationRequest): Question[] |
   const fields = valueAtPath(request, ['requestedSchema', 'properties'])
   if (!isRecord(fields)) return undefined
   const asked = Object.entries(fields).filter(([name]) => !name.endsWith(OWN_WORDS))
-  // A single question is the form's message, and its field has only the short name.
+  // If there is only one question, it is in the form's message, and its field only has a short name.
   const onlyQuestion = (asked.length === 1 && request.message) || undefined
   const questions = asked.flatMap(([id, field]): Question | [] => {
     const choices = valueAtPath(field, ['oneOf']) ?? valueAtPath(field, ['items', 'anyOf'])
