@@ -76,7 +76,7 @@ export async function clearStaleClientDraftWindows(): Promise<boolean> {
   return (await Promise.all(removals)).includes(true)
 }
 
-/** Calls the listener when this window is being closed, while it still counts as open. */
+/** Calls the listener when the page is being left or closed, while this window still counts as open. */
 export function onClientDraftWindowHide(listener: () => void): () => void {
   hideListeners.add(listener)
   return () => hideListeners.delete(listener)
