@@ -64,8 +64,8 @@ export function selectRuntimeVariant(
 }
 
 /**
- * Returns the capabilities in one mode. If the agent declares any for that mode, its general ones about
- * models don't apply, not even for missing fields.
+ * Returns the capabilities in one mode. If the agent declares separate ones for that mode, they replace
+ * everything about models, and missing fields count as empty.
  */
 export function resolvePresentationCapabilities(
   capabilities: ProviderCapabilities,

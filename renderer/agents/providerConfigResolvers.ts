@@ -20,7 +20,10 @@ export function getProviderConfigResolver(kind: string): ProviderConfigResolver 
   return lookupByProviderKind(resolvers, kind)
 }
 
-/** Some agents have different names for the same approval policy in their two presentation modes. */
+/**
+ * Replaces an approval policy by the one with the same meaning in the other presentation mode, because some
+ * agents name it differently there.
+ */
 export const resolveApprovalPolicyAlias: ProviderConfigResolver = ({ capabilities, config }) => {
   const { approvalPolicy } = config
   const isOffered = (policy: string) => capabilities.approvalPolicies.some(({ id }) => id === policy)

@@ -17,7 +17,7 @@ export type ReviewTarget = {
   worktreeBranch?: string | undefined
 }
 
-/** The checkout that a review shows, as passed to its actions. */
+/** The checkout that git review shows, as passed to its actions. */
 export type Review = ReviewTarget & {
   /** Why this device may not change anything here. Undefined if it may. */
   readOnlyReason?: string | undefined
@@ -25,7 +25,7 @@ export type Review = ReviewTarget & {
   onRefresh: () => void
 }
 
-/** Finds a checkout for callers that don't show its review. */
+/** Finds a checkout for callers outside of git review, such as the sidebar. */
 export function findReviewTarget(projectId: string, worktreePath?: string): ReviewTarget | undefined {
   const project = getProject(projectId)
   if (!project) return undefined

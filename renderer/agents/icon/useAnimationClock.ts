@@ -21,7 +21,7 @@ function useMotion<T extends Moving>(ref: RefObject<T | null>, motion: Motion, i
     const leave = joinAnimationClock(element, motion)
     return () => {
       leave()
-      // Otherwise, the icon would keep the faded paths of the last frame.
+      // Reset the paths. Otherwise, the icon would stay as faded as in the last frame.
       if (motion === 'pulse') element.querySelectorAll('path').forEach(({ style }) => (style.opacity = ''))
     }
   }, [ref, motion, isEnabled])

@@ -28,7 +28,7 @@ export type LaunchPreferences = Partial<
 
 /**
  * Returns the closest configuration that the agent supports. Unknown permissions are replaced by the agent's
- * default, never by more.
+ * default, never by broader ones.
  */
 export function resolveLaunchConfig(
   capabilities: ProviderCapabilities,

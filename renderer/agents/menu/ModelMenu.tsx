@@ -10,7 +10,7 @@ import type { ModelMenuItem } from './modelMenuItem.ts'
 import { ModelMenuPanel } from './ModelMenuPanel.tsx'
 import type { ModelMenuProps } from './modelMenuProps.ts'
 
-/** The control that selects a model or a crew. */
+/** The control that selects a model, or a crew of several agents. */
 export function ModelMenu(props: ModelMenuProps) {
   const { providers, currentAgentKind, optionScope, crewSection, triggerAppearance = 'composer' } = props
   const { mobile } = useResponsiveMenuMode()
@@ -29,7 +29,8 @@ export function ModelMenu(props: ModelMenuProps) {
     if (item.type !== 'model') return
     const { providerKind: agentKind, modelId: model, presentationMode } = item
     const selectionIntent = item.familyModelIds ? 'family' : 'exact'
-    // Not in a transition: a message that is sent immediately afterwards would go to the previous agent.
+    // Don't use a transition here: a message that is sent immediately afterwards would still go to the
+    // previous agent.
     props.onChange({ agentKind, model, ...(presentationMode && { presentationMode }), selectionIntent })
   }
 

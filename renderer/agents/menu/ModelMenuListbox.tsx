@@ -275,7 +275,8 @@ function RowTooltip({ rowId, text }: { rowId: string; text: string }) {
     return () => clearTimeout(timer)
   }, [rowId])
   if (!trigger?.current) return null
-  // The UI library only shows a tooltip inside a trigger, although this one belongs to a row elsewhere.
+  // The UI library requires a `TooltipTrigger` around each tooltip, even though `triggerRef` determines its
+  // position.
   return (
     <TooltipTrigger isOpen>
       <Tooltip

@@ -111,7 +111,7 @@ export function underHeader(header: MenuHeaderItem, items: readonly ModelMenuIte
   return items.length > 0 ? [header, ...items] : []
 }
 
-/** Returns the id in the agent's current spelling, because stored ids may differ. */
+/** Returns the model's id in the agent's current spelling, because stored ids may differ. */
 export function normalizedPickId(pick: ModelPick, providers: readonly ModelPickerProvider[]): string {
   const entry = findProviderEntry(providers, pick.agentKind, pick.presentationMode)
   return normalizeProviderModelId(pick.agentKind, pick.modelId, entry?.capabilities.models ?? [])

@@ -18,7 +18,7 @@ export type PriceRange = PriceTerms & {
   components?: { label: Message; terms: PriceTerms }[]
 }
 
-/** Returns the range that covers all prices, or undefined if they have different components. */
+/** Returns the range that covers all prices, or undefined if their `components` differ. */
 export function mergePriceRanges(prices: readonly PriceRange[]): PriceRange | undefined {
   const [first] = prices
   if (!first || prices.some((price) => shapeOf(price) !== shapeOf(first))) return undefined

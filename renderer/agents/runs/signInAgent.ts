@@ -21,7 +21,7 @@ export type SignInWay =
 
 /**
  * Chooses how to sign in. An agent's own sign-in opens a browser on the agent's machine. If the app runs in a
- * browser, the user may be elsewhere, so that sign-in is only available in the settings.
+ * browser, the user may be elsewhere, so this way is then only offered in the settings.
  */
 export function chooseSignInWay(
   status: AgentStatus,
@@ -71,7 +71,7 @@ export async function signInAgent(
   if (isSignedIn) onAuthenticated?.()
   const fresh = await refreshAgentStatusOn(status, project?.remoteServerId)
   if (!isSignedIn) return
-  // The command also succeeds if the user quits it without signing in.
+  // Check the new status, because the command also succeeds if the user quits it without signing in.
   const { presentationMode } = status.capabilities
   if (fresh && resolveAgentStatusForPresentation(fresh, presentationMode).authState === 'missing')
     throw stillSignedOut(label)

@@ -128,7 +128,7 @@ function followRun(run: Followed, onSettled: TerminalRun['onSettled']) {
       },
       onReset: () => matcher.reset(),
       onExited: () => complete(-1),
-      // After a restart, the host no longer has this shell, and will never report its end.
+      // After a restart, the host no longer has this shell and will never report its end, so stop waiting.
       onWatchError: ({ code }) => complete(hasStarted && code === 'not-found' ? -1 : null),
     },
     remoteServerId,

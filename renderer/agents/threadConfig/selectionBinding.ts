@@ -53,8 +53,8 @@ type Owner = SelectionBinding['owner']
 type Selection = Partial<ThreadConfig>
 
 /**
- * Returns the configuration after an edit. Includes a binding if some of the selected values still have no
- * effect.
+ * Returns the configuration after an edit. If some of the selected values have no effect for the model, adds
+ * a binding that lists them.
  */
 export function applySelectionBindingEdit<Config extends Selection>(edit: {
   previous: Selection
@@ -117,7 +117,10 @@ function projectFamilyRelation(relation: ModelFamilyRelation): ModelFamily {
   )
 }
 
-/** Returns the binding for a member of the family, or undefined if all selected values have an effect. */
+/**
+ * Returns a binding that lists the selected values without effect for a member of a model family, or
+ * undefined if there are none.
+ */
 function buildFamilyMemberBinding(
   { redundantValues }: ModelFamily,
   selection: Selection,
@@ -165,7 +168,8 @@ function hasOwnFields(owner: Owner): boolean {
 }
 
 /**
- * Parses a stored binding, which may come from any client. Returns undefined unless it is completely valid.
+ * Parses the stored binding of a selection to a model family. It may come from any client, so returns
+ * undefined unless it is completely valid.
  */
 export function parseSelectionBinding(value: unknown): SelectionBinding | undefined {
   const parsed = SelectionBindingSchema.safeParse(value)

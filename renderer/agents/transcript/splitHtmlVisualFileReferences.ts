@@ -32,7 +32,7 @@ export function splitHtmlVisualFileReferences(text: string): HtmlVisualFileSegme
 }
 
 function parseHtmlVisualReference(payload: string): HtmlFileSegment | undefined {
-  // Models often put raw line breaks into strings, which isn't valid JSON.
+  // Escape line breaks inside strings. Models often leave them in, which isn't valid JSON.
   const json = payload.replace(/"(?:\\.|[^"\\])*"/gs, (literal) => literal.replace(/\r\n?|\n/g, '\\n'))
   const value = parseJson(json)
   if (!isRecord(value) || typeof value.path !== 'string') return undefined

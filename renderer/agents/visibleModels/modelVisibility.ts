@@ -37,7 +37,9 @@ export function modelVisibility(hiddenIdsByKey: HiddenModelsByKey) {
     /** Counts the rows whose model is visible in at least one of the agent's modes. */
     countVisible: (rows: Rows) => rows.filter((row) => stateOf([row]) !== 'none').length,
     toggled: (rows: Rows) => change(rows, stateOf(rows) === 'all'),
-    /** Also removes models that are no longer offered from the lists. */
+    /**
+     * Shows or hides all rows. Models that are no longer offered are removed from the lists of hidden ones.
+     */
     allSet: (rows: Rows, to: 'shown' | 'hidden') => change(rows, to === 'hidden', new Map()),
   }
 }

@@ -79,7 +79,7 @@ let size: PageSize | undefined
 
 const watchMessage = (): HostSocketClientMessage => ({ type: 'browser-watch', size, answers: true })
 
-/** Sets the connection to the host whose browser is shown. Omit `send` when the connection has ended. */
+/** Sets the connection to the host whose browser is shown. `send` is undefined if there is no connection. */
 export function setBrowserMirrorSender(connectionKey: string | undefined, send: Sender | undefined): void {
   mirror = connectionKey !== undefined && send ? { connectionKey, send } : undefined
   if (isWatching()) send?.(watchMessage())

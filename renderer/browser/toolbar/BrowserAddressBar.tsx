@@ -36,7 +36,10 @@ type Props = {
 
 export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewChange }: Props) {
   const input = useRef<HTMLInputElement>(null)
-  /** The user's text. Undefined without the focus, when the field shows the page's own address. */
+  /**
+   * The text that the user is editing. Undefined while the field doesn't have the focus, and shows the page's
+   * address.
+   */
   const [typed, setTyped] = useState<string>()
   const [rows, setRows] = useState<BrowserAddressSuggestion[]>([])
   const [highlight, setHighlight] = useState(-1)

@@ -91,7 +91,8 @@ function CiPage({
       ? undefined
       : data.definitionError
   const isDispatchOpen = dispatchId !== undefined && dispatchId === data.selectedWorkflowId && !isRefused
-  // On a phone, the reason is only visible on the next page, so show it as a toast.
+  // On a phone, the reason why the workflow can't be started is only visible on the next page, so show it as
+  // a toast.
   const tellRefusal = () => {
     if (isCompact) toast.info(selectedWorkflow?.name, { description: t("Can't be run by hand") })
   }

@@ -18,12 +18,12 @@ export interface ResponsiveMenuSurfaceProps {
   /** Whether the user picks one of several options here: see `MobileSheet`. */
   isPicker?: boolean
   /**
-   * Set it if menus open from inside the surface. Otherwise a menu that takes the focus at once counts as a
-   * press outside, and closes the surface.
+   * Set it if menus open from inside the popover. Otherwise, a menu that takes the focus at once counts as a
+   * press outside, and closes the popover.
    */
   holdsMenus?: boolean
   /**
-   * Set it if the surface opens on hover. A modal popover would cover its trigger, and close as if the
+   * Set it if the popover opens on hover. A modal popover would cover its trigger, and close as if the
    * pointer had left.
    */
   opensOnHover?: boolean
@@ -38,8 +38,8 @@ export function ResponsiveMenuSurface(props: ResponsiveMenuSurfaceProps) {
 }
 
 /**
- * Counts how often the surface was opened, as a key that resets its content. If it is reopened while it still
- * fades out, it would otherwise show the former search text.
+ * Counts how often the popover or sheet was opened, as a key that resets its content. If it is reopened while
+ * it still fades out, it would otherwise show the former search text.
  */
 function useOpenings(isOpen: boolean): number {
   const [last, setLast] = useState({ isOpen, opening: 0 })

@@ -3,7 +3,10 @@ import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { holdLayout } from '../../runtime/values/viewport.ts'
 import { askToDiscard } from './askToDiscard.ts'
 
-/** One function for each form with unsaved text. It closes the form, if that doesn't close with its page. */
+/**
+ * Contains a function for each form with unsaved text. It closes the form, in case that would stay open when
+ * the user leaves the page.
+ */
 const editedForms = new Set<() => void>()
 
 /** Lets a form report to the dialog around it, which counts the edited forms in it. */
@@ -36,7 +39,8 @@ function objectToLeaving(event: BeforeUnloadEvent): void {
   const isCovered = document.getElementById('quorvane-boot')?.hidden === false
   if (isCovered) return
   event.preventDefault()
-  // The desktop shell doesn't show the browser's question: its window would just not close.
+  // The desktop shell doesn't show the browser's question, so its window would just stay open. Ask here
+  // instead.
   if (hasClientCapability('nativeShell')) void offerToCloseWindow()
 }
 

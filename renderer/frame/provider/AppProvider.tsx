@@ -92,7 +92,7 @@ function useTheme(
     document.documentElement.toggleAttribute('data-content-ready', contentReady)
   }, [contentReady])
 
-  // After the theme: the request reads the colours that were just applied.
+  // Must come after the theme, because the request reads the colours that were just applied.
   useWindowChrome({ appearance, materialEnabled: hasGlass, isSynced: syncWindowChrome })
 
   useEffect(() => {

@@ -15,7 +15,8 @@ export async function bootstrapAppLocaleFromCache(): Promise<void> {
     timer = setTimeout(resolve, LONGEST_WAIT_MS)
   })
   const activated = dynamicActivate(resolveAppLocale(readCachedSetting(), readSystemLanguages()))
-  // The provider activates the locale again and reports a failure. Until then, English is fine.
+  // Ignore a failure here: the provider activates the locale again and reports it. Until then, English is
+  // fine.
   await Promise.race([activated.catch(() => undefined), timeout])
   clearTimeout(timer)
 }

@@ -83,8 +83,8 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     settleTimer = setTimeout(() => (hasMoved = false))
   }
 
-  // When the toast captures the pointer, the element that was touched first loses it, and that event bubbles
-  // up to here.
+  // Only react if the toast itself loses the pointer. The element that was touched first also loses it, when
+  // the toast captures it, and that event bubbles up to here.
   const handleLostCapture = (event: PointerEvent) => {
     if (event.target === element) release(event, false)
   }

@@ -3,12 +3,14 @@ let wasLastKeyTab = false
 let wasReachedByTab = false
 
 /**
- * Whether the user last moved by Tab and has pressed nothing by pointer since, as screen reader users do.
- * Browsers don't reveal whether there is a screen reader.
+ * Whether the user last moved by Tab, and hasn't used a mouse or touch since, as is typical for users of
+ * screen readers. Browsers don't reveal whether there is a screen reader.
  */
 export const isNavigatingByKeyboard = (): boolean => isKeyboardOnly
 
-/** Whether the focus got to its place by Tab, and nothing was pressed there since. */
+/**
+ * Whether the focused element was reached with the Tab key, and no other key or pointer was used there since.
+ */
 export const isPassingByTab = (): boolean => wasReachedByTab
 
 export function trackKeyboardUse(): void {

@@ -11,13 +11,13 @@ import { useRetryOnceReached } from './useRetryOnceReached.ts'
 type Subject = string | readonly unknown[] | false | undefined
 
 type Options<Value> = {
-  /** A new version reads the same subject again. */
+  /** A new value makes it read the same data again. */
   version?: unknown
-  /** Waits this long before reading, for a subject that changes while the user types. */
+  /** Waits this long before reading, for data that depends on what the user is typing. */
   delayMs?: number | undefined
   /** Reads again this long after each answer or failure, while the page is visible. */
   pollMs?: number | ((value: Value | undefined, error: unknown) => number | undefined) | undefined
-  /** Keeps the last answer or error of the former subject until the new one has its own. */
+  /** Keeps the last answer or error when other data is requested, until that has loaded or failed. */
   keepsFormer?: boolean
   shared?: SharedAnswers<Value> | undefined
   /** For a temporary message. Anything that stays on the screen is rendered from `error`. */
@@ -32,10 +32,7 @@ export type Loaded<Value> = {
   isLoading: boolean
   /** Reads again, in all views that share the answer. Resolves once that has succeeded or failed. */
   reload: () => Promise<void>
-  /**
-   * Updates the value after an action, or replaces it. If the view has another subject by then, that isn't
-   * changed.
-   */
+  /** Updates or replaces the value after an action. Does nothing if the view shows other data by then. */
   change: (next: Value | ((value: Value) => Value)) => void
 }
 
@@ -69,12 +66,15 @@ export function useLoaded<Value>(
   const revision = useSyncExternalStore(shared?.subscribe ?? neverChanges, revisionNow, revisionNow)
   const attempt = JSON.stringify([version, reload, revision])
   const [settled, setSettled] = useState<Settled<Value>>()
-  // During a pause without a subject, keeps the answer but marks it as stale. When the subject returns, the
-  // answer shows again while a new one is read.
+  // While `subject` is empty, keep the answer but mark it as stale. When the same subject returns, the answer
+  // shows again while a new one is read.
   if (key === undefined && settled?.attempt !== undefined)
     setSettled(keepsFormer ? undefined : { ...settled, attempt: undefined })
   const isLoading = key !== undefined && (settled?.key !== key || settled.attempt !== attempt)
-  /** The reads of the current subject. They are counted, because the answer of a later read wins. */
+  /**
+   * The reads of the current data. They are numbered, because the answer of a later read replaces that of an
+   * earlier one.
+   */
   const scope = useRef<Scope>(undefined)
   const waiting = useRef<(() => void)[]>([])
 

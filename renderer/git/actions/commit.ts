@@ -48,7 +48,7 @@ import { whileWriting } from './whileWriting.ts'
 
 type CommitOptions = {
   pushAfter: boolean
-  /** Called after the push, while the lock is still held. */
+  /** Called after the push, while the checkout is still locked. */
   afterPush?: (handle: ActionPhaseHandle) => Promise<void>
 }
 
@@ -155,7 +155,10 @@ function notifyUnpushedCommit(status: GitStatusEntry): void {
   if (needsPush(status)) toast.info(t('Your changes are committed, but not pushed yet.'), { timeout: 10_000 })
 }
 
-/** Returns the commit if an agent wrote its message. */
+/**
+ * Commits with the message from the field. Returns the commit if an agent wrote that message, so that the
+ * user can be shown what it says.
+ */
 async function commitTypedMessage(
   review: ReviewTarget,
   {

@@ -21,7 +21,7 @@ export function offerFormerText(
     actionProps: { children: t('Undo'), onPress: () => patchPanel(panel, former) },
     onClose: () => stop(),
   })
-  // Once the new text is committed or sent, the field belongs to the next one.
+  // Close the offer once the new text is committed or sent, because the field is then used for another text.
   const stop = useGitReviewActionStore.subscribe(() => {
     if (getGitReviewPanelState(panel.storeKey)[generated] === null) toast.close(key)
   })

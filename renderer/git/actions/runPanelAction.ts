@@ -8,11 +8,11 @@ import {
 type Panel = Pick<ReviewTarget, 'storeKey'>
 type Flag = Extract<keyof GitReviewPanelState, `is${string}`>
 
-/** Passed to the action that holds the lock. */
+/** Passed to the action that has locked the checkout. */
 export type ActionPhaseHandle = {
-  /** Moves on to the next phase without releasing the lock. */
+  /** Moves on to the next phase, and keeps the checkout locked. */
   advance: (next: ActionPhase) => void
-  /** Sets the flag during the work, so that the right button shows it. */
+  /** Sets the flag during the work, so that the right button shows the progress. */
   withFlag: <Result>(flag: Flag, work: () => Promise<Result>) => Promise<Result>
 }
 
@@ -22,7 +22,7 @@ export const patchPanel = ({ storeKey }: Panel, fields: Partial<GitReviewPanelSt
   store().patch(storeKey, fields)
 
 /**
- * Holds the checkout's lock during the work. A no-op while another action holds it, since buttons are
+ * Locks the checkout during the work. Does nothing while another action has locked it, since buttons are
  * disabled then. Toasts and dialogs can't be disabled, so their actions set `waits`.
  */
 export async function withActionPhase(

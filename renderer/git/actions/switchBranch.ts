@@ -7,8 +7,8 @@ import { findReviewTarget } from '../reviewTarget.ts'
 import { withActionPhase } from './runPanelAction.ts'
 
 /**
- * Switches the branch of the project's own folder. Returns whether git did. Holds the lock, because a commit
- * made meanwhile would land on the other branch.
+ * Switches the branch of the project's own folder. Returns whether that succeeded. Locks the checkout,
+ * because a commit made meanwhile would land on the other branch.
  */
 export async function switchBranch(projectId: string, branch: string, createNew: boolean): Promise<boolean> {
   const target = findReviewTarget(projectId)

@@ -19,7 +19,8 @@ setEnableFastDiffTemplate(true)
 export type DiffLayout = 'split' | 'unified'
 
 /**
- * The line that a new comment belongs to. Its box must report through `onEditingChange` while it is mounted.
+ * The line that a new comment belongs to. While the comment's box is mounted, it must say so with
+ * `onEditingChange`, so that the diff isn't replaced.
  */
 export type NewCommentPlace = {
   lineNumber: number
@@ -36,7 +37,10 @@ export type DiffLinesViewProps<Comments = never> = {
   layout: DiffLayout
   wrapLines?: boolean
   onEditingChange?: ((isEditing: boolean) => void) | undefined
-  /** Renders the box of a new comment. Without it, lines take no comments. Keep it stable. */
+  /**
+   * Renders the box of a new comment. Without it, the user can't comment on lines. Pass the same function on
+   * every render.
+   */
   renderNewComment?: ((place: NewCommentPlace) => ReactNode) | undefined
   /** The comments by line. A function gets the diff that is shown, which may be older than `diffFile`. */
   comments?: LineExtras<Comments> | ((shown: DiffFile) => LineExtras<Comments>)

@@ -47,10 +47,10 @@ export function LineCommentForm({
       if (form.current!.contains(document.activeElement))
         form.current!.lastElementChild!.scrollIntoView({ block: 'nearest' })
     }
-    // The field grows with its text.
+    // Scroll again when the form grows with its text.
     const observer = new ResizeObserver(showButtons)
     observer.observe(form.current!)
-    // A phone's keyboard opens later, and shrinks the list around the form.
+    // Scroll again when a phone's keyboard opens, because that shrinks the list around the form.
     addEventListener('resize', showButtons)
     return () => {
       observer.disconnect()

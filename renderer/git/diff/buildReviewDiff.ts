@@ -17,8 +17,8 @@ const LONGEST_BREATH_MS = 150
 let lastBuild: Promise<unknown> = Promise.resolve()
 
 /**
- * Builds diffs one at a time, with a pause in between. The worker's timeout starts with the request, and
- * without a worker, a screen of diffs would block this thread in one long task.
+ * Builds diffs one at a time, with a pause in between. If several waited for the worker, they would exceed
+ * its timeout. Without a worker, a screen of diffs would block this thread in one long task.
  */
 export function buildReviewDiff(
   filePath: string,

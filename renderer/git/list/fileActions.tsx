@@ -90,7 +90,7 @@ async function move(review: Review, showMove: () => void, call: () => Promise<vo
   try {
     await call()
   } catch (error) {
-    // If the host can't be reached, no status read will revert the optimistic move.
+    // Revert the optimistic move here, because no status read will do that if the host can't be reached.
     if (before && getTargetStatus(review) === guess) setTargetStatus(review, before)
     if (isOfOpenConflicts(error)) notifyOpenConflicts(review, error)
     else showFailure(error)

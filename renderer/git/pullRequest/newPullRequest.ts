@@ -10,7 +10,7 @@ import type { ReviewTarget } from '../reviewTarget.ts'
 export type NewPullRequest = { prKey: string; branch: string; sourceBranch: string; defaultTarget: string }
 
 /**
- * Whether all commits are on the upstream. Only then there is a row for the new pull request, which also
+ * Whether all commits are on the upstream. Only then is there a row for the new pull request, which also
  * shows its progress.
  */
 export const isPushed = ({ tracking, ahead }: GitStatusEntry): boolean => Boolean(tracking) && ahead === 0

@@ -55,7 +55,7 @@ export function usePrCheckEstimate(
         if (run && recordWorkflowRunDurations(key, run)) setSampled((count) => count + 1)
       }
     }
-    // Without the runs, the estimate uses the stored history alone.
+    // Ignore a failure: without the earlier runs, the estimate uses the stored history alone.
     learn(location).catch(() => undefined)
     return () => {
       isWanted = false

@@ -7,7 +7,7 @@ import { PREVIEW_TAGS } from '../../../contracts/wire/devicePreview.ts'
 const MAX_WAITING = 120
 
 type Options = {
-  /** The decoder closes the frame afterwards. */
+  /** Called with each picture. The decoder closes the frame afterwards, so don't keep it. */
   onPicture: (frame: VideoFrame) => void
   /** Called when pictures were lost. Later ones depend on them, so a new key frame is needed. */
   onLost: () => void

@@ -74,7 +74,8 @@ export function usePrActions(options: Options) {
     setPrDataBatch(Object.fromEntries([...keys, prKey].map((key) => [key, summary])))
   }
   /**
-   * Compares only number and source: a poll may have updated the pull request, but the answer is still valid.
+   * Compares only number and repository: a poll may have updated the pull request, but the answer is still
+   * valid.
    */
   const isSamePr = (pr: PrSummary) => {
     const now = current()
@@ -146,7 +147,8 @@ export function usePrActions(options: Options) {
     const identify: FailureOptions['identify'] = ([payload]) =>
       isRecord(payload) && [payload.projectLocation, payload.prNumber]
     if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') {
-      // Retries would fail until the new commits are shown. After that, the advice to reload is outdated.
+      // Reload, because retries would fail until the new commits are shown. The error asks the user to
+      // reload, so it closes soon.
       onRefresh()
       return showFailure(error, { identify, timeout: RELOADED_TIMEOUT_MS })
     }

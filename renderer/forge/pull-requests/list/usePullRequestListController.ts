@@ -67,7 +67,7 @@ export function usePullRequestListController(remoteDesktopId?: string): PrListCo
   }
 }
 
-/** Returns a readable label. Older keys are just the login. */
+/** Returns a readable label for an account's key. Older keys contain only the login name. */
 function accountLabel(key: string): string {
   if (!key.startsWith('[')) return key
   const [, host, login] = JSON.parse(key) as [string, string, string]

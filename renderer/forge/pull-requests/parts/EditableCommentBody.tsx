@@ -11,7 +11,7 @@ import { ForgeMarkdown } from './ForgeMarkdown.tsx'
 
 type Props = {
   body: string
-  /** The key under which the typed text is stored. It outlasts this component. */
+  /** The key under which the typed text is stored, so that it isn't lost when this component is removed. */
   keptAs: string
   disabled: boolean
   /**

@@ -32,7 +32,7 @@ const store = useGitStatusStore.getState
 
 /**
  * Loads a pull request into the git status store. Returns undefined without writing anything if the store has
- * another pull request, source or commit for this key by then.
+ * another pull request, repository or commit for this key by then.
  */
 export async function loadPrContent(
   request: PrContentRequest,

@@ -31,7 +31,7 @@ export type PrOverlayScope = Pick<
   worktreePath?: string | undefined
   scoped: ScopedPrSource | undefined
   readOnlyReason: string | undefined
-  /** True while the data may be outdated, and on devices that may only watch. */
+  /** True while the data may be outdated, and on devices that aren't allowed to change anything. */
   readOnly: boolean
   reload: () => void
   onClose: () => void

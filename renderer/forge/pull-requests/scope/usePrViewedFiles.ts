@@ -19,7 +19,7 @@ export type PrViewedFiles = {
   storage: 'forge' | 'host' | 'device'
   loading: boolean
   refresh: () => void
-  /** Reads the fingerprint only if the file is marked, because computing it is expensive. */
+  /** Reads the fingerprint only if the file is marked as viewed, because computing it is expensive. */
   state: (path: string, change: { readonly fingerprint: string }) => PrViewedState
   mark: (path: string, fingerprint: string) => void
   clear: (path: string) => void

@@ -11,8 +11,8 @@ export const markOf = (marks: ViewedMarks, path: string): string | undefined =>
   Object.hasOwn(marks, path) ? marks[path] : undefined
 
 /**
- * Compares a mark with the file's current change. If one of the two was computed before the diff was loaded,
- * only the counts can be compared.
+ * Compares a file's fingerprint from when it was marked as viewed with its current one. If one of them was
+ * computed before the diff was loaded, only the numbers of changed lines can be compared.
  */
 export function compareFingerprints(marked: string | undefined, current: string): PrViewedState {
   if (!marked) return 'unread'
@@ -27,7 +27,7 @@ export function compareFingerprints(marked: string | undefined, current: string)
 export const forgeViewedState = (state: string | undefined): PrViewedState =>
   state === 'VIEWED' ? 'viewed' : state === 'DISMISSED' ? 'changed' : 'unread'
 
-/* The marks in this browser's storage, for pull requests whose forge and host can't store them. */
+/* Stores viewed files in this browser, for pull requests whose forge and host can't store them. */
 
 const STORAGE_KEY = 'quorvane.pr-viewed-files.v2'
 const MAX_SCOPES = 200

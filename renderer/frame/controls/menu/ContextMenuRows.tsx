@@ -108,7 +108,7 @@ function keepPress(event: KeyboardEvent) {
 
 function EndAction({ action, onChoose }: { action: ContextMenuEndAction; onChoose: (id: string) => void }) {
   return (
-    // Otherwise, the row would also handle presses on the button.
+    // Stop these events. Otherwise, a press on the button would also select the row.
     <span className="contents" onPointerDown={keep} onPointerUp={keep} onClick={keep} onKeyDown={keepPress}>
       <Button
         isIconOnly

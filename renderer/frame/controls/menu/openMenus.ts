@@ -37,7 +37,7 @@ export function closeAllContextMenus(): void {
 
 function closeTopMenuOnPressOutside(event: PointerEvent) {
   if (event.button !== 0) return
-  // Without `instanceof`, which fails for elements of other browser windows.
+  // Don't use `instanceof`, because it fails for elements of other browser windows.
   if ((event.target as Partial<Element> | null)?.closest?.(INSIDE_OVERLAYS)) return
   const close = openMenus.at(-1)
   if (!close) return

@@ -77,8 +77,8 @@ export const hasUncommittedChanges = (status: GitStatusEntry): boolean =>
   hasUncommitted(status) || (status.conflictFiles ?? []).length > 0 || status.mergeInProgress === true
 
 /**
- * Returns whether the remote branch or the local one doesn't end at the commit that the pull request shows.
- * Without this check, the user would work on other code than they have read.
+ * Returns which branch doesn't end at the commit that the pull request shows: the one on the remote, or the
+ * local one. Without this check, the user would work on other code than they have read.
  */
 export function findOtherHead(
   { branches }: Pick<BranchList, 'branches'>,

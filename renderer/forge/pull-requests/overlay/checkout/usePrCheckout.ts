@@ -25,7 +25,9 @@ import {
 
 type Kind = 'worktree' | 'repository'
 
-/** Running checkouts by details key, so that two quick clicks or two menus don't check out twice. */
+/**
+ * The running checkouts, keyed by pull request, so that two quick clicks or two menus don't check out twice.
+ */
 const useRunningCheckouts = create<Record<string, Kind | undefined>>(() => ({}))
 
 const git = useGitStatusStore.getState

@@ -152,7 +152,7 @@ export function PrReviewSubmitControl(props: Props) {
     try {
       const on = { projectLocation, prNumber }
       const from = scoped ?? source
-      // The earlier review may have arrived since the page last read the reviews.
+      // Read the reviews again, because an earlier review of the user may have arrived in the meantime.
       const now = unconfirmed ? await readConversation(on, from) : details
       const known = now?.reviews ?? []
       const said = unconfirmed && now && hasArrivedWhole(unconfirmed, now, from) ? unconfirmed : undefined

@@ -24,7 +24,7 @@ const KeptSchema = z.object({
 })
 
 type OpenCommentState = {
-  /** Open forms by draft key. */
+  /** The open forms of each pull request, by its draft key. */
   open: Readonly<Record<string, readonly OpenComment[]>>
   /**
    * Texts by comment id. Separate from `open`, so that the forms aren't assigned to the diff's lines again

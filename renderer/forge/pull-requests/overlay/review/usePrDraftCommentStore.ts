@@ -36,7 +36,7 @@ const StoredSchema = z
   })
   .catch({ drafts: {}, bodies: {}, sent: {} })
 
-/** All fields use the draft key, which identifies a pull request. */
+/** All fields are keyed by draft key, which identifies a pull request. */
 type Stored = {
   drafts: Readonly<Record<string, readonly PrDraftComment[]>>
   /** The text of the review as a whole. */

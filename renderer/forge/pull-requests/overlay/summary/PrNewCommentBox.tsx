@@ -67,7 +67,8 @@ export function PrNewCommentBox() {
     setPosting(true)
     let hasBegun = false
     try {
-      // The host may still have been posting the comment when the conversation was last read.
+      // Look for the comment again, because the host may still have been posting it when the conversation was
+      // last read.
       if (sent?.body === body && settleSent((await api.details(on)).details.comments)) return reload()
       hasBegun = true
       setSent({ body, known: (comments ?? []).map(({ id }) => id) })

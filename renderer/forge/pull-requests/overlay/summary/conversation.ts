@@ -15,8 +15,8 @@ export const isReviewShown = ({ body, state }: PrReview): boolean =>
   body !== '' || state === 'APPROVED' || state === 'CHANGES_REQUESTED'
 
 /**
- * Returns the conversation, oldest first. At the same time, comments come before reviews, and reviews before
- * threads.
+ * Returns the conversation, oldest first. If entries have the same time, comments come before reviews, and
+ * reviews before threads.
  */
 export function buildConversationEntries(details: PrDetails | undefined): ConversationEntry[] {
   const { comments = [], reviews = [], reviewThreads = [] } = details ?? {}
