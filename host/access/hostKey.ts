@@ -8,8 +8,8 @@ const KEY = /-----BEGIN PRIVATE KEY-----[^]+?-----END PRIVATE KEY-----\n?/
 const pathIn = (dataDir: string) => join(dataDir, 'access', 'certificate.pem')
 
 /**
- * The host's private key, as PEM. Clients pin its public half when they pair, and certificates are made with it. It is
- * created once and kept, also when a certificate expires.
+ * The host's private key, as PEM. Clients pin its public half when they pair, and certificates are made with
+ * it. It is created once and kept, also when a certificate expires.
  */
 export function openHostKey(dataDir: string): string {
   const [stored] = KEY.exec(readAccessFile(dataDir)) ?? []

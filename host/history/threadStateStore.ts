@@ -19,7 +19,7 @@ export type ThreadState = {
   hasBackgroundAgents?: true
   followUps?: FollowUpQueue
   pendingSteer?: FollowUp
-  /** Undelivered messages: those in the history that no agent has received. Existing databases use this key. */
+  /** Messages in the history that no agent has received. The key has this name in existing databases. */
   unheard?: UndeliveredMessage[]
   /** Instructions that the agent should have had from the start, and still has to be given. */
   withheld?: string[]
