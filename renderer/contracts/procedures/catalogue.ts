@@ -59,7 +59,7 @@ type Catalogue = typeof ProcedureCatalogue
 type Callable = Catalogue & typeof hostFunctions
 
 export type ProcedureName = keyof Catalogue
-/** Procedures, and the host functions that can be called on a paired host in the same way. */
+/** Names of procedures, and of those shell functions that paired hosts serve in the same way. */
 export type CallableName = keyof Callable
 
 /** The arguments that callers pass. Members with a default may be missing. */
@@ -73,7 +73,7 @@ export type HostProcedures = {
   [Name in ProcedureName]: (...args: ProcedureArgs<Name>) => Promise<ProcedureResult<Name>>
 }
 
-/** Returns the descriptor of a procedure, or of a host function that can be routed like one. */
+/** Returns the descriptor of a procedure, or of a shell function that paired hosts serve in the same way. */
 export function procedureDescriptor(name: string): ProcedureDescriptor | undefined {
   const table = Object.hasOwn(ProcedureCatalogue, name) ? ProcedureCatalogue : hostFunctions
   return Object.hasOwn(table, name)

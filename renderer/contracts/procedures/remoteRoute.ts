@@ -39,7 +39,7 @@ export type RemoteRouteEntry = {
 
 type Details = Partial<Omit<RemoteRouteEntry, 'scope' | 'owner'>>
 
-/* The scopes that a paired device needs on a desktop to call a procedure there. */
+/* The permissions (scopes) that a paired device needs on a desktop to call a procedure there. */
 
 export const reads = (owner: RemoteOwnerKind, details?: Details): RemoteRouteEntry => ({
   scope: 'session:read',

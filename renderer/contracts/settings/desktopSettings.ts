@@ -50,7 +50,10 @@ export const DesktopSettingsPatchSchema = z.object({
 })
 export type DesktopSettingsPatch = z.infer<typeof DesktopSettingsPatchSchema>
 
-/** A change as clients send it. `changedFrom` has the values before the change. Older hosts ignore it. */
+/**
+ * A change to a paired host's settings, as clients send it. `changedFrom` has the values before the change.
+ * Older hosts ignore it.
+ */
 export const DesktopSettingsWriteSchema = DesktopSettingsPatchSchema.extend({
   changedFrom: DesktopSettingsPatchSchema.optional(),
 })

@@ -34,8 +34,8 @@ export const GENERATORS = [
 export type Generator = (typeof GENERATORS)[number]
 
 /**
- * The settings of one of these agents. With "auto", the host chooses the agent. An empty model or effort
- * means that none was chosen.
+ * The settings for one task that the host gives to an agent on its own. With "auto", the host chooses the
+ * agent. An empty model or effort means that none was chosen.
  */
 export function generatorSettings(anchor?: string) {
   const options = { ...(anchor && { anchor }), desktop: 'shared' as const }

@@ -1,4 +1,3 @@
-/** The languages of the user interface. */
 export const SUPPORTED_LOCALES = [
   'en',
   'es',

@@ -31,7 +31,6 @@ export const MachineKeySchema = z
 
 export const MachineSettingsSchema = z.record(MachineKeySchema, MachineOverridesSchema)
 
-/** Returns the user's order of agents on one machine. */
 export function providerOrderForMachine(
   settings: {
     providerOrder: readonly string[]

@@ -19,7 +19,6 @@ export function parseSettingsKeyByKey<Settings extends object>(
   return Object.fromEntries(entries) as Settings
 }
 
-/** Returns the valid items of a stored list. */
 export function validItems<T>(schema: z.ZodType<T>, stored: unknown): T[] {
   return Array.isArray(stored)
     ? stored.flatMap((item: unknown) => {
@@ -29,7 +28,6 @@ export function validItems<T>(schema: z.ZodType<T>, stored: unknown): T[] {
     : []
 }
 
-/** Returns the valid entries of a stored map. */
 export function validEntries<T>(
   schema: z.ZodType<T>,
   stored: unknown,

@@ -1,4 +1,4 @@
-/** The docks with information about a thread, in their default order. */
+/** The docks (panels with information about a thread) in their default order. */
 export const THREAD_DOCK_IDS = [
   'vision',
   'goal',

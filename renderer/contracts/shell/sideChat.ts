@@ -31,7 +31,7 @@ export type SideChatBinding = SideChatDraft & { id?: string; threadId?: string; 
 
 /** The state of all side chats, which the shell sends to every window. */
 export type WindowPanelStateMessage = {
-  /** Only relevant to the window that shows this composer. */
+  /** Text for a composer. Only relevant to the window that shows this composer. */
   composerInput?: { composerId: string; text: string }
   threadIds: string[]
   hiddenThreadIds: string[]

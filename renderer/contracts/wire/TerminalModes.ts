@@ -1,6 +1,6 @@
 /**
  * Maximum length of the sequences that restore a terminal's modes. They are put in front of output whose
- * older part was dropped. No program needs nearly as many.
+ * older part was dropped. Real programs need far less.
  */
 export const MAX_MODES_LENGTH = 1000
 /** A sequence may arrive in two chunks. None of the supported ones is longer than this. */
@@ -82,7 +82,7 @@ export function newestOutput(text: string, limit: number, before: TerminalModes 
   if (!before && text.length <= limit) return text
   const cut = Math.max(0, text.length + MAX_MODES_LENGTH - limit)
   const modes = (before?.copy() ?? new TerminalModes()).read(text.slice(0, cut))
-  // Starts at a new line if there is one nearby, but doesn't drop a very long line for that.
+  // Start at a new line if there is one nearby. Otherwise cut a very long line instead of dropping it.
   const lineStart = cut === 0 ? 0 : text.slice(cut, cut + limit / 10).indexOf('\n') + 1
   const start = cut + lineStart
   return `${modes.read(text.slice(cut, start))}${text.slice(start)}`

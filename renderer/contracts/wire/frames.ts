@@ -226,7 +226,10 @@ export const HostSocketClientMessageSchema = lazy(() =>
     }),
     z.object({ type: z.literal('agent-vision-unwatch'), watchId }),
     z.object({ type: z.literal('ping'), id: nonEmpty.optional(), sentAt: z.number().optional() }),
-    /** Sent again for each new size. Without `answers`, the host rejects every question of the page. */
+    /**
+     * Requests images of the embedded browser's page. Sent again for each new size. Without `answers`, the
+     * host rejects every question of the page.
+     */
     z.object({
       type: z.literal('browser-watch'),
       size: PageSizeSchema.optional(),

@@ -1,7 +1,10 @@
 import type { TerminalProgramStatus } from './terminalControlSequences.ts'
 
-/** Names the file to which an agent's own terminal interface writes its current session. */
+/**
+ * The environment variable with the path of a file, to which an agent's own terminal interface writes its
+ * current session.
+ */
 export const SESSION_FILE_VARIABLE = 'QUORVANE_SESSION_FILE'
 
-/** `session_id` has the name that Claude's hooks give it. */
+/** The content of that file. `session_id` isn't in camel case, because Claude's hooks use this name. */
 export type InterfaceNote = { session_id: string; state?: TerminalProgramStatus['state'] }

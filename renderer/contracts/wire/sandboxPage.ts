@@ -5,7 +5,7 @@ import { parseUrl } from '../helpers/parseUrl.ts'
 
 export const MCP_APP_SANDBOX_PATH = '/mcp-apps/sandbox/v1'
 export const MCP_APP_RESOURCE_MAX_BYTES = 262_144
-/** Maximum size of the code that the client adds before the resource. */
+/** Maximum size of the code that the client puts in front of the foreign HTML. */
 export const MCP_APP_GUARD_MAX_BYTES = 4096
 
 /** Prefix of the methods between client and sandbox page. The foreign HTML can't send or receive them. */

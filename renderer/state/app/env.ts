@@ -9,7 +9,10 @@ export type DraftOwnerKind = 'project' | 'thread'
 export type ComposerDrafts = {
   load: (kind: DraftOwnerKind) => Record<string, DraftContent>
   save: (kind: DraftOwnerKind, ownerId: string, content: DraftContent) => void
-  /** Removes the draft's text. A draft with a saved selection keeps its record, unless `force` is set. */
+  /**
+   * Removes the draft's text. Keeps an agent and model that the user has selected for it, unless `force` is
+   * set.
+   */
   remove: (kind: DraftOwnerKind, ownerId: string, force?: boolean) => void
   refresh: (kind: DraftOwnerKind, ownerId: string) => void
   catchUp: (kind: DraftOwnerKind, ownerId: string) => boolean

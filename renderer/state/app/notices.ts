@@ -65,5 +65,4 @@ function createNotice<Args extends unknown[]>(mayBeSent = () => true): Notice<Ar
   }
 }
 
-/** The notices of this window's store. */
 export const appNotices = createNotices()

@@ -18,7 +18,7 @@ export type PendingEdits<Row extends object> = {
   /** Revision of the latest change that the host has confirmed, and when it did. */
   confirmedRevision: number
   confirmedAt: number
-  /** Revision of the latest change at the time when a row from the host last matched `patch`. */
+  /** The latest `revision` for which a row from the host already had the values of `patch`. */
   observedMatchRevision: number
   /** How often the host has sent a new value for each field. */
   fieldObservations: Readonly<Record<string, number>>

@@ -30,7 +30,6 @@ export function setOrDrop<T>(
   return value == null ? dropKey(record, key) : setKey(record, key, value)
 }
 
-/** Calls `setOrDrop` for each entry. */
 export function setOrDropAll<T>(
   record: Record<string, T>,
   values: Iterable<[key: string, value: T | undefined]>,

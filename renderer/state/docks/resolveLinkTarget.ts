@@ -23,7 +23,7 @@ export type ThreadFileOutput = {
   target: string
   name: string
   external: boolean
-  /** Documents are files. Source files, and documents cited at a line, are artifacts. */
+  /** `file` for documents. `artifact` for source files, and for documents that are cited at a line. */
   category: 'file' | 'artifact'
 }
 

@@ -11,7 +11,7 @@ export type FailedLocalCheckpoint = {
   id: string
   draftId: string
   revision: number
-  /** The owner's kind and id, as JSON text. */
+  /** Kind and id of the project or thread, as JSON text. */
   scope: string
   target: 'local-checkpoint'
   fingerprint: string
@@ -23,13 +23,13 @@ export type FailedLocalCheckpoint = {
 export type SubmissionWriter = (record: FailedLocalCheckpoint) => void
 
 export interface ClientDraftDatabase {
-  /** Registers this window as one whose drafts refer to files. */
+  /** Registers this window as open, so that other windows don't delete files that its drafts may need. */
   registerWindow: () => void
   /** Calls the listener whenever the page is hidden. Returns a function that stops this. */
   onWindowHide: (listener: () => void) => () => void
   /**
    * Runs the callback under a lock that all windows share. If it throws, this rejects with the same error,
-   * but the submissions already put are kept.
+   * but the submissions that were already passed to `putSubmission` are kept.
    */
   withWriteLock: (write: (putSubmission: SubmissionWriter) => void) => Promise<void>
   discardSubmission: (submissionId: string) => Promise<unknown>

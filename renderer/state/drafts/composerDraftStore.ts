@@ -125,7 +125,7 @@ export class ComposerDraftStore implements ComposerDrafts {
     if (before) this.#ledger.put(name, null)
   }
 
-  /** Keeps the identity of a draft that moves to another owner. */
+  /** Keeps the id of a draft that moves to another project or thread. */
   transferIdentity(kind: DraftOwnerKind, fromOwnerId: string, toOwnerId: string): void {
     const from = this.#ledger.current(kind, fromOwnerId)
     if (!from) return
@@ -142,7 +142,7 @@ export class ComposerDraftStore implements ComposerDrafts {
     return record && { draftId: record.draftId, revision: record.revision }
   }
 
-  /** The last selection made in any window. */
+  /** Returns the agent and model that the user has last selected for the draft, in any window. */
   selection(kind: DraftOwnerKind, ownerId: string): DraftSelection | null {
     return this.#ledger.latest(kind, ownerId)?.selection ?? null
   }

@@ -71,7 +71,7 @@ export function listDraftAssetPaths({ segments, attachments }: DraftContent): st
   return [...new Set([...attachments.map(({ path }) => path), ...attached])].filter(isClientDraftAssetPath)
 }
 
-/** Merges two drafts of one owner, or those of two owners that turned out to be the same. */
+/** Merges two drafts of one project or thread, or those of two projects that turned out to be the same. */
 export function mergeDraftContent(kept: DraftContent, merged: DraftContent): DraftContent {
   if (kept === merged || isEmptyDraft(merged) || JSON.stringify(kept) === JSON.stringify(merged)) return kept
   if (isEmptyDraft(kept)) return merged

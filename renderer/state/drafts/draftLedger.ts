@@ -334,7 +334,7 @@ export class DraftLedger {
   }
 }
 
-/** Returns what remains of a sent draft: a selection made since, or null. */
+/** Returns what remains of a sent draft: an agent and model that the user has selected since, or null. */
 function withoutText(record: ComposerDraftRecord, sent: DraftIdentity): ComposerDraftRecord | null {
   if (!record.selection || record.revision === sent.revision) return null
   return { ...withoutContentRevision(record), revision: record.revision + 1, content: emptyDraft }

@@ -17,7 +17,9 @@ export const ComposerDraftRecordSchema = lazy(() =>
     draftId: text,
     /** Incremented with every change. */
     revision: count,
-    /** The revision that last changed the text, if later revisions changed only the selection. */
+    /**
+     * The revision that last changed the text, if later revisions changed only the selected agent and model.
+     */
     contentRevision: count.optional(),
     content: DraftContentSchema,
     /** Agent and model chosen for the draft. */
@@ -37,7 +39,10 @@ export function draftRecordName(kind: DraftOwnerKind, ownerId: string): string {
   return RECORD_PREFIX + JSON.stringify([kind, ownerId])
 }
 
-/** Parses the owner from a storage key without its prefix. Returns null for keys in another format. */
+/**
+ * Parses the project or thread of a draft from its storage key without the prefix. Returns null for keys in
+ * another format.
+ */
 export function parseDraftOwner(pair: string): { kind: DraftOwnerKind; ownerId: string } | null {
   const [kind, ownerId] = (parseJson(pair) ?? []) as unknown[]
   return (kind === 'project' || kind === 'thread') && typeof ownerId === 'string' ? { kind, ownerId } : null

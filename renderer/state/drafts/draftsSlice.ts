@@ -12,8 +12,8 @@ export type DraftWorktreeSelection = {
   isWorktree: boolean
   worktreePath?: string
   /**
-   * Set if the thread's first start got lost, and the user's choices were restored. That start had asked for
-   * a new worktree, so the next one gets it even if the default is now none.
+   * Set if no host received the thread's first start, and the user's choices were restored. That start had
+   * asked for a new worktree, so the next one gets it even if the default is now none.
    */
   isOfLaunch?: true
 }

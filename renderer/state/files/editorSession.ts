@@ -4,7 +4,7 @@ import type { FilesRootContext } from './filesRoot.ts'
 
 export type EditorOverlayMode = 'modal' | 'fullscreen'
 
-/** The window's one editor session. Changing the root ends it and discards its state. */
+/** The window's one editor session. Changing its root folder ends the session and discards its state. */
 export type EditorSession = {
   /** Its identity distinguishes results of this session from those of earlier ones. */
   rootContext: FilesRootContext | null

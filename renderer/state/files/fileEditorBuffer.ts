@@ -1,6 +1,5 @@
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 
-/** A file open in the editor. */
 export type FileEditorBuffer = {
   /** Identifies the file: see `editorPaths.ts`. */
   path: string

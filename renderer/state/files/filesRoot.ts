@@ -14,7 +14,7 @@ export type FilesRootContext = {
   projectLocation: ProjectLocation
   rootLabel: string
   worktreePath?: string
-  /** The paired host that owns the project. */
+  /** The paired host on which the project is. */
   remoteServerId?: string
 }
 

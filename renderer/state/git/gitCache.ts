@@ -223,7 +223,7 @@ registerStorageSpaceReclaimer((bytes) => {
       if (text !== null) freed += 2 * (storageKey.length + text.length)
     }
   } catch {
-    // What was freed before the failure still counts.
+    // Storage has failed. Return how much was freed before that.
   }
   return freed
 })

@@ -37,9 +37,9 @@ type Progress = {
 }
 
 /**
- * Brings the application store in line with the host, after the store has read its own record. A window that
- * owns the agents' runtimes also finds out which of them are still running, and closes those that no window
- * will show. Returns a function that cancels the run, so that late answers change nothing.
+ * Updates the application store from the host, after the store has read its own record. A window that manages
+ * the running agents also finds out which of them are still running, and closes those that no window will
+ * show. Returns a function that cancels the run, so that late answers change nothing.
  */
 export function runAppHydration(isRuntimeOwner: boolean, progress: Progress): () => void {
   const run = { isCurrent: true, stops: [] as (() => void)[] }
@@ -111,8 +111,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   } catch (error) {
     reportHydrationFailure(error)
     if (!run.isCurrent) return
-    // The host is starting the candidates of running experiments, even if this window couldn't read the
-    // snapshots.
+    // The host starts the agents of running experiments, even if this window couldn't read which agents are
+    // running. So show them as launching.
     startTransition(() => setCandidateStatus('inactive', 'launching'))
   }
   setAutoResumeInactiveThreads(true)
@@ -173,8 +173,8 @@ function loadShownHistories(): void {
 }
 
 /**
- * Reads the snapshots again on every view change, because the agents of the threads now shown may have moved
- * on unobserved.
+ * Reads the state of the running agents again on every view change, because the agents of the threads now
+ * shown may have continued unobserved.
  */
 function readSnapshotsOnViewChange(): () => void {
   let latest: object | undefined
@@ -200,8 +200,8 @@ async function refresh(isWanted: () => boolean): Promise<void> {
 }
 
 /**
- * Changes the status of the running experiments' candidates. Skips threads of paired hosts, which report
- * their threads themselves: this window's own host knows nothing about them.
+ * Changes the status of the threads in running experiments. Skips threads of paired hosts, which report their
+ * threads themselves: this window's own host doesn't have them.
  */
 function setCandidateStatus(
   from: Thread['status'],

@@ -8,8 +8,8 @@ import { runAppHydration } from './runAppHydration.ts'
 
 type Options = {
   /**
-   * Whether this window owns the agents' runtimes. For side chat and thread windows, the main window owns
-   * them.
+   * Whether this window manages the running agents. For side chats and threads in their own windows, the main
+   * window does.
    */
   runtimeOwner?: boolean
   /** Whether to load heavy screens ahead of time. */

@@ -42,8 +42,8 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
 }
 
 /**
- * For a focused draft. Nobody expects to commit, edit or run commands in another project next to it. A
- * worktree of the draft's own project stays, because the draft may be about it.
+ * Switches the panel to the project of the focused draft. Nobody expects to commit, edit or run commands in
+ * another project next to it. A worktree of the draft's own project stays, because the draft may be about it.
  */
 function leaveOtherProjects(tab: RightPanelTab): void {
   const projectId = selectFocusedProjectId(useAppStore.getState())

@@ -62,7 +62,7 @@ export type PanelActions = {
   returnToThreadDocksPanel: (threadId: string) => void
   setDeviceWorkspaceThreadId: (threadId: string | null) => void
   openAdoptedDeviceWorkspace: (threadId: string, session: unknown) => void
-  /** Returns a pending session only once, and only to its own thread. */
+  /** Returns a pending device session only once, and only to its own thread. */
   consumePendingAdoptedDeviceSession: (threadId: string) => unknown
   setDeviceWorkspaceDetached: (detached: boolean) => void
 }

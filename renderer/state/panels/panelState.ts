@@ -42,7 +42,7 @@ export type PrReviewContext = {
   worktreePath?: string
   prNumber: number
   prKey?: string
-  /** The review must not touch the local checkout. */
+  /** Set if the review must not change the local checkout. */
   skipLocalSync?: boolean
 }
 export type GitHubActionsContext = { projectId?: string; runId?: string }

@@ -100,5 +100,5 @@ async function allSettled(writes: Promise<void>[]): Promise<void> {
   if (failure) throw failure.reason
 }
 
-/** Ignores a failure that was reported where it arose. */
+/** Ignores a failure that was already reported. */
 function wasReported(): void {}

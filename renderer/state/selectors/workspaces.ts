@@ -28,7 +28,6 @@ function useShownWorkspaceId(): string | undefined {
   return isCompactBrowserClient() ? boundId : activeId
 }
 
-/** Returns a predicate for the projects in the workspace that the window shows. */
 export function useActiveWorkspaceProjectFilter(): (project: Pick<Project, 'workspaceId'>) => boolean {
   const workspaceId = useShownWorkspaceId()
   const known = useKnownWorkspaceIds()

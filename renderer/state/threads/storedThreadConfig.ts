@@ -10,8 +10,8 @@ export function storedThreadConfig(
 }
 
 /**
- * Removes the model binding of the graphical view. In a terminal, the user picks models in the agent's own
- * interface.
+ * Removes `selectionBinding`, which only the model picker of the graphical view needs. In a terminal, the
+ * user picks models in the agent's own interface.
  */
 export function toTerminalThreadConfig(config: ThreadConfig): ThreadConfig {
   const { selectionBinding, ...rest } = config

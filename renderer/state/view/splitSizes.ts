@@ -73,7 +73,6 @@ export function carrySplitSizes(before: PaneLayout | null, after: PaneLayout | n
   }
 }
 
-/** Moves stored sizes to the new ids of their panes. */
 export function renamePaneSizeKeys(newIds: ReadonlyMap<string, string>): void {
   const moved = listSizeKeys().flatMap((key) => {
     const idsStart = key.indexOf(':', KEY_PREFIX.length) + 1

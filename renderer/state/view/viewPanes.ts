@@ -21,7 +21,10 @@ export function addPaneColumn(view: ThreadView, paneId: string): ThreadView {
   return withPaneLayout(view, insertPaneAtTarget(layout, rightmostColumn(layout), paneId))
 }
 
-/** Adds a pane after all others. A view without a tree stays without one. */
+/**
+ * Adds a pane after all others. If the view only has a list of panes, without a tree of splits, it stays that
+ * way.
+ */
 export function appendPane(view: ThreadView, paneId: string): ThreadView {
   if (view.paneLayout) return addPaneColumn(view, paneId)
   const { panes } = view

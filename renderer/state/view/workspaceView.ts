@@ -21,7 +21,6 @@ export type WorkspaceView =
   | { kind: 'pullRequests' }
   | { kind: 'schedules' }
 
-/** The last layout of a thread group. */
 export type SavedGroupLayout = { panes: string[]; paneLayout?: PaneLayout }
 
 export const homeView: WorkspaceView = { kind: 'home' }

@@ -16,7 +16,7 @@ const placedCandidates = () => z.array(candidate().extend({ worktreePath: nonEmp
 const snapshotOf = () =>
   inProject().extend({ experimentId: nonEmpty, baseCommit: nonEmpty, candidates: placedCandidates() })
 
-/** Results list the candidates in the order of the request. */
+/** All results list the agents of the experiment in the order of the request. */
 export const experimentProcedures = defineProcedureGroup('supervisor', {
   createExperimentWorktrees: {
     payload: () =>
@@ -43,7 +43,7 @@ export const experimentProcedures = defineProcedureGroup('supervisor', {
   },
   removeExperimentWorktrees: {
     payload: () => inProject().extend({ candidates: placedCandidates() }),
-    /** A candidate without an error no longer has a worktree. */
+    /** If a candidate has no error, its worktree was removed. */
     result: () => z.object({ candidates: z.array(z.object({ error: text.optional() })) }),
   },
   captureExperimentSnapshot: {

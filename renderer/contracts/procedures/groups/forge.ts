@@ -30,7 +30,9 @@ const reviewer = () => z.object({ id: nonEmpty, login: nonEmpty, team: flag.opti
 const viewedFiles = () =>
   z.object({
     storage: z.enum(['forge', 'host']),
-    /** With storage `forge`, `fingerprint` is the forge's own name for the state, such as `VIEWED`. */
+    /**
+     * If the forge stores which files were viewed, `fingerprint` is its name for the state, such as `VIEWED`.
+     */
     files: z.array(z.object({ path: nonEmpty, fingerprint: text })),
   })
 

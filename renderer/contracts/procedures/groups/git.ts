@@ -169,10 +169,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: reads('projectLocation'),
   },
   /**
-   * Lists the work that would be lost with a worktree. `onlyHere` has all of it. The other two are the parts
-   * that users easily overlook: `repositories` inside the worktree with work that exists nowhere else, and
-   * uncommitted `changesOutside` the project's folder, if that is only a part of the worktree. May contact
-   * remotes.
+   * Lists the work that would be lost if the worktree was removed. `onlyHere` has all of it. The other two
+   * members are the parts that users easily overlook: `repositories` inside the worktree with work that
+   * exists nowhere else, and uncommitted `changesOutside` the project's folder, if that is only a part of the
+   * worktree. May contact remotes.
    */
   gitListOwnWorkInside: {
     payload: () => inProject,
@@ -184,7 +184,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
-  /** Reads the token that the creator of a worktree stored with it to mark it as its own. */
+  /** Reads the token that identifies the creator of a worktree, who has stored it there. */
   gitGetWorktreeOwner: {
     payload: () => inProject.extend({ branch: nonEmpty }),
     result: () => z.object({ ownerToken: text.nullish() }),
@@ -235,7 +235,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
          */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
       }),
-    /** `made` is absent if the host doesn't know the request. `isMissing`: there is no such commit. */
+    /**
+     * `made` is the result of the commit. It is absent if the host doesn't know the request. `isMissing`
+     * means that there is no such commit.
+     */
     result: () => z.object({ made: commitOutcome().optional(), isMissing: flag.optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
@@ -380,9 +383,15 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       generator().extend({
         /** Identifies the request in `cancelCommitMessage`. */
         requestId: nonEmpty.optional(),
-        /** Set if the commit follows immediately. Open conflicts then make this call fail as well. */
+        /**
+         * Set if a commit with this message follows immediately. The call then fails if there are open
+         * conflicts, because the commit would fail as well.
+         */
         isForCommit: flag.optional(),
-        /** Describes all changes, or only the `shown` paths, and returns them as the commit's `contents`. */
+        /**
+         * Set to describe all changes, or only those of the `shown` paths. The call then also returns them as
+         * `contents` for the commit.
+         */
         contentsOf: z.object({ shown: z.array(text).optional() }).optional(),
       }),
     /** `contents` is absent during a merge or rebase, and from older hosts. */

@@ -16,7 +16,7 @@ const scope = () => z.object({ projectLocation: ProjectLocationSchema.optional()
 
 export const pluginProcedures = defineProcedureGroup('supervisor', {
   listPlugins: { payload: scope, result: PluginListSchema, remote: reads('optionalProjectLocation') },
-  /** Scans the plugin folders again first. */
+  /** Scans the plugin folders again before it returns the list. */
   refreshPlugins: { payload: scope, result: PluginListSchema, remote: reads('optionalProjectLocation') },
   pluginCatalog: {
     payload: PluginCatalogActionSchema,

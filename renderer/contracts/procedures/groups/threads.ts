@@ -91,7 +91,10 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     },
     adapter: 'thread',
   },
-  /** Closes shells as well. `unlessAtWork` and `asSeen` work as in the thread commands. */
+  /**
+   * Closes a thread or a shell. `unlessAtWork` and `asSeen` have the same meaning as in
+   * `ThreadCommandSchema`.
+   */
   closeThread: {
     payload: () =>
       onThread.extend({ unlessAtWork: z.literal(true).optional(), asSeen: AsSeenSchema.optional() }),
@@ -399,7 +402,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     payload: onSubagent,
     result: () =>
       z.object({
-        /** If above 0, the host removes the viewer unless it subscribes again within this time. */
+        /** If above 0, the host ends the subscription unless the client renews it within this time. */
         leaseMs: z.number().optional(),
         history: z.array(RuntimeEventSchema),
       }),
@@ -414,7 +417,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         transcriptDir: nonEmpty.optional(),
         includeAgentChats: z.literal(true).optional(),
       }),
-    /** Null while the manifest has no run yet. */
+    /** Null if the workflow hasn't recorded its run in the manifest yet. */
     result: () => z.object({ run: WorkflowRunSchema.nullable() }),
     remote: reads('location'),
   },

@@ -49,7 +49,7 @@ export const InstalledAcpAgentSchema = lazy(() =>
     version: nonEmpty,
     icon: text.optional(),
     installedAt: nonEmpty,
-    /** The agent kind that runs this agent. */
+    /** The agent kind under which the app runs this agent. */
     adapterKind: nonEmpty,
     installKind: z.enum(['first-class', 'generic']),
     installations: z

@@ -24,7 +24,7 @@ export type ProfileEnvironment = z.infer<typeof ProfileEnvironmentSchema>
 export const AgentProfileSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,
-    /** The agent kind that the profile runs. */
+    /** The kind of agent that runs with this profile. */
     driver: nonEmpty,
     displayName: text.optional(),
     /** Validated later with the driver's own schema, so that an unknown driver's configuration isn't lost. */

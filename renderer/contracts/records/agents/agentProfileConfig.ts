@@ -38,7 +38,7 @@ export function parseClaudeProfileConfig(config: unknown): ClaudeProfileConfig {
   return ClaudeProfileConfigSchema.parse(config)
 }
 
-/** Needs either a separate home folder for the agent or a local model. */
+/** Such a profile needs either a separate home folder for the agent or a local model. */
 const CodexProfileConfigSchema = lazy(() =>
   z
     .looseObject({ homeDir: nonEmpty.optional(), local: LocalModelRouteSchema.optional() })
@@ -70,7 +70,10 @@ export function parseOpencodeProfileConfig(config: unknown): OpencodeProfileConf
   return OpencodeProfileConfigSchema.parse(config)
 }
 
-/** The settings that labels need. Read on their own, so that an invalid record doesn't break the labels. */
+/**
+ * The settings that are shown in the label of a profile. They are read separately, so that the label still
+ * works if the rest of the record is invalid.
+ */
 export type ProfileSettings = { homeDir?: string }
 
 export function readCodexProfileSettings(config: unknown): ProfileSettings {

@@ -18,7 +18,8 @@ export function agentsAllowedToRead(
   statuses: readonly AgentStatus[],
   all: readonly Reader[],
 ): readonly AgentStatus[] {
-  // The practice agent sends nothing to a company, so no company knows a text that only this agent has read.
+  // Ignore the practice agent. It sends nothing to a company, so its reading doesn't mean that a company has
+  // the text.
   const readers = all.filter(({ agentKind }) => agentKind !== PRACTICE_AGENT_KIND)
   const allowed = statuses.map((status) => {
     const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))
@@ -37,8 +38,8 @@ export function agentsAllowedToRead(
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
   const providers = read.map(providerOf)
-  // An agent that can't do one-shot tasks leaves them to others. That isn't allowed if one of its providers
-  // may be the user's own machine.
+  // If an agent can't do one-shot tasks, another agent is chosen instead. That must not happen if the text
+  // has only been on the user's own machine, so treat unknown providers as local.
   if (!capabilities.supportsOneShot)
     return providers.every((name) => !name || COMPANIES.has(name))
       ? status

@@ -123,7 +123,10 @@ export const BypassPermissionsSchema = lazy(() =>
 )
 export type BypassPermissions = z.infer<typeof BypassPermissionsSchema>
 
-/** Whether the agent can get MCP servers in a presentation mode: never, only at launch, or always. */
+/**
+ * Whether the agent can get MCP servers, determined separately for the terminal and the graphical view:
+ * never, only at launch, or always.
+ */
 export const McpReachSchema = lazy(() => z.enum(['none', 'launch', 'always']))
 export type McpReach = z.infer<typeof McpReachSchema>
 export const McpScopeSchema = lazy(() =>
@@ -144,7 +147,7 @@ export const ThreadTitleCommandSchema = lazy(() =>
 )
 export type ThreadTitleCommand = z.infer<typeof ThreadTitleCommandSchema>
 
-/** The capabilities that an agent can declare separately for each presentation mode. */
+/** The capabilities that an agent can declare separately for the terminal and for the graphical view. */
 function buildPresentationShape() {
   const options = z.array(CapabilityOptionSchema)
   return {
@@ -258,8 +261,8 @@ const FOR_QUESTIONS = /^ask$/i
 
 /**
  * Names of the policies under which agents ask before they change anything, the most reliable ones first.
- * `ask` is last, because beside `agent` or `code` it is a mode for questions, in which the agent changes
- * nothing.
+ * `ask` is last: if an agent also has `agent` or `code`, it is a mode for questions, in which the agent
+ * changes nothing.
  */
 const ASKS_FIRST = [/^(default|approve|read-?only)$|#agent$/i, /^(agent|code)$/i, FOR_QUESTIONS]
 
@@ -278,7 +281,10 @@ export function carefulPolicy({
   return askingPolicy({ approvalPolicies: careful }) ?? careful[0]?.id
 }
 
-/** The policy for an agent that must not change anything. A mode that prevents it is safer than asking. */
+/**
+ * Returns the policy for an agent that must not change anything. A mode without changes is safer than one in
+ * which the agent asks first.
+ */
 export const readingPolicy = (
   capabilities: Pick<ProviderCapabilities, 'approvalPolicies' | 'bypassPermissions'>,
 ): string | undefined =>

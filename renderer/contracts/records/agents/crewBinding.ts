@@ -21,7 +21,7 @@ export function normalizeCrewRoles(roles: readonly CrewRole[]): CrewRole[] {
     const labelKey = label.toLowerCase()
     if (seenIds.has(role.id) || seenLabels.has(labelKey)) return []
     // Remember the id and label before validating the role, so that an invalid role also blocks later ones
-    // with the same names.
+    // with the same id or label.
     seenIds.add(role.id)
     seenLabels.add(labelKey)
     const brief = collapseWhitespace(role.brief ?? '')

@@ -54,10 +54,7 @@ export type DevinProfileConfigReadResult =
   | { status: 'invalid'; reason: string }
   | { status: 'unsupported-format'; formatVersion: unknown; reason: string }
 
-/**
- * Always use this to read a stored configuration. It never throws, and the caller can leave a record that it
- * can't use as it is.
- */
+/** Use this for every stored configuration. It never throws, so callers can leave unreadable records alone. */
 export function readDevinProfileConfig(stored: unknown): DevinProfileConfigReadResult {
   const record = typeof stored === 'object' && stored !== null ? stored : {}
   const formatVersion = 'format' in record ? record.format : undefined

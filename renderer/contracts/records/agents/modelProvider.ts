@@ -12,7 +12,7 @@ export const ModelProviderSchema = lazy(() =>
   z.object({
     id: nonEmpty,
     name: nonEmpty,
-    /** Empty for a provider that the host already knows by its id. */
+    /** The provider's address. Empty if the host can determine it from the id. */
     baseURL: text,
     protocol: z.enum(MODEL_PROVIDER_PROTOCOLS),
     modelIds: z.array(nonEmpty),

@@ -94,7 +94,7 @@ export function readForeignTransport(entry: Record<string, unknown>): unknown {
     .find((value) => typeof value === 'string')
     ?.trim()
   if (!url || (type !== undefined && type !== 'http' && type !== 'sse')) return undefined
-  // If the entry has no type, an URL that ends with `/sse` means the older transport.
+  // If the entry has no type, a URL that ends with `/sse` means the older transport.
   return { type: type ?? (/\/sse\/?(?:[?#]|$)/.test(url) ? 'sse' : 'http'), url, headers }
 }
 

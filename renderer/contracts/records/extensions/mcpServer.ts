@@ -60,7 +60,6 @@ export const McpServerConfigSchema = lazy(() =>
     description: text.default(''),
     enabled: flag.default(true),
     timeoutMs: z.int().positive().transform(withinTimers).default(30_000),
-    /** Names of the server's disabled tools. */
     disabledTools: z.array(nonEmpty).optional(),
     transport: McpServerTransportSchema,
   }),

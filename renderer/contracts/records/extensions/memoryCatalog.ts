@@ -5,7 +5,10 @@ import { flag, lazy, text } from '../../kit.ts'
 export const MemoryCatalogResultSchema = lazy(() => z.looseObject({ action: text }))
 export type MemoryCatalogResult = z.infer<typeof MemoryCatalogResultSchema>
 
-/** The host's own memory, opaque to clients. `synced` is false if the host doesn't share it. */
+/**
+ * Everything that a host's agents remember, in a form that only hosts interpret. `synced` is false if the
+ * host doesn't share it.
+ */
 export const MemorySyncResultSchema = lazy(() =>
   z.looseObject({ synced: flag, state: z.unknown().optional() }),
 )

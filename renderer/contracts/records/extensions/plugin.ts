@@ -39,7 +39,6 @@ export const PluginListSchema = lazy(() =>
 )
 export type PluginList = z.infer<typeof PluginListSchema>
 
-/** Where a catalog of plugins comes from. */
 export const PluginCatalogSourceSchema = lazy(() =>
   z.discriminatedUnion('type', [
     z.object({ type: z.literal('git'), url: nonEmpty, ref: nonEmpty.optional() }),

@@ -156,8 +156,8 @@ export const PrCommentSchema = lazy(() =>
     url: text,
     author: PrAuthorSchema,
     /**
-     * Whether the author is known to the repository, though not necessarily with write access. Anybody can
-     * comment on a public repository.
+     * Whether the author belongs to the repository, though perhaps without write access. Anybody can comment
+     * on a public repository.
      */
     isByMember: flag.optional(),
     reactions: z.array(PrReactionSchema).optional(),

@@ -7,8 +7,8 @@ import { HostCapabilitiesSchema } from './hostCapabilities.ts'
 const MAX_URL_LENGTH = 8192
 
 /**
- * Whether the value is an address without credentials, query or fragment. A link could otherwise add them to
- * every request.
+ * Whether the value is an address without credentials, query or fragment. These would otherwise be part of
+ * every request, and anybody can put them into a link.
  */
 function isPlainHttpAddress(value: string): boolean {
   const url = parseUrl(value)

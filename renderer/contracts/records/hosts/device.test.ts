@@ -1,7 +1,10 @@
 import { expect, it } from 'vitest'
 import { DeviceControlSchema } from './device.ts'
 
-/* Hosts pass these values to the platform's command-line tools. */
+/*
+ * Hosts pass these values to the platform's command-line tools, so they must not look like options or
+ * commands.
+ */
 it.each([
   [{ type: 'launchApp', applicationId: 'com.example.app_1' }, true],
   [{ type: 'launchApp', applicationId: '-n' }, false],

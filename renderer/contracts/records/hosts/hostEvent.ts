@@ -40,7 +40,10 @@ export const ThreadRuntimeUpdateSchema = lazy(() =>
     updatedAt: text.optional(),
     /** Sent when a new turn starts. */
     turnId: nonEmpty.optional(),
-    /** How long the turn has waited for the user so far. The thread's own record may already include this. */
+    /**
+     * How long the turn has waited for the user so far. Replaces the time in the thread's record, so don't
+     * add them up.
+     */
     turnWaitedMs: z.number().optional(),
     /** The turn that has just ended, as it is in the history. */
     completedTurn: HostCompletedTurnSchema.optional(),
@@ -79,7 +82,10 @@ export const hostEventSchema = lazy(() =>
       type: z.literal('provider-usage-all'),
       snapshots: z.array(ProviderUsageSnapshotSchema),
     }),
-    /** If `rows` is present and the client already has these threads, nothing else has changed. */
+    /**
+     * The event may contain changed threads as `rows`. If the client already has these, nothing else has
+     * changed.
+     */
     z.looseObject({ type: z.literal('remote-threads-changed') }),
     z.looseObject({ type: z.literal('remote-projects-changed') }),
     z.looseObject({ type: z.literal('remote-settings-changed') }),
@@ -90,9 +96,9 @@ export const hostEventSchema = lazy(() =>
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
     z.object({ type: z.literal('worktree-branch-kept'), branch: text, submodule: text.optional() }),
     /**
-     * Uncommitted work in the checkout `name`, or the commits of a `branch`, were deleted. The host keeps a
-     * copy as `commit` until the given day, which can be restored in `folder`. It lacks the files in
-     * `leftOut`.
+     * Uncommitted work in the checkout `name`, or the commits of a `branch`, were deleted. Until the given
+     * day, the host keeps a copy as `commit`, from which the user can restore the work in `folder`. The copy
+     * lacks the files in `leftOut`.
      */
     z.object({
       type: z.literal('work-kept'),

@@ -14,7 +14,6 @@ export const ConversationSearchEntrySchema = z.looseObject({
   projectId: nonEmpty,
   projectName: text,
   title: text,
-  /** The words around the match. */
   excerpt: text,
   archived: flag.optional(),
 })

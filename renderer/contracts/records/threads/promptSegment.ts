@@ -17,7 +17,6 @@ export const DiffCommentSegmentSchema = lazy(() =>
   }),
 )
 
-/** One part of a prompt in the composer. */
 export const PromptSegmentSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({ kind: z.literal('text'), content: text, selection: flag.optional() }),

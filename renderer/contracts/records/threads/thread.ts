@@ -97,8 +97,8 @@ export const ThreadSchema = lazy(() =>
     errorMessage: text.optional(),
     interruptedTurn: InterruptedTurnSchema.optional(),
     /**
-     * Only set in an experiment, where several agents solve the same task. Its last turn was stopped or
-     * failed.
+     * Set if several agents solved the same task in an experiment, and the last turn of this one was stopped
+     * or failed.
      */
     wasCutShort: flag.optional(),
   }),
@@ -122,9 +122,9 @@ export function isTurnActiveStatus(status: ThreadStatus): boolean {
 }
 
 /**
- * Whether the agent is only restarting, to be ready for the user's next message. A new thread whose first
- * message waits for its worktree is launching too, but has work to do. `canResumeWithConfig` identifies
- * earlier conversations that lost their session in a revert.
+ * Whether the agent is only restarting, to be ready for the user's next message. A new thread is also
+ * `launching` while its first message waits for its worktree, but it has work to do. `canResumeWithConfig`
+ * identifies earlier conversations that lost their session in a revert.
  */
 function isThreadWaking({ status, attention, sessionRef, canResumeWithConfig }: Standing): boolean {
   const hasWorked = sessionRef !== undefined || canResumeWithConfig

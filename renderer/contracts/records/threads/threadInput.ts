@@ -7,7 +7,10 @@ import { PromptSegmentSchema } from './promptSegment.ts'
 import { SessionRefSchema } from './thread.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from './threadConfig.ts'
 
-/** The user's answers to the questions at the end of an assistant message, or to a question request. */
+/**
+ * The user's answers to questions that an agent asked, either at the end of its message or in a separate
+ * request.
+ */
 export const QuestionAnswerRecordSchema = lazy(() =>
   z.object({
     /** The assistant message that asked the questions. */
@@ -67,9 +70,9 @@ export const SteerInputSchema = lazy(() =>
     /** Also the command id on a paired host, so that a retry doesn't send the message twice. */
     userMessageItemId: nonEmpty.optional(),
     /**
-     * The answer to an open request that this message implies. The host gives it after storing the message,
-     * so that the agent is never refused without learning why. If the request was answered earlier, the agent
-     * still gets the message. Only for hosts that declare `answeringMessages`.
+     * The answer to an open request that this message implies. The host answers the request after storing the
+     * message, so that the agent is never refused without learning why. If the request was answered earlier,
+     * the agent still gets the message. Only for hosts that declare `answeringMessages`.
      */
     answers: MessageAnswerSchema.optional(),
   }),

@@ -2,9 +2,9 @@ import * as z from 'zod'
 import { flag, lazy, text, textUnits } from '../../kit.ts'
 
 /*
- * How a host describes the tool calls of agents for which the client has no code: where an item's payload or
- * text streams contain its header and sections, and which parts a host must read to compute a header of its
- * own.
+ * Some agents have tools that the client can't interpret itself. A host then describes where an item's
+ * payload or text streams contain the header and the sections to show, and which parts it must read to
+ * compute a header.
  */
 
 /** The path to a value in an item: object keys and list indexes. */

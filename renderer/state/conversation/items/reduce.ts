@@ -74,7 +74,7 @@ export function reduceRuntimeEventBatches(
   return { ...next, runtimeStructuralVersionByThread: raiseVersions(next, touchedByThread) }
 }
 
-/** Applies one event without raising the thread's structural version. */
+/** Applies one event, but doesn't increment `runtimeStructuralVersionByThread`. */
 export function reduceRuntimeEvent(
   state: ReducedState,
   threadId: string,
@@ -181,7 +181,7 @@ function applyItemEvents(
 }
 
 function touch(touched: Touched, event: ItemEvent, { ids, items }: ThreadDraft): Touched {
-  // A removed item leaves a gap that no id can describe.
+  // If an item was removed, ids can't describe the change.
   if (!touched || !items[event.itemId]) return null
   touched.add(event.itemId)
   if (event.type !== 'item.started' || !event.parentItemId) return touched

@@ -9,8 +9,8 @@ type ActivityState = Pick<ThreadRuntimeState, 'runtimeOpenTurnByThread' | 'runti
 }
 
 /**
- * Whether the thread counts as idle, but its agent may still continue the last turn. The thread is then set
- * back to working. False if the turn is known to have ended.
+ * Whether the thread counts as idle, but its agent may still continue the last turn. If it does, the thread
+ * is set back to working. False if the turn is known to have ended.
  */
 export function isAtRest(state: ActivityState, threadId: string): boolean {
   if (state.runtimeOpenTurnByThread[threadId] === false) return false

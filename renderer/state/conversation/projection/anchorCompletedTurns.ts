@@ -38,7 +38,7 @@ export function anchorCompletedTurns(
   const anchored = turns.map((turn) => {
     const { anchorItemId } = turn
     if (anchorItemId === null) return turn
-    // Keep the anchor if its page of history isn't loaded yet.
+    // Keep the last item of the turn if its page of history isn't loaded yet.
     const shown = shownAnchors.has(anchorItemId) ? shownAnchors.get(anchorItemId) : anchorItemId
     const free = shown && !(shownAnchors.has(anchorItemId) && used.has(shown)) ? shown : null
     if (free) used.add(free)

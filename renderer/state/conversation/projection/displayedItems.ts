@@ -13,7 +13,7 @@ export type DisplayedItems = {
   ids: readonly string[]
   /** For each displayed item, its position in the thread's list. */
   positions: readonly number[]
-  /** How many displayed items at the start are unchanged since the previous structural version. */
+  /** How many items at the start of the list are the same as in the previous result. */
   stableLength: number
 }
 
@@ -66,7 +66,7 @@ export function selectDisplayedItems(
 function isDisplayed(item: RuntimeItem): boolean {
   // The steps of a sub-agent are shown together with it.
   if (item.parentItemId) return false
-  // The row of an error stays empty while a dock shows the error.
+  // An error keeps its row, which stays empty while a dock shows the error.
   if (item.type === 'error') return isFailure(errorDockState(item))
   const place = itemPlace(item)
   if (place === undefined || place === 'dock') return false

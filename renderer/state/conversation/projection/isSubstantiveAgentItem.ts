@@ -8,7 +8,10 @@ import { isPlayableVideoUrl } from './videos.ts'
 
 const bookkeeping: ReadonlySet<string> = new Set(['plan', 'goal', 'pending_request', 'error'])
 
-/** Whether an item contains something that the agent said or did, rather than data for the thread's docks. */
+/**
+ * Whether an item contains something that the agent said or did, rather than data for panels such as the
+ * plan.
+ */
 export function isSubstantiveAgentItem(item: RuntimeItem): boolean {
   if (bookkeeping.has(item.type)) return false
   if (item.type === 'assistant_message') {

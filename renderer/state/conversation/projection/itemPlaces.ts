@@ -1,7 +1,10 @@
 import type { KnownRuntimeItemType } from '../../../contracts/records/threads/runtimeEvent.ts'
 import type { RuntimeItem } from '../items/types.ts'
 
-/** Small items of `tool` and `step` can share a row. Those in a `dock` have no row. */
+/**
+ * Where an item is shown: in a row of the conversation, or in a separate panel (`dock`). Small items of the
+ * kinds `tool` and `step` can share a row.
+ */
 type ItemPlace = 'row' | 'tool' | 'step' | 'dock'
 
 /** Where a conversation shows each kind of item. */

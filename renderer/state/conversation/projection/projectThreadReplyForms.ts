@@ -6,7 +6,10 @@ import { createProjectionCache } from './projectionCache.ts'
 import { parseReplyFormAnswers, type ReplyForm } from './replyForms.ts'
 
 export type ReplyFormProjection = {
-  /** The assistant messages with an open form, oldest first. Only a delivered message closes a form. */
+  /**
+   * The assistant messages whose questions are still open, oldest first. Only a message that was delivered
+   * can answer them.
+   */
   pendingIds: readonly string[]
   /** Keyed by user message, for those that contain nothing but answers. */
   answers: ReadonlyMap<string, QuestionAnswerRecord>

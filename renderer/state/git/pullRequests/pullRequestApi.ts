@@ -3,8 +3,8 @@ import type { PrSource } from '../../../contracts/records/git/pullRequest.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 
 /**
- * The requests for a pull request. With a source they use the host's forge connection, otherwise the forge's
- * command-line tool.
+ * The requests for a pull request. If its source (repository and account) is known, they use the host's forge
+ * connection, otherwise the forge's command-line tool.
  */
 export function pullRequestApi(source: PrSource | undefined) {
   const on = <Fields>(payload: Fields) => withSource(payload, source)

@@ -29,7 +29,8 @@ export async function readShownPullRequests(
   const read: Summaries = {}
   await forEachLimited(shownBranches(project.id), READS_AT_ONCE, async ([key, branch]) => {
     if (!isCurrent()) return
-    // The list has already been applied, and the store may hold something newer by now.
+    // Use the value from the store, where the list has already been applied. It may even be newer than the
+    // list.
     if (pullRequestOfBranch(listed, branch) && before[key]) read[key] = before[key]
     else read[key] = await fetchBranchPullRequest({ projectLocation: project.location, branch }, project.id)
   })

@@ -4,7 +4,6 @@ import { firstText } from '../../items/payload.ts'
 
 const pathKeys = ['path', 'file_path', 'filePath', 'absolute_path', 'absolutePath']
 
-/** Returns the file that a call has read. */
 export function readToolFileContent(payload: RuntimePayload): { path?: string; text: string } | undefined {
   const { result } = payload
   if (!isRecord(result)) return undefined

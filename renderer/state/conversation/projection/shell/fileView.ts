@@ -21,7 +21,7 @@ export function fileView(words: readonly string[], filters: readonly string[][])
     return index > 0 && !word.startsWith('-') && !isValue
   })
   if (paths.length === 0) return undefined
-  // As in `nl -ba file | sed -n 5,10p`.
+  // For example `sed` in `nl -ba file | sed -n 5,10p`.
   const [filter] = filters
   const picked = filter && paths.length === 1 ? (sedPrintRange(filter) ?? headLineRange(filter)) : undefined
   return { paths, ...(picked && !picked.path && { lines: picked.lines }) }

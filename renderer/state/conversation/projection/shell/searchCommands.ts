@@ -80,7 +80,6 @@ export function findCommandSearch(
 
 const listers: ReadonlySet<string> = new Set('ls dir tree eza exa lsd'.split(' '))
 
-/** Returns the folder that a command lists. */
 export function listedFolder(words: readonly string[]): string | undefined {
   if (!listers.has(commandName(words)) && !listsFiles(words)) return undefined
   const targets = words.filter((word, index) => {

@@ -4,7 +4,6 @@ import { argumentsOf, firstText } from '../../items/payload.ts'
 import { editDiffText } from '../diffs/editDiffText.ts'
 import { argumentPath, locationPaths } from './toolArguments.ts'
 
-/** Returns the file that a call has changed. */
 export function editedPath(payload: RuntimePayload): string | undefined {
   return (
     firstText(payload, 'path') ??

@@ -17,7 +17,6 @@ export function isFileEditName(name: string): boolean {
   return editTools.has(name) || editingVerb.test(name)
 }
 
-/** Whether a tool call changes files, whichever agent made it. */
 export function isFileEditToolCall(payload: RuntimePayload): boolean {
   const kind = trimmedText(payload.kind)?.toLowerCase()
   if (kind === 'edit' || kind === 'delete' || kind === 'move') return true

@@ -11,7 +11,6 @@ import { titleIcon } from './titleIcon.ts'
 import { argumentPath, skillNameFromPath } from './toolArguments.ts'
 import type { ToolTitle } from './toolTitle.ts'
 
-/** Returns the title and icon for a tool call of any agent. */
 export function toolCallTitle(payload: RuntimePayload, options: ToolTitleOptions = {}): ToolTitle {
   const args = argumentsOf(payload)
   const name = trimmedText(payload.name) ?? ''
