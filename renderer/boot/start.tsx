@@ -45,7 +45,7 @@ startFolders()
 const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')
 
-/** Only moves forward: a crash screen is never replaced, and one that has failed isn't shown again. */
+/** Never goes back: a crash screen is never replaced, and one that has failed isn't shown again. */
 let phase: 'running' | 'crashed' | 'crash screen failed' = 'running'
 
 watchWindowErrors(({ kind, thrown, source }) => {

@@ -46,7 +46,6 @@ export function isFromExtension(thrown: unknown, filename = ''): boolean {
   return thrower !== undefined && EXTENSION_CODE.test(thrower)
 }
 
-/** File, line and column of an uncaught error, as far as the browser reports them. */
 export function errorSource({ filename, lineno, colno }: ErrorEvent): string | undefined {
   if (!filename) return undefined
   if (lineno <= 0) return filename

@@ -19,7 +19,8 @@ export function runKeyedAction<Result>(
   const previous = running.get(key)
   if (previous && !queue) return previous as Promise<Result>
   if (!previous) usePendingActionsStore.setState(({ pending }) => ({ pending: { ...pending, [key]: true } }))
-  // Without a running action, start synchronously, so that the caller sees the first effects immediately.
+  // If no other action is running, start synchronously, so that the caller sees the first effects
+  // immediately.
   const run = previous ? previous.then(action, action) : startNow(action)
   running.set(key, run)
   const release = () => {

@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 
 export type RowControlProps = ComponentProps<'button'> & {
   label: string
-  /** Otherwise the button is only visible while its row is hovered or focused. */
+  /** If not set, the button is only visible while its row is hovered or focused. */
   isAlwaysShown?: boolean
 }
 

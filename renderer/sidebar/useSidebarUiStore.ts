@@ -8,9 +8,12 @@ const MORE_ROWS = 20
 const flags = z.record(z.string(), z.boolean()).catch({})
 const KeptSchema = z.object({
   collapsedProjects: flags,
-  /** Keyed by `worktreeKey`, and by the keys of thread groups and done sections. */
+  /**
+   * Whether groups in the lists are collapsed. Keyed by `worktreeKey`, and by the keys of thread groups and
+   * done sections.
+   */
   collapsedWorktrees: flags,
-  /** Null shows all projects. */
+  /** The projects whose threads the flat list shows, or null for all. */
   flatListProjectFilter: z.array(z.string()).nullable().catch(null),
   isFooterCompact: z.boolean().catch(false),
   /** The ids of CI workflows, keyed by project. */

@@ -36,7 +36,7 @@ export async function storeBuild(): Promise<void> {
     await caches.delete(CACHE_NAME)
     throw error
   }
-  // The app also starts without these.
+  // The app also starts without its manifest and icon.
   await Promise.allSettled(['manifest.webmanifest', 'app-icon.svg'].map((name) => cache.add(shellPath(name))))
 }
 

@@ -13,7 +13,7 @@ export async function registerCanonicalServiceWorker(): Promise<void> {
   reportLoadedFiles(registration, `${location.origin}/assets/`)
 }
 
-/** No-op if it is already registered. */
+/** Registers the service worker, if that hasn't been done yet. */
 const registerWorker = () =>
   navigator.serviceWorker.register('/service-worker.js', { scope: '/', updateViaCache: 'none' })
 

@@ -43,7 +43,7 @@ export async function addExistingProjectFolder(choice: RuntimeChoice = { kind: '
 export type CreateLocalProjectRequest = {
   mode: 'scratch' | 'existing'
   choice: RuntimeChoice
-  /** The parent of a new folder, or the existing folder itself. */
+  /** For a new project, the folder in which to create it. Otherwise the existing folder itself. */
   dir: string
   name: string
 }

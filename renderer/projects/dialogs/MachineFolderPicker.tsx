@@ -20,7 +20,7 @@ export function MachineFolderPicker({
   return <RemoteHostFolderPicker key={connectionKey} {...picker} desktopId={connectionKey} title={title} />
 }
 
-/** Without `desktopId`, the picker shows the folders of this computer. */
+/** Shows the folders of a paired machine. Without `desktopId`, shows those of this computer. */
 export function RemoteHostFolderPicker(props: FolderPickerProps & { desktopId?: string; title: string }) {
   const { desktopId, title, initialPath, onClose, onSelect } = props
   const browser = useFolderBrowser(desktopId, initialPath)

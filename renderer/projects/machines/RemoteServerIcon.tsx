@@ -4,7 +4,7 @@ import type { RemoteServerStatus } from '../../remote/servers/types.ts'
 import { remoteServerStatusLabel } from './machineLabels.ts'
 
 type IconProps = {
-  /** Without a status, no dot is shown. */
+  /** If undefined, no status dot is shown. */
   status?: RemoteServerStatus | undefined
   className?: string | undefined
   dotClassName?: string | undefined

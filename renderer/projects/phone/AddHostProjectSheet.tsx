@@ -142,7 +142,7 @@ function AddForm({ desktopId, mode, entries, onChange, onDone }: FormProps) {
   )
 }
 
-/** Returns undefined while a field is missing. */
+/** Returns undefined while a required field is empty. */
 function projectCommandOf(mode: Mode['id'], { folder, text }: Entries): ProjectCommand | undefined {
   const name = mode === 'clone' ? projectNameFromCloneSource(text) : text.trim()
   if (!folder) return undefined

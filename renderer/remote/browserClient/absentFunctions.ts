@@ -17,7 +17,7 @@ export const refusedFunctions = {
   pickQuickComposerFiles: refuse(QUICK_COMPOSER),
 } satisfies HostBridge
 
-/** These events arrive over the event socket of the page's host instead. */
+/** A browser page receives these events over the socket to its host instead. */
 const subscribeToNothing = () => () => undefined
 
 export const silentSubscriptions = {

@@ -32,7 +32,7 @@ export function forgetBindingRecord(connectionKey: string): void {
 
 export function writeBindingRecord({ connectionKey, desktopId, endpoint }: BindingRecord): void {
   const stored = readStoredJson(STORAGE_KEY)
-  // Don't overwrite the record of a newer client.
+  // Don't overwrite the record if a newer client has written it in another format.
   const isOurs = stored === undefined || (Array.isArray(stored) && stored[0] === 1)
   if (isOurs) writeStoredJson(STORAGE_KEY, [1, connectionKey, desktopId, endpoint])
 }

@@ -27,8 +27,8 @@ export function pickBrowserFiles(filters: readonly FileFilter[] = []): Promise<F
     }
     input.addEventListener('change', settle)
     input.addEventListener('cancel', settle)
-    // Browsers without a `cancel` event only show by the returning focus that the dialog was closed. Don't
-    // rely on that in others, since files that are reported late would be missed.
+    // Without a `cancel` event, only the returning focus shows that the dialog was closed. Other browsers
+    // don't need this guess, which would miss files that are reported late.
     if (!('oncancel' in input)) window.addEventListener('focus', settleSoon)
     input.click()
   })

@@ -104,7 +104,7 @@ function snapshotOf(record: unknown): ThreadSnapshot | undefined {
   return data && withoutSessionOptions(data)
 }
 
-/** Removes the session's options, since the session will have ended when the snapshot is used. */
+/** Removes the options of the agent's session, because that will have ended when the snapshot is used. */
 function withoutSessionOptions(snapshot: ThreadSnapshot): ThreadSnapshot {
   const { sessionConfigOptions: _ended, ...thread } = snapshot.thread
   return { ...snapshot, thread: thread as ThreadSnapshot['thread'] }

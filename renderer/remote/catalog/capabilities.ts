@@ -1,7 +1,7 @@
 import { declaresCapability } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { getManagedLoopbackHost, type ManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 
-/** The catalog features of a desktop window's own back end. */
+/** The commands for projects and threads that a desktop window's own back end supports. */
 export interface HostCatalogCapabilities {
   threadLaunchMetadata: boolean
   projectCommandResults: boolean

@@ -80,8 +80,8 @@ export function managedRootProtectedThreadIds(): Set<string> {
     ...shownPanes(view),
     ...Object.keys(provisioning).filter((id) => provisioning[id]),
     ...Object.keys(pendingThreadLaunches),
-    // Include threads that no pane shows. For example, a new thread about a pull request may still be waiting
-    // for the checkpoint of its files.
+    // Include threads that no pane shows. For example, the creation of a thread about a pull request may
+    // still wait until the project's files have been recorded.
     ...localThreads().flatMap(({ id }) => (isUnconfirmedByHost(id) ? id : [])),
   ])
 }

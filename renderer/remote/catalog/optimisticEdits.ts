@@ -6,13 +6,13 @@ import { withPending } from '../../state/threads/pendingThread.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { CatalogEdit, CatalogRow, CatalogRowKind } from '../../threads/hostConnectionAdapter.ts'
 
-/** By this time after a change, lists that were read before it have usually arrived. */
+/** After this time, no more lists are expected that were read before the change. */
 const LAST_WORD_MS = 5000
 
 interface QueuedWrite {
   coalesceKey: string | undefined
   isStarted: boolean
-  /** The result of the later write that replaced this one and also sends its value. */
+  /** If a later write has replaced this one and also sends its value, the result of that write. */
   replacement: Promise<void> | undefined
   /** Settles together with the write. Never rejects. */
   settled: Promise<unknown>

@@ -142,7 +142,10 @@ async function readConnection(): Promise<Descriptor | undefined> {
   return data
 }
 
-/** Returns undefined unless the address is on this machine and consists of an origin only. */
+/**
+ * Returns the origin of an address on this machine. Undefined for all other addresses, and for those with a
+ * path or a query.
+ */
 function loopbackOrigin(endpoint: string): string | undefined {
   const url = parseUrl(endpoint)
   if (url?.protocol !== 'http:' || !['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname))

@@ -371,7 +371,7 @@ export class HostEventSocket implements HostSocketEntry {
     const message = t(
       "The host answers, but the WebSocket that Quorvane needs doesn't open. Try another network, or an address whose certificate this device trusts.",
     )
-    // Otherwise, successful requests would set the host's status to online.
+    // Mark the host as unreachable, because successful requests would otherwise set its status to online.
     latchUnreachable(this.#key)
     setRemoteServerStatus(this.#key, 'error', message)
   }
@@ -412,7 +412,7 @@ export class HostEventSocket implements HostSocketEntry {
   }
 }
 
-/** Closes the socket even if it is still connecting, in which case some platforms throw. */
+/** Closes the socket. Some platforms throw if it is still connecting, which is ignored. */
 function closeQuietly(socket: HostSocket | null): void {
   try {
     socket?.close()

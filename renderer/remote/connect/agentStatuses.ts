@@ -13,7 +13,7 @@ export async function fetchAgentStatuses(
   return refreshAgentSlashCommandCache(endpoint, statuses, (kind) => client.agentSlashCommands(kind))
 }
 
-/** Resolves with undefined if they can't be read, so that the known statuses are kept. */
+/** Reads the agents of a host. Resolves with undefined if that fails, so that the known ones are kept. */
 export function readAgentStatuses(
   client: RemoteHostClient,
   endpoint: string,

@@ -38,9 +38,15 @@ export interface ConnectContext {
    * one.
    */
   isCurrent: () => boolean
-  /** Set if the old socket may have missed events without noticing. */
+  /**
+   * Set if the old socket may have missed events unnoticed, so that the watched threads have to be read
+   * again.
+   */
   resyncInterestedThreads: boolean
-  /** Whether the user requested the connection. Only then is a refused attempt repeated. */
+  /**
+   * Whether the user requested the connection. If the host refuses it, another attempt is only made in this
+   * case.
+   */
   isAskedFor?: boolean
   /**
    * For a machine that is reached through another host: whether to ask that host to reconnect it. By itself,

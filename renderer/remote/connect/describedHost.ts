@@ -18,7 +18,7 @@ type Described = Pick<
   'appVersion' | 'browserForwardAvailable' | 'memoryCatalogAvailable' | 'platform' | 'hostMode'
 >
 
-/** Returns the fields of a host's record that the host itself provides. */
+/** Returns those fields of a host's stored record that the host itself provides. */
 export function describedServer(host: HostEnvironmentDescriptor): Described {
   const { appVersion, platform, hostMode } = host
   return {
@@ -45,7 +45,10 @@ function isKnownPlatform(platform: string | undefined): platform is NonNullable<
 /** The capabilities that affect a host's event socket. */
 export interface SocketCapabilities {
   boundedCatalogChanges: boolean
-  /** How a broken terminal stream resumes. If undefined, it is read from the beginning. */
+  /**
+   * The version of the protocol by which a broken terminal stream resumes. If undefined, the stream is read
+   * from the beginning.
+   */
   cursorSyncVersion?: 1 | 2
 }
 

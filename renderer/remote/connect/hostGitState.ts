@@ -12,7 +12,7 @@ import { applyGitStateSnapshot } from '../../state/git/applyGitStateSnapshot.ts'
 /** The last known state of each host's folders and pull requests, with the host's own ids. */
 const stateByHost = new PerHost<GitStateSnapshot>()
 
-/** `state` is part of a snapshot. It is undefined for hosts that don't support it. */
+/** `state` comes from the host. It is undefined if the host doesn't support it. */
 export function applyHostGitState(connectionKey: string, state: unknown): void {
   const read = GitStateSnapshotSchema.safeParse(state)
   // Don't compare revisions, since a restarted host starts counting again.

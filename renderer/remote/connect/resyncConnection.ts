@@ -18,8 +18,8 @@ import { scheduleServerRefresh } from './refresh.ts'
 
 /**
  * Call when the host can't deliver all events since the last one that arrived. Reads its lists and the
- * watched threads again, and counts events from `sequence` on. In a new epoch, the sequences of everything
- * that was read before are invalid.
+ * watched threads again. New events are counted from `sequence` on. `isNewEpoch` means that the host has
+ * restarted its numbering, which makes all stored sequences invalid.
  */
 export function resyncConnection(
   connectionKey: string,

@@ -14,7 +14,7 @@ import { parentAuthorityFor, parentKeyOf } from './parentAuthority.ts'
 
 type Session = {
   parentKey: string
-  /** Identifies the properties from which the client was created. */
+  /** The values from which the client was created. If they change, a new client is needed. */
   source: string
   client: EnvironmentSessionClient
   images: EnvironmentSessionClient['images']

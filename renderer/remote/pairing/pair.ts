@@ -53,7 +53,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   const own = await readOwnNamesake(desktopId)
   if (own && (!own.identity || own.identity.run === identity?.run)) {
     unfinishedPairing.forget()
-    // Otherwise each thread would be listed twice.
+    // Don't pair with this computer itself, because each thread would be listed twice.
     throw new Error(t('That is this computer itself. Its projects and threads are here already.'))
   }
   const place = {

@@ -54,7 +54,7 @@ export async function pairSshServer(connection: SshConnection): Promise<RemoteSe
       )
     return await pairHost({ endpoint, credential: pairingCredential, transport: { kind: 'ssh', connection } })
   } catch (error) {
-    // If this fails, the tunnel closes with the desktop app.
+    // If closing the tunnel fails, it closes together with the desktop app.
     ignoreFailure(callHost('sshDisconnect', { connectionId: connection.id }))
     throw error
   }

@@ -60,7 +60,7 @@ export function buildRemoteThreadRows(
   return { rows, pending }
 }
 
-/** Returns the host ids of the threads in the host's last lists. */
+/** Returns the host ids of the threads that this window has shown. */
 export function deliveredThreads(key: string): ReadonlySet<string> {
   return deliveredThreadIds.get(key) ?? new Set()
 }

@@ -38,7 +38,7 @@ interface WorkspaceEvidence {
   inherited: string | null | undefined
   /** The workspace in which the project is currently shown. */
   current: string | undefined
-  /** The project's workspace on its host, converted to one of this client. */
+  /** The workspace in which the host has the project, converted to one of this client. */
   hosts: string | undefined
   active: string | undefined
   known: ReadonlySet<string>

@@ -88,7 +88,7 @@ async function waitForRestart(key: string, version: string, isSamePairing: () =>
     isTerminalError: (error) =>
       error instanceof RemoteRequestError && error.code === 'protocol_version_mismatch',
     async attempt() {
-      // The old version keeps responding until it exits.
+      // The old version keeps responding until it exits, so compare the versions.
       if ((await requireClient(key).environment()).appVersion !== version) return false
       await connectServer(key, { isCurrent, resyncInterestedThreads: true })
       const isBack = remoteServers.getState().runtime[key]?.status === 'online'

@@ -36,7 +36,7 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
 export function watchSharedServers(): () => void {
   if (typeof window === 'undefined') return () => undefined
   const onStorage = ({ key }: StorageEvent) => {
-    // If this fails, the next change also includes the missed ones.
+    // If this fails, the missed changes are applied together with the next one.
     if (key === REMOTE_SERVERS_STORE) ignoreFailure(reconcileRemoteServersFromSharedStorage())
   }
   window.addEventListener('storage', onStorage)

@@ -103,7 +103,7 @@ async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Pro
   // device.
   if (isOnline && !isGoneElsewhere) await endSession(server)
   if (server.transport?.kind === 'ssh') {
-    // If this fails, the tunnel closes with the desktop app.
+    // If closing the tunnel fails, it closes together with the desktop app.
     ignoreFailure(callHost('sshDisconnect', { connectionId: server.transport.connection.id }))
   }
 }

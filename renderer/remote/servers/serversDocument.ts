@@ -138,7 +138,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     this.#known = { ...this.#known, servers }
   }
 
-  /** Returns the record as it is currently stored, possibly by another window. */
+  /** Returns a host's record as it is currently stored, possibly by another window. */
   durableServer(key: string): RemoteServer | undefined {
     const stored = this.#name ? readDocument(this.#name) : undefined
     return stored && serversByKey(migrateRemoteServersPersistedState(stored.state).servers).get(key)
@@ -193,7 +193,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     return changes
   }
 
-  /** Whether this window has a newer value than the stored one. */
+  /** Whether this window is writing a newer value than the stored one. */
   #isPending(marker: string): boolean {
     return this.#pending.has(marker) || changeMarkers(this.#unwritten).includes(marker)
   }

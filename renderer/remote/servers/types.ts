@@ -95,9 +95,9 @@ export interface RemoteServerRuntime {
   agentStatuses?: RemoteAgentStatuses
 }
 
-/** Values by connection key. */
+/** Maps connection keys to values. */
 export type ByConnection<T> = Readonly<Record<string, T>>
-/** Values by connection key and by the host's own project id. */
+/** Maps connection keys, and then the host's own project ids, to values. */
 export type ByHostProject<T> = ByConnection<Readonly<Record<string, T>>>
 
 /** The state that survives a reload. All windows of the page's origin share it. */

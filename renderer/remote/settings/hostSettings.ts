@@ -39,10 +39,10 @@ const useUnderWayStore = create<Record<string, readonly HostSettingsPatch[] | un
 const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
   useHostSettingsCacheStore.setState({ [hostId]: undefined }),
 )
-/** The connection generation for which a read is queued but hasn't started. */
+/** The generation of the connection for which a read is queued but hasn't started. */
 const pendingReads = new PerHost<number>()
 
-/** Returns undefined while the host is offline or hasn't responded. */
+/** Returns the cached settings of a host. Undefined while the host is offline or hasn't responded. */
 export function useHostSettings(hostId: string | undefined): HostSettingsEntry | undefined {
   const generation = useOnlineGeneration(hostId)
   const entry = useHostSettingsCacheStore((cache) => (hostId ? cache[hostId] : undefined))

@@ -63,6 +63,6 @@ async function moveFormerToken(subject: ConnectionEnvironment): Promise<void> {
     if (!token || !(await writeRefreshTokenToVault(subject, token))) return
     rememberRefreshToken(subject, token)
   }
-  // If this fails, the old record is only checked once more.
+  // If deleting the old record fails, it is only checked once more at the next start.
   ignoreFailure(vault.request('readwrite', 'write', (store) => store.delete(formerKey)))
 }

@@ -116,7 +116,7 @@ export function runTokenRefreshExclusive<Result>(
 /** Call when the host rejected the refresh token. If another window has stored a newer one, that is kept. */
 export function dropRefusedRefreshToken(subject: TokenSubject): void {
   const expected = knownRefreshSlot(subject)
-  // If this fails, the host rejects the token again next time.
+  // If deleting the token fails, the host rejects it again next time.
   ignoreFailure(commitVaultTokens({ subject, expected, refreshToken: undefined, isCurrent: () => true }))
 }
 

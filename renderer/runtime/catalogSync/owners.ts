@@ -16,8 +16,8 @@ export interface CatalogSyncOwner {
 
 export interface CatalogSyncDeps {
   /**
-   * Returns undefined while the connection can't be used. If the generation or identity changes, all lists
-   * are read anew.
+   * Identifies the current connection to the host. Undefined while it can't be used. If the generation or
+   * identity changes, all lists are read anew.
    */
   connectionIdentity(
     connectionKey: string,

@@ -74,7 +74,10 @@ export function createListState(): CatalogListState {
   }
 }
 
-/** Returns the functions of the connection's owner. Undefined if the connection has another owner by now. */
+/**
+ * Returns the functions that read and write the connection's projects and threads. Undefined if another
+ * module is responsible for the connection by now.
+ */
 export function depsOfState({ ownerId, connectionKey }: CatalogSyncState): CatalogSyncDeps | undefined {
   const owner = catalogSyncOwnerById(ownerId)
   return owner?.ownsConnection(connectionKey) ? owner.deps : undefined

@@ -56,7 +56,7 @@ export type BoundedRead<Schema extends z.ZodType> = {
   signal?: AbortSignal
 }
 
-/** Reads from a host that is known to support this read. */
+/** Sends a bounded read to a host that is known to support it. */
 export async function readBounded<Schema extends z.ZodType>(
   client: HostRequests,
   read: BoundedRead<Schema>,
@@ -64,7 +64,9 @@ export async function readBounded<Schema extends z.ZodType>(
   return checkBoundedReadsEcho(await requestBounded(client, read), read.record, read.what)
 }
 
-/** Reads from a host that may not support bounded reads. */
+/**
+ * Sends a bounded read to a host that may not support it, and notes in the result which kind of answer came.
+ */
 export async function negotiateBounded<Schema extends z.ZodType>(
   client: HostRequests,
   read: BoundedRead<Schema>,

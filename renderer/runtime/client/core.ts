@@ -252,7 +252,7 @@ export class HostRequests extends CertPinnedEndpoint {
     return this.requestJson(path, options, { ...flags, ...next })
   }
 
-  /** Runs the work while holding a slot of the request scheduler. */
+  /** Waits until the scheduler admits the request, and then runs the work. */
   async withScheduledSlot<T>(
     lane: RequestLane,
     signal: AbortSignal | undefined,

@@ -353,7 +353,10 @@ export class HostHistory extends HostProjects {
     return details
   }
 
-  /** Reads without further pages may be as large as this client can handle. */
+  /**
+   * The limits for reads that can't be continued with further pages. The answer may be as large as this
+   * client can handle.
+   */
   #wholeRead() {
     return { ...notices, maxBytes: this.maxResponseBodyBytes, maxDecodeBytes: WHOLE_READ_MAX_DECODE_BYTES }
   }

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { onTestFinished } from 'vitest'
 
 export type TestRequest = {
-  /** The method and the path with its query, as in `GET /api/threads?limit=5`. */
+  /** The method and path of a request, such as `GET /api/threads?limit=5`. */
   line: string
   headers: IncomingMessage['headers']
   body: unknown

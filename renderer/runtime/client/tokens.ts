@@ -28,7 +28,7 @@ export type PairingCredentialRequest = {
   /** A secret of this client. If the client has to repeat the request, the host recognizes it by this. */
   proof?: string
   scopes?: readonly Scope[]
-  /** How the host displays this client in its list. */
+  /** The name and type under which the host lists this client. */
   client?: { label: string; deviceType: string }
   /** The fingerprint from the pairing link, if it contains one. */
   certFingerprint?: string

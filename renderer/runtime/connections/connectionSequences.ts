@@ -43,9 +43,9 @@ export function bumpConnectionSequence(connectionKey: string, sequence: number):
 }
 
 /**
- * Uses the sequence of a host's list of projects and threads as the starting point of the first socket. Later
- * lists change nothing: they contain no conversations, so a socket that started there would miss some events.
- * Returns false if the list belongs to another generation or epoch than the current one.
+ * Makes the first event socket start where the host's list of projects and threads ends, at
+ * `snapshot.sequence`. Later lists don't change that position: they contain no conversations, so some events
+ * would be missed. Returns false if the host has restarted its event numbering since the list was requested.
  */
 export function adoptSnapshotSequence(
   connectionKey: string,

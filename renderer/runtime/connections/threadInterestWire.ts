@@ -13,7 +13,7 @@ import { PerHost } from './connectedHost.ts'
  * initial list is part of the socket's address.
  */
 
-/** The most threads that a host accepts. The newest interests come first. */
+/** The most watched threads that a host accepts. If there are more, the most recent ones are sent. */
 export const MAX_THREAD_ITEM_INTERESTS = 200
 
 /** Returns false if the message could not be sent. */

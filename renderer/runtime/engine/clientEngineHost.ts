@@ -216,8 +216,8 @@ export class ClientEngineHost {
 
   async #run(lane: EngineLane, work: EngineWork, bytes: number): Promise<EngineResult> {
     if (lane.state === 'disposed') throw new ClientEngineDisposedError()
-    // After too many failures, the worker no longer restarts by itself. The owners of other queues request a
-    // restart, but this queue has none.
+    // If this queue failed together with the worker, only a new worker reopens it. Start one here, because
+    // after too many failures that no longer happens automatically.
     if (lane === this.#auxiliary) this.#link.connect()
     this.#requireOpen(lane, work)
     if (!this.#link.connect()) {

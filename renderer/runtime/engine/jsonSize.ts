@@ -68,8 +68,8 @@ function measureObject(value: object, depth: number, projection: Projection): bo
 }
 
 /**
- * Built-in objects that JSON writes as plain values, with their tag. Objects that only inherit from the same
- * prototype have another tag.
+ * Built-in objects that JSON writes as plain values. Each prototype is mapped to the tag of its real
+ * instances, because objects that only inherit from the prototype have another tag.
  */
 const wrappers = new Map<unknown, string>([
   [Date.prototype, '[object Date]'],

@@ -14,7 +14,7 @@ export interface ThreadRuntimeNotice {
   readonly notice: RuntimeNotice | null
   readonly gap: RuntimeGap | null
   readonly needsReview: boolean
-  /** The source of the report. A report from another authority replaces the entry. */
+  /** The source of the report. A report from another source replaces this one. */
   readonly authority: string
 }
 

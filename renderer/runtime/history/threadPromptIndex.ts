@@ -59,7 +59,10 @@ export function isThreadPromptIndexStale(threadId: string, owner: string): boole
   return entryOf(threadId, owner)?.isStale ?? false
 }
 
-/** Replaces the entry, so that a load that is still running for the old one stores nothing. */
+/**
+ * Makes the next caller load the index again. A load that is still running stores nothing, because its result
+ * may be outdated, too.
+ */
 export function markThreadPromptIndexStale(threadId: string): void {
   const entry = entries.get(threadId)
   if (entry?.index === undefined) return

@@ -17,8 +17,8 @@ export interface ViewedThread {
   readonly viewThreadId: string
   readonly session: HistorySession
   /**
-   * The first page, which showed that the host supports this. Requests for older pages have to include it as
-   * `after`.
+   * The first page, which showed that the host can limit the size of pages. Requests for older pages include
+   * it as `after`.
    */
   readonly proof: { reads?: unknown }
   readonly compactDetails: boolean

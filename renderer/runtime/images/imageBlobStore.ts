@@ -2,9 +2,9 @@ export interface ImageBlobRecord {
   readonly blob: Blob
   readonly url: string
   readonly bucket: string
-  /** The number of images that use it. */
+  /** The number of identical images that share this data. */
   owners: number
-  /** The number of comparisons that are reading it. */
+  /** The number of running comparisons that read this data. */
   readPins: number
 }
 

@@ -275,7 +275,7 @@ export class ImageResolutionCache {
     return load
   }
 
-  /** Never rejects; the result is stored in the entry. */
+  /** Loads an image and stores the result in the cache. Never rejects. */
   async #load(
     key: string,
     entry: ImageEntry,

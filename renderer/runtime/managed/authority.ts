@@ -2,7 +2,7 @@ import { createStore } from 'zustand'
 import type { Scope } from '../../contracts/wire/scopes.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 
-/** The host through which a machine's environments are reached. */
+/** The host through which machines behind it are reached. */
 export type EnvironmentParentRef =
   | { kind: 'managed'; hostDesktopId: string }
   | { kind: 'connection'; connectionId: string }

@@ -50,7 +50,7 @@ function adoptDescriptor({ host, intake }: LoopbackHostRecord, descriptor: HostE
   const hasCatalogChanges = supportsBoundedCatalogChanges(descriptor)
   setRuntimeHistoryNoticesSupport(host.authority, supportsRuntimeHistoryNotices(descriptor))
   noteLoopbackBoundedCatalogChanges(endpoint, hasCatalogChanges)
-  // This closes the connection; the next one reads the description again.
+  // This closes the connection. The description is read again over the next one.
   if (intake.boundedCatalogChangesDeclared && !hasCatalogChanges) return intake.refreshCapabilityDeclaration()
   publishManagedAuthority({
     ref: { kind: 'managed', hostDesktopId: descriptor.desktopId },

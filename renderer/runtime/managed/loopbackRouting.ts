@@ -28,7 +28,10 @@ export function isLoopbackDataPlaneCall(procedure: string): boolean {
   return isRoutableProcedure(procedure) && getManagedLoopbackRoute()?.isCurrent() === true
 }
 
-/** Returns undefined if the call can't be sent over the loopback connection. */
+/**
+ * Sends a call over the loopback connection. Returns undefined if that isn't possible, and the desktop shell
+ * has to handle the call.
+ */
 export function routeLoopbackDataPlaneCall(
   procedure: string,
   args: readonly unknown[],

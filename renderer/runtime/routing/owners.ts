@@ -20,7 +20,7 @@ export interface RouteTarget {
   projectedProjectId?: string
   terminalId?: string
   terminalKind?: 'shell' | 'thread'
-  /** Set for a shell that runs on this window's own back end. */
+  /** Set if the call is for a shell that runs on this window's own back end. */
   managedLoopback?: boolean
 }
 

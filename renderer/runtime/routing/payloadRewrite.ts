@@ -12,7 +12,9 @@ import type { RemoteRouteHost } from './routeHost.ts'
 
 export type Payload = Readonly<Record<string, unknown>>
 
-/** Returns the paired hosts that a payload names, ignoring the member that determined its owner. */
+/**
+ * Returns the paired hosts that a payload names, except in the member that determined where the call is sent.
+ */
 export function namedDesktops(payload: Payload, ownerMember?: string): Set<string> {
   const desktops = new Set<string>()
   const visit = (record: Payload, skipped?: string) => {

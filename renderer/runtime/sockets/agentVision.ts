@@ -62,7 +62,7 @@ export function hasAgentVisionSender(ownerId: OwnerId): boolean {
   return senders.has(ownerId)
 }
 
-/** Returns false if no watch in this window matches the frame. */
+/** Passes a frame to the views that watch the thread. Returns false if there are none. */
 export function deliverAgentVisionFrame(ownerId: OwnerId, frame: { type: string }): boolean {
   if (!isAgentVisionFrame(frame)) return false
   for (const watch of watches.values()) {

@@ -200,7 +200,10 @@ function withLocalThreadId(desktopId: string, event: Fields): Fields {
     : event
 }
 
-/** The `content` of a message's payload contains the prompt with its mentions. */
+/**
+ * Converts the ids of threads that a message's prompt mentions. The prompt is in the `content` of the
+ * payload.
+ */
 function withLocalContent<Value extends { payload?: unknown }>(desktopId: string, value: Value): Value {
   const { payload } = value
   if (!isRecord(payload) || !Array.isArray(payload.content)) return value

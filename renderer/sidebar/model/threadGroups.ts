@@ -46,7 +46,10 @@ function leaveGroupView(groupId: string): void {
     useAppStore.setState({ view: { kind: 'thread', panes: view.panes.slice(0, 1) } })
 }
 
-/** Groups the threads on screen, unless they belong to several projects or one belongs to an experiment. */
+/**
+ * Groups the threads on screen, unless they belong to several projects, or one of them belongs to an
+ * experiment, which has a group already.
+ */
 export function groupOpenThreads(groupName: string): void {
   const { view, threads } = useAppStore.getState()
   if (view.kind !== 'thread') return
