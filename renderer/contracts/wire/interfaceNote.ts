@@ -6,5 +6,5 @@ import type { TerminalProgramStatus } from './terminalControlSequences.ts'
  */
 export const SESSION_FILE_VARIABLE = 'QUORVANE_SESSION_FILE'
 
-/** The content of that file. `session_id` isn't in camel case, because Claude's hooks use this name. */
+/** The content of the session file. `session_id` isn't in camel case, because Claude's hooks use this name. */
 export type InterfaceNote = { session_id: string; state?: TerminalProgramStatus['state'] }

@@ -121,7 +121,7 @@ export const AgentStatusSchema = lazy(() =>
     requiredRegistryAgentId: nonEmpty.optional(),
     /** Whether the host is installing the agent's program or adapter, no matter which window asked for it. */
     isInstalling: flag.optional(),
-    /** Why the host's last attempt to install it failed. */
+    /** Why the host's last attempt to install the agent failed. */
     installFailure: nonEmpty.optional(),
     /** Keys of agent settings that this host stores but can't pass to the agent. */
     unusedSettings: z.array(nonEmpty).optional(),

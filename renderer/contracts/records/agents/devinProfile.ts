@@ -54,7 +54,7 @@ export type DevinProfileConfigReadResult =
   | { status: 'invalid'; reason: string }
   | { status: 'unsupported-format'; formatVersion: unknown; reason: string }
 
-/** Use this for every stored configuration. It never throws, so callers can leave unreadable records alone. */
+/** Use this for every stored configuration. It never throws, so callers can keep unreadable records. */
 export function readDevinProfileConfig(stored: unknown): DevinProfileConfigReadResult {
   const record = typeof stored === 'object' && stored !== null ? stored : {}
   const formatVersion = 'format' in record ? record.format : undefined
