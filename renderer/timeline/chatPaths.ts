@@ -48,7 +48,8 @@ function pathWithinProject(text: string, location: ProjectLocation): string | un
     const root = normalizeChatPath(given, { preserveAbsolute: true }).replace(/\/+$/, '')
     // Linux is case-sensitive: ~/Work and ~/work are two folders.
     const isExact = location.kind === 'posix' && currentPlatform() === 'linux'
-    // macOS stores an accent separately from its letter, while models write both as one character.
+    // macOS stores an accent separately from its letter, while models write both as one character. So compare
+    // normalized names.
     const comparable = (name: string) => `${isExact ? name : name.toLowerCase()}/`.normalize()
     if (root && comparable(path).startsWith(comparable(root)))
       return path.split('/').slice(root.split('/').length).join('/')
@@ -60,7 +61,7 @@ export function decodePath(path: string): string {
   try {
     return decodeURIComponent(path)
   } catch {
-    // A percent sign that encodes nothing is part of the name.
+    // A percent sign that encodes nothing is part of the name, so return the path as it is.
     return path
   }
 }

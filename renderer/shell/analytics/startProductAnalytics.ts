@@ -24,7 +24,7 @@ export function startProductAnalytics(): () => void {
   let stopRun: (() => void) | undefined
   let timer: ReturnType<typeof setInterval> | undefined
   function stop() {
-    // Events from before the user withdrew consent are never sent.
+    // Drop the events from before the user withdrew consent, because they must never be sent.
     clearProductAnalyticsBuffer()
     stopRun?.()
     stopRun = undefined

@@ -15,7 +15,7 @@ const REST_MS = 1000
  */
 export function useCloseSettledNotifications(isConnected: boolean): void {
   useEffect(() => {
-    // Only pages with a trusted certificate have service workers.
+    // Undefined without a trusted certificate, because such pages have no service workers.
     const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
     if (!isConnected || !workers) return
     let timer: ReturnType<typeof setTimeout> | undefined

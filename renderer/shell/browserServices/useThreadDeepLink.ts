@@ -69,7 +69,7 @@ export function useThreadDeepLink(): void {
         setLink(asked)
       })
     }
-    // Only pages with a trusted certificate have service workers.
+    // Undefined without a trusted certificate, because such pages have no service workers.
     const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
     workers?.addEventListener('message', takePath, { signal })
     return () => listening.abort()

@@ -22,7 +22,7 @@ export async function registerWebPush(
   wishes: PushWishes,
 ): Promise<boolean> {
   if (!isWebPushSupported() || Notification.permission !== 'granted') return false
-  // Without a trusted certificate, `serviceWorker.ready` never resolves.
+  // Don't wait for `serviceWorker.ready` without a trusted certificate, because it would never resolve.
   if (!(await isCertificateTrusted())) return false
   const [{ publicKey }, registration] = await Promise.all([
     client.webPushConfig(),
@@ -30,7 +30,7 @@ export async function registerWebPush(
   ])
   const hostKey = decodeBase64Url(publicKey)
   let subscription = await registration.pushManager.getSubscription()
-  // A host refuses a subscription that was made for another host.
+  // Replace a subscription that was made for another host, because this host would refuse it.
   if (subscription && !isSameKey(subscription.options.applicationServerKey, hostKey)) {
     await subscription.unsubscribe()
     subscription = null
@@ -44,7 +44,7 @@ export async function registerWebPush(
       webAppBasePath: '/',
       wishes,
     })
-  // The push service has dropped the subscription, which the browser may not know yet.
+  // The push service may have dropped the subscription without the browser's knowledge. Then subscribe again.
   if ((await register(subscription)).isSubscriptionEnded) {
     await subscription.unsubscribe()
     await register(await subscribe(registration, hostKey))

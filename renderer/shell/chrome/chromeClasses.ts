@@ -13,9 +13,9 @@ export const OVERLAY_PAGE_COLUMN_CLASS = 'flex h-full min-h-0 min-w-0 flex-col p
 
 /** Classes of a scrolling column. `margin` moves the scrollbar into the padding around the column. */
 export function scrollColumnClass(scrollbar: 'inside' | 'margin' = 'inside'): string {
-  // Scrollbars on Windows already include a gap.
+  // Scrollbars on Windows already include a gap, so add none.
   const gap = devicePlatform() === 'win32' ? '' : 'pr-0.5'
-  // As wide as a scrollbar. Touch screens have scrollbars that take no space.
+  // The width of a scrollbar. Touch screens need none, because their scrollbars take no space.
   const place = scrollbar === 'margin' ? 'pointer-fine:-mr-2.5' : gap
   return `min-h-0 flex-1 overflow-x-hidden overflow-y-auto [scrollbar-gutter:stable] ${place}`
 }

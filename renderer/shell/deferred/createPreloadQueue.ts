@@ -36,7 +36,7 @@ export function createPreloadQueue(steps: readonly PreloadStep[]) {
 
     async function takeStep() {
       cancelIdle = undefined
-      // The `online` event schedules the step again.
+      // Stop while offline. The `online` event schedules the step again.
       if (currentRun !== run || !mayLoad()) return
       const step = steps[next++]
       if (!step) return end()
@@ -44,7 +44,7 @@ export function createPreloadQueue(steps: readonly PreloadStep[]) {
       try {
         await step()
       } catch {
-        // The screen is loaded again on first use, which then reports a failure.
+        // A failure is ignored, because the screen is loaded again on first use, which then reports it.
       }
       isStepInFlight = false
       schedule()

@@ -47,7 +47,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     const data = (source?.data ?? null) as DragSource | null
     passedRow.current = null
     writeDragState({ source: data })
-    // A tab that is dragged to a dock passes lists, which must not scroll.
+    // Turn off automatic scrolling for tabs. On the way to a dock, they pass lists that must not scroll.
     const scroller = manager.registry.plugins.get(AutoScroller)
     if (data?.type === 'panel-tab') scroller?.disable()
     else scroller?.enable()
@@ -84,7 +84,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     else if (isSortable(source)) {
       const { initialIndex, index } = source
       if (isSidebarRow(data)) {
-        // A row moves to the gap that its list shows, even if it is dropped slightly outside the list.
+        // Move the row to the gap that its list shows, even if it is dropped slightly outside the list.
         if (index === initialIndex || isOverMainPanel(position.current)) return false
         return dropHandlers.onSidebarSortEnd(data, { initialIndex, index, passed: passedRow.current })
       }

@@ -20,7 +20,7 @@ const point = (name: string, clientX: number) =>
   new PointerEvent(name, { bubbles: true, isPrimary: true, pointerType: 'mouse', clientX, clientY: 9 })
 
 it('starts a drag that began before the toolkit was there, unless it was let go', async () => {
-  // Pointer capture fails without a real pointer.
+  // Pointer capture fails without a real pointer, so replace it.
   vi.spyOn(document.body, 'setPointerCapture').mockImplementation(() => {})
   const screen = await render(
     <PaneDndProvider>

@@ -88,7 +88,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
 
   const attach = useCallback((name: keyof Elements, element: Element | null) => {
     const { entity, toolkit } = entered.current ?? {}
-    // React briefly clears the ref of a row that the toolkit has moved.
+    // React briefly clears the ref of a row that the toolkit has moved, so don't unregister such a row.
     const isMoved = name === 'element' && !element && entity?.element?.isConnected
     if (isMoved && !toolkit?.manager.dragOperation.status.idle) return
     elements.current[name] = element ?? undefined

@@ -34,7 +34,8 @@ function newsOf(before: Thread, now: Thread): keyof typeof NEWS | undefined {
   const is = mergeThreadStatusAttention(now.status, now.attention)
   if (was === is) return undefined
   if (is === 'needs_approval' || is === 'needs_reply' || is === 'error') return is
-  // A thread on screen is marked as seen at once, and therefore never has the status "finished".
+  // A thread on screen is marked as seen at once, and never has the status "finished". It goes from "working"
+  // directly to "idle".
   if (was === 'working' && is === 'idle') return 'finished'
   if ((was === 'working' || was === 'launching') && is === 'finished') return 'finished'
   return was === 'needs_approval' || was === 'needs_reply' ? 'answered' : undefined

@@ -98,7 +98,7 @@ export function returnLostFocus(): () => void {
   function returnFocus(checks = BUSY_CHECKS) {
     const last = trail.at(-1)
     const isAwaited = useAppStore.getState().pendingComposerFocusThreadId !== null
-    // On a touch screen, focusing a field would open the keyboard.
+    // Don't focus a field after a touch, because that would open the keyboard.
     if (!last || !isOnPage() || isByFinger || isAwaited) return
     if (isShown(last)) {
       if (!last.matches(':disabled')) return // The user has pressed beside it.

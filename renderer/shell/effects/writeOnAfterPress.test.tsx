@@ -199,7 +199,7 @@ it('writes on in the message after a press elsewhere than at the terminals, whic
   await clickAndType(page.getByRole('button', { name: 'Commit' }), 'Mend')
   await expect.element(message).toHaveValue('Mend')
   await terminal.click()
-  // The page of a new thread is neither a pane nor a panel.
+  // The focus also returns to the message of a new thread, whose page is neither a pane nor a panel.
   await clickAndType(pin, ' it')
   await expect.element(message).toHaveValue('Mend it')
   await expect.element(terminal).toHaveValue('ls src')

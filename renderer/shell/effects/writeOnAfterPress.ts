@@ -30,8 +30,8 @@ export function writeOnAfterPress(): () => void {
 
   function notePress({ target }: PointerEvent) {
     isNewest = isHeld = true
-    // A menu closes with the press, and the button that opened it gets the focus. So the last pressed button
-    // stays the same.
+    // Ignore presses in a menu. The menu closes, and the button that opened it gets the focus, so that button
+    // still counts as the last pressed one.
     if (!(target instanceof Element) || target.closest('[role=menu]')) return
     pressed = target.closest(BUTTON)
     if (pressed instanceof HTMLLabelElement) pressed = pressed.control ?? pressed
@@ -42,6 +42,7 @@ export function writeOnAfterPress(): () => void {
   }
   function noteFocus({ target }: FocusEvent) {
     // A press may move the focus to another button, such as the first option of an agent's next question.
+    // That button then counts as the pressed one.
     if (isNewest && (target as Element).matches(BUTTON)) pressed = target as Element
     if (!isHeld) returnSoon()
   }
@@ -76,7 +77,7 @@ export function writeOnAfterPress(): () => void {
 }
 
 function fieldAfterPress(button: Element): HTMLElement | undefined {
-  // If the press has opened a thread, its composer will take the focus itself.
+  // If the press has opened a thread, leave the focus to the thread's composer.
   const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
   if (isOpening || hasOnScreenKeyboard() || button.closest(LISTS)) return undefined
   const field = lastFieldInSight(button)

@@ -72,7 +72,8 @@ it('takes the keys from what it comes to float over, and gives them back when it
   await view.rerender(shell(false, true))
   await expect.element(terminal).toHaveFocus()
 
-  // In Safari and by touch, pressing the button that opens the panel doesn't focus it.
+  // In Safari and by touch, pressing the button that opens the panel doesn't focus it, so nothing has the
+  // focus.
   document.querySelector('input')!.blur()
   await view.rerender(shell(true, true))
   await expect.poll(() => document.activeElement?.closest('[data-quorvane-panel]')).toBeTruthy()

@@ -18,7 +18,7 @@ export function useFloatingRegionFocus(regionRef: RefObject<HTMLElement | null>,
       if (focused !== document.body) {
         // Leave the focus in dialogs and menus. They are above the region, and outside the shell element.
         if (!focused || !shell!.contains(focused) || region!.contains(focused)) return
-        // Leave it in the sidebar, too, which may also be above a floating panel.
+        // Also leave the focus in the sidebar, which may be above a floating panel, too.
         if (focused.closest('[data-floating]')) return
         covered = focused
       }

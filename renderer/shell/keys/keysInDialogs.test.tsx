@@ -37,7 +37,7 @@ it('leaves the panes beneath a dialog alone', async () => {
       cancelable: true,
     })
     getByText(name, { exact: true }).element().dispatchEvent(key)
-    // Otherwise, the browser would close its own tab.
+    // The browser must not handle the key, too, because it would close its own tab.
     expect(key.defaultPrevented).toBe(true)
   }
   press('Dialog')

@@ -20,7 +20,7 @@ export function useKeybindingDispatcher(): void {
     // If the host doesn't answer, the bindings stay as they are.
     const load = () => ignoreFailure(useKeybindingStore.getState().load())
     load()
-    // Another window may have changed the bindings.
+    // Another window may have changed the bindings, so load them again.
     window.addEventListener('focus', load)
     window.addEventListener('keydown', dispatchKey, true)
     return () => {
@@ -52,9 +52,10 @@ function dispatchKey(event: KeyboardEvent): void {
       continue
     event.preventDefault()
     event.stopPropagation()
-    // Otherwise, a held key would archive one thread after another, or open many tabs.
+    // Ignore repeated events of a held key. It would archive one thread after another, or open many tabs.
     if (event.repeat && !MOVES_ALONG.test(command.id)) return
-    // A dialog may belong to the pane below it. It would close with that pane, and lose the typed text.
+    // Don't run commands that change the panes from within a dialog. It may belong to the pane below it,
+    // would close with that pane, and lose the typed text.
     const isInDialog = event.target instanceof Element && event.target.closest(DIALOG)
     if (isInDialog && (command.inPanes || CHANGES_PANES.test(command.id))) return
     return runCommand(command, binding.args)

@@ -27,7 +27,7 @@ export const useKeybindingStore = create<KeybindingState>()((set, get) => ({
     set({ path, keybindings: file.keybindings, loaded: true })
   },
   async save(keybindings) {
-    // Otherwise, if the file wasn't read yet, saving would replace the user's bindings by the defaults.
+    // Load the file first. Otherwise, saving would replace the user's bindings by the defaults.
     if (!get().loaded) await get().load()
     const before = get().keybindings
     set({ keybindings })

@@ -17,7 +17,7 @@ export function useStartupAgentStatuses(isHydrated: boolean): void {
   const distros = useAppStore(() => listProjectWslDistros().join('\n'))
   const isFirstStart = useRef(!isReleased)
   useEffect(() => {
-    // In a browser, the agents come with the host's connection. Before that, the list would be empty.
+    // In a browser, the agents come with the host's connection, so don't load them here.
     if (!isHydrated || !isReleased || isRemoteHttpWebsocketTransport()) return
     // The host has finished its search long before the user leaves the welcome page. It searches again,
     // because a new user should see the agents that it finds.

@@ -102,7 +102,8 @@ async function showInBrowser(
   whenSettled: (close: () => void) => () => void,
 ) {
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
-  // Asking the other tabs takes a moment, in which the user may have returned to this one.
+  // Check this again, because asking the other tabs took a moment, in which the user may have returned to
+  // this one.
   if (!isWanted()) return
   // The service worker identifies a thread by its id on the host.
   const tag = notificationTag(parseRemoteEntityId(threadId, 'thread')?.remoteId ?? threadId)

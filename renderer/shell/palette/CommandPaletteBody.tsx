@@ -30,7 +30,8 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
   /** The text for which the user pressed Enter before the files were loaded. */
   const entered = useRef<string>(undefined)
   const openEntered = useEffectEvent(() => {
-    // If there is no such file, the user chooses from the other results.
+    // Open the file for which the user has already pressed Enter. If there is no such file, the user chooses
+    // from the other results.
     if (entered.current === text && active?.kind === 'file')
       activatePaletteResult(active, text, search.fileScope)
     entered.current = undefined

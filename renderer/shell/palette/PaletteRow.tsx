@@ -154,7 +154,8 @@ function describeResult(result: PaletteResult): { icon: ReactNode; title: string
     case 'setting': {
       const { title, snippet } = result
       const section = settingsSectionLabel(result.section)
-      // Some results are a whole page of the settings, whose title is the section's name.
+      // Some results are a whole page of the settings, whose title is the section's name. Don't show that
+      // twice.
       return {
         icon: glyph(SCOPE_ICONS.settings),
         title,

@@ -24,7 +24,7 @@ const FILE_SCORE = 1000
 const PHONE_HIDDEN_PALETTE_COMMANDS = new Set([
   'sidebar.toggle',
   'thread.new.panel',
-  // On phones, threads are renamed in the list, which is a separate page.
+  // On phones, threads are renamed in the list, which is a separate page. So the command isn't offered there.
   'thread.rename',
   'thread.next',
   'thread.previous',

@@ -40,7 +40,7 @@ function CurrentView() {
       return <ExperimentComparisonView key={view.experimentId} experimentId={view.experimentId} />
     case 'schedules':
       return (
-        // Keeps an open editor when the connection is lost.
+        // Also shown while offline, so that an open editor stays when the connection is lost.
         <HostPage allowOffline>
           <SchedulesView />
         </HostPage>

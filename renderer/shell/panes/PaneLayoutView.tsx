@@ -117,7 +117,8 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
     writeSplitSizes(divider.storageKey, resize(divider, step * KEY_STEP))
   }
 
-  // An element that moves in the DOM loses its scroll position, and a frame in it reloads.
+  // Keep the elements in a stable order. An element that moves in the DOM loses its scroll position, and a
+  // frame in it reloads.
   const inStableOrder = panes.toSorted((one, other) => one.domKey.localeCompare(other.domKey))
   return (
     <div className="min-h-0 flex-1 overflow-x-auto overflow-y-hidden">

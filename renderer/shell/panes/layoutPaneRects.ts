@@ -88,7 +88,7 @@ function withLeastWidths(
     const free = sum(sizes.filter((_size, index) => !isFixed[index]))
     return sizes.map((size, index) => (isFixed[index] ? needed[index]! : (size * room) / free))
   }
-  // Widening one column may make others too narrow.
+  // Repeat this, because widening one column may make others too narrow.
   for (;;) {
     const now = fitted()
     const narrow = now.findIndex((size, index) => !isFixed[index] && size < needed[index]! - 1e-9)

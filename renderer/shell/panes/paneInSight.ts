@@ -10,7 +10,8 @@ import { arePanesCovered, subscribeWorkspaceCovered } from '../overlays/useOverl
  */
 export function isPaneInSight(threadId: string): boolean {
   if (arePanesCovered()) return false
-  // These windows show only their thread. They are as narrow as a phone, but have none of its pages.
+  // Side chats and separate windows show only their thread, so it is always visible. They are as narrow as a
+  // phone, but have none of its pages.
   if (isSideChatOrThreadWindow()) return true
   const isOnPage = isCompactLayout() && usePanelStore.getState().mobileUtilityPage !== null
   return !isOnPage && !useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)

@@ -17,7 +17,8 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
   })
   if (!shallow(lastShownIds, shownIds)) {
     const { threads } = useAppStore.getState()
-    // If there are fewer panes than before, the user has closed one.
+    // If there are fewer panes than before, the user has closed one, and not switched to another
+    // conversation.
     const isSwitch = shownIds.length >= lastShownIds.length
     const left = lastShownIds.filter((id) => isSwitch && isAtRest(threadsById(threads).get(id)))
     const next = [...new Set([...left, ...asideIds])].filter((id) => !shownIds.includes(id))

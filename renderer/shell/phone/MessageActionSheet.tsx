@@ -18,7 +18,7 @@ export function MessageActionSheet() {
     copyText(text).then(() => toast.success(t('Copied')), showFailure)
   }
   const entries = [
-    // A message may consist of pictures only.
+    // A message may consist of pictures only, without any text to copy.
     ...(text ? [{ id: 'copy', label: t('Copy'), icon: <Copy /> }] : []),
     ...(requestRevert ? [{ id: 'revert', label: t('Revert to this message'), icon: <Undo2 /> }] : []),
   ]

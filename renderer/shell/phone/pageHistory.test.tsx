@@ -52,7 +52,8 @@ function phoneBrowser() {
 }
 
 beforeEach(async () => {
-  // All test files of a run share the browser's storage, and with it the last view of another test.
+  // All test files of a run share the browser's storage, and with it the last view of another test. So wait
+  // until it has loaded.
   await expect.poll(useAppStore.persist.hasHydrated).toBe(true)
   useAppStore.setState({ view: homeView })
 })

@@ -72,7 +72,8 @@ function followScreens(restores: boolean): () => void {
   else if (restores) applyMobilePageState(trail.at(-1) ?? {})
   noteScreen()
 
-  // An action often changes both stores, and only the final state is a screen.
+  // Wait until all stores have changed. An action often changes several, and only the final state is a
+  // screen.
   let isScheduled = false
   const schedule = () => {
     if (isScheduled) return

@@ -37,7 +37,8 @@ export function createUnderfilledHistoryProbe() {
     latest = input
     if (inFlight || requested?.oldestEntryId === oldestEntryId) return false
     const before = requested?.oldestGroup
-    // A page that only extends the first group adds no row. Going on could read the whole history.
+    // Stop after a page that only extends the first group, because it adds no row. Going on could read the
+    // whole history.
     if (
       !isRetry &&
       oldestGroup &&

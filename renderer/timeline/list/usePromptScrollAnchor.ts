@@ -61,7 +61,7 @@ export function usePromptScrollAnchor(inputs: Inputs) {
     const [from, startedAt] = [scroller.scrollTop, performance.now()]
     const step = () => {
       const progress = isInstant ? 1 : Math.min(1, (performance.now() - startedAt) / PROMPT_SCROLL_MS)
-      // Rows above are measured during the animation, which moves the target.
+      // Calculate the target for each frame, because it moves while the rows above are being measured.
       const to = anchoredScrollTop(key) ?? from
       scroller.scrollTop = from + (to - from) * (1 - (1 - progress) ** 3)
       onPromptScrollWrite?.(scroller.scrollTop)

@@ -40,7 +40,7 @@ export function useRowMeasurement(entryId: string, isLastEntry: boolean, measure
     let last: RowSize | undefined
     const observer = new ResizeObserver(([entry]) => {
       const box = entry?.borderBoxSize[0]
-      // A hidden pane has no size, which says nothing about its rows.
+      // Ignore a hidden pane. It has no size, which says nothing about its rows.
       if (!box || !element.isConnected || box.inlineSize === 0) return
       const size = { height: Math.round(box.blockSize), width: Math.round(box.inlineSize) }
       if (size.height === last?.height && size.width === last.width) return
@@ -82,7 +82,7 @@ export function realignFollowingRowTops(row: HTMLElement, layout: ListLayout): n
     const other = Number(
       sibling.querySelector<HTMLElement>(':scope > [data-chat-virtual-row]')?.dataset.index,
     )
-    // Unused containers are parked far above the view.
+    // Skip unused containers, which the list parks far above the view.
     const isInUse = sibling instanceof HTMLElement && Number.parseFloat(sibling.style.top) > top
     if (other > index && isInUse) following.set(other, sibling)
   }

@@ -49,7 +49,8 @@ export function useSelectedRows(
     }
     document.addEventListener('copy', drawForCopy, true)
     document.addEventListener('selectionchange', update)
-    // A selection that ends outside the list covers each row that scrolls into view.
+    // Update while scrolling, too: a selection that ends outside the list covers each row that scrolls into
+    // view.
     scroller.addEventListener('scroll', update, { passive: true })
     return () => {
       keeper.hold(undefined)

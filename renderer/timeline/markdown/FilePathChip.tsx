@@ -128,7 +128,7 @@ function FileChip({
         <button
           type="button"
           title={title}
-          // The folders and the name are separate boxes, which would be read as two words.
+          // Screen readers would read the folders and the name as two words, because they are separate boxes.
           aria-label={lines ? `${label} · L${lines}` : label}
           aria-busy={isBusy}
           aria-disabled={isInert || (isAttachment && !download)}

@@ -43,7 +43,7 @@ it.each(['*a_', '[a](', ...Array.from({ length: Number(process.env.QUORVANE_TEXT
       try {
         work()
       } catch {
-        // The text is then shown as it was written.
+        // A failure is fine, because the text is then shown as it was written.
       }
       expect(performance.now() - start, name).toBeLessThan(LONGEST_MS)
     }

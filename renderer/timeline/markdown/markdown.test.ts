@@ -246,7 +246,7 @@ it('reads code as the parser would, at each of its letters', () => {
   const written = '\n  a\tb &amp; <b> \\* `c`\n~~~\n\n ``\n    ```\n````js\n\n   ```` \n\nAfter\n'
   for (let end = 0; end <= written.length; end++) {
     const rest = written.slice(0, end)
-    // With more text after the language, the parser reads the block.
+    // Compare with the parser's result. The parser reads the block if there is more text after the language.
     expect(shown(`\`\`\`TS${rest}`)).toBe(shown(`\`\`\`TS x${rest}`))
   }
 })

@@ -42,7 +42,7 @@ export function useStreamingReveal(
       show()
     }
     function onFrame(now: number): void {
-      // By itself, React would render only after this frame.
+      // Render within this frame. By itself, React would do so only after it.
       flushSync(() => advance(now))
     }
     if (!isUpToDate) show()

@@ -23,7 +23,7 @@ export function VideoPlayer({ src, location, name, className, ...props }: Props)
   const url = isDirect ? src : media.source?.url
   const hasFailed = url ? url === failedUrl : media.failed
 
-  // A player that is only removed from the page goes on loading.
+  // Unload a removed player, which would otherwise go on loading.
   const attach = useCallback(
     (video: HTMLVideoElement) => {
       video.src = url!

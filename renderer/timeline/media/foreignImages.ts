@@ -97,7 +97,8 @@ async function askHost(url: string): Promise<{ dataUrl: string }> {
       confirmLabel: t('Load'),
       status: 'warning',
     } as const
-    // The user isn't asked about images that a screen loads by itself, such as profile pictures.
+    // Ask the user only about images that they wanted to see, and not about those that a screen loads by
+    // itself, such as profile pictures.
     const isOwnNetwork = isOnOwnNetwork(error) && wanted.has(url)
     if (!isOwnNetwork || !(await askToConfirm(question))) throw error
     return callHost('fetchImage', { url, isOwnNetwork })

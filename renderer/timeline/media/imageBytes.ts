@@ -6,7 +6,8 @@ const PNG_SIGNATURE = [137, 80, 78, 71]
 
 export async function readImageBytes(url: string): Promise<Uint8Array> {
   if (/^(?:quorvane|embervale)-local:\/\//.test(url)) return callHost('readLocalImageFile', { url })
-  // The desktop shell can also read from sites that don't allow web pages to do so.
+  // Read through the desktop shell if possible, because it isn't limited to sites that allow web pages to
+  // read from them.
   const response = await (isWebUrl(url)
     ? remoteHttpBridgeFetch(url, { method: 'GET', headers: {}, certFingerprint: null })
     : fetch(url))

@@ -22,7 +22,7 @@ export function openPdfPreview(fileOrPath: PdfFile | string, location?: ProjectL
   if (isOnHost && hasClientCapability('nativeShell'))
     return void hostUrl().then(openSystemBrowserUrl).catch(showFailure)
 
-  // With "noopener", there would be no window object to set the address.
+  // Don't use "noopener", because there would be no window object to set the address.
   const viewer = window.open('about:blank', '_blank')
   if (!viewer) return
   viewer.opener = null

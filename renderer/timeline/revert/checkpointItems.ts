@@ -31,7 +31,7 @@ export function selectTurnsToFinalize(state: ThreadRuntimeState, threadId: strin
   let promptId: string | undefined
   for (const id of state.runtimeItemIdsByThread[threadId] ?? []) {
     if (items[id]?.type === 'user_message' && !items[id].parentItemId) promptId = id
-    // Recording a turn under its own prompt would replace the files from before it.
+    // Skip turns that consist only of their prompt. Recording one would replace the files from before it.
     if (promptId && promptId !== id && anchors.has(id) && checkpoints[promptId] && !finalized[id]) {
       turns.push({ checkpointItemId: id, baseCheckpointItemId: promptId })
     }

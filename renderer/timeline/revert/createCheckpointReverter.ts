@@ -143,7 +143,8 @@ function offerFilesBack(
 ): void {
   const undo = () =>
     void callHost('restoreFileCheckpoint', copy).catch((error: unknown) => {
-      // All other files are restored by then, and another attempt couldn't restore more.
+      // The restore is finished even if some files have changed since. All others are restored, and another
+      // attempt couldn't restore more.
       const isDone = isRecord(error) && error.code === 'files_changed'
       if (!isDone) offerFilesBack(files, copy)
       showFailure(error)

@@ -84,14 +84,15 @@ export function useCheckpointRevert(
       return callHost('listFilesToRevert', { threadId, checkpointItemId: itemId, projectLocation })
     }
     if (isLookingFirst.current) return
-    // A host that can't list the files reverts them anyway.
+    // Stop waiting if the host can't list the files. It reverts them anyway.
     const look = lookAtFiles().then(show, () => show({ isUntold: true }))
     let found: Partial<Question> = {}
     if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
       isLookingFirst.current = true
       const endNotice = showRevertProgress()
       found = await look.finally(() => (isLookingFirst.current = false))
-      // The user has only turned off the question about the conversation, and not the one about files.
+      // The user has only turned off the question about the conversation. If files would be reverted, ask
+      // anyway.
       if (!restoresFiles() || found.files?.length === 0) {
         revert({ itemId, userItemId }).catch(showFailure).finally(endNotice)
         return

@@ -64,7 +64,7 @@ export function PlanStepStatusIcon({ status, isRunning }: { status: PlanStepStat
       <LineIcon icon={Circle} role="img" aria-label={t('To do')} className="p-px text-muted opacity-60" />
     )
   }
-  // A step that a turn has left unfinished isn't running any more.
+  // Show no moving icon for a step that its turn has left unfinished: it isn't running any more.
   if (!isRunning) return <LineIcon icon={CircleDot} role="img" aria-label={t('In progress')} />
   return (
     <span className="flex size-3.5 shrink-0 items-center justify-center">

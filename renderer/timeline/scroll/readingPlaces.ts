@@ -9,8 +9,9 @@ const ReadingPlaceSchema = z.object({
   height: z.optional(z.number()),
 })
 /**
- * The first visible row, and how far below the view's top edge it begins. Or the same for one of its
- * paragraphs, because a row's height depends on the pane's width. Heights above it are only estimates.
+ * A reading position: a row, and how far below the view's top edge it begins. Not a scroll position, because
+ * the heights of the rows above are only estimates. Inside a long row, it refers to a paragraph, because the
+ * row's height depends on the pane's width.
  */
 export type ReadingPlace = z.infer<typeof ReadingPlaceSchema>
 

@@ -52,7 +52,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
     // Note the place after each scroll. A phone hides a page before it discards it, and nothing can be
     // measured then.
     scroller.addEventListener('scrollend', note)
-    // Not every browser reports the end of a scroll, and a phone may never resume a page in the background.
+    // Also note the place when the user leaves: not every browser reports the end of a scroll, and a phone
+    // may never resume a page in the background.
     const noteAtLeave = () => hasMoved.current && note()
     document.addEventListener('visibilitychange', noteAtLeave)
     addEventListener('pagehide', noteAtLeave)

@@ -90,7 +90,7 @@ export function useMachineAgentUpdates(agents: readonly AgentStatus[], host: Mac
     const key = hostAgentKey(machine.id, agent.kind)
     const { versionText, update } = describe(agent)
     const request = update ? { ...update, key } : undefined
-    // An update started in another window is visible only in the agent's status.
+    // An update started in another window is visible only in the agent's status, so check that, too.
     const isElsewhere = request !== undefined && agent.isInstalling === true
     const elsewhere = isElsewhere
       ? ({ phase: 'updating', targetVersion: request.targetVersion } as const)

@@ -66,7 +66,7 @@ export function readPullProgress(printed: string): PullProgress {
   const lines = new Set<string>()
   let [percent, error]: [number?, string?] = []
   let largest = 0
-  // Everything after the first control sequence comes from the shell, not from Ollama.
+  // Everything after the first control sequence comes from the shell and not from Ollama, so ignore it.
   for (const line of printed.split('\x1b]777;')[0]!.split(/[\r\n]+/)) {
     const report = parseJson(line)
     if (!isRecord(report)) {

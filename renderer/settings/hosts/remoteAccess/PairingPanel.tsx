@@ -20,7 +20,7 @@ export function PairingPanel({ info, access }: Props) {
   const endpointId = chooseEndpoint(endpoints, chosen)
   const pairing = pairingAt(info, endpointId && endpoints[endpointId])
   const { role, isRefreshing, hasLink, refresh } = access
-  // Until the host has created a new link, the old one may grant more than the page says.
+  // Hide the old link until the host has created a new one, because it may grant more than the page says.
   const isShown = hasLink && !isRefreshing
   const hints: Partial<Record<EndpointId, string>> = {
     local: t('Works on this computer only.'),

@@ -111,7 +111,7 @@ function describeTailscale(status: TailscaleStatus | undefined): string {
   if (status.daemon === 'not-installed') return t("Tailscale isn't installed.")
   if (status.daemon === 'not-running') return t("Tailscale isn't running.")
   if (status.daemon === 'needs-login') return t('Tailscale needs you to sign in.')
-  // The user may have turned HTTPS on, but the tailnet can refuse it.
+  // Show whether HTTPS really works: the tailnet may refuse it although the user has turned it on.
   return status.serveActive ? t('Tailscale is ready, with HTTPS.') : t('Tailscale is ready, without HTTPS.')
 }
 

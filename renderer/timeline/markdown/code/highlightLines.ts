@@ -25,10 +25,11 @@ const GRAMMARS = {
 const OPTIONS = {
   themes: { light: 'github-light-default', dark: 'github-dark-default' },
   defaultColor: false,
-  // The light theme's comments are too faint on a tinted background.
+  // Replaces colours of the light theme, such as that of comments, which are too faint on a tinted
+  // background.
   colorReplacements: { '#6e7781': '#59636e', '#8250df': '#7340cf' },
   tokenizeMaxLineLength: 2000,
-  // The first line of a language waits for its expressions to compile, which must not exceed the limit.
+  // A high limit, because the first line of a language has to wait until its expressions are compiled.
   tokenizeTimeLimit: 5000,
 } as const
 

@@ -49,7 +49,7 @@ function MarkdownLink(props: ElementProps<'a'>) {
   const openProjectRelativePath = useItemMarkdownContext()?.openProjectRelativePath
   const href = props.href?.trim() ?? ''
   const text = textOfNode(props.node)
-  // A link's content becomes its label. A chip or a picture's button inside it would be a second control.
+  // Use a link's text as its label. A chip or a picture's button inside the link would be a second control.
   const label = props.node?.children.every(({ type }) => type === 'text') ? props.children : text || href
   if (!href) return props.children
   if (href.startsWith('#')) return <FragmentLink {...props} />

@@ -70,7 +70,8 @@ export function linkifyPathRefs({ parsePathRef, folder }: PathRefOptions) {
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {
       if (node.type === 'link' && /^(?![a-z][a-z\d+.-]+:)[^#]|^file:/i.test(node.url)) {
-        // Agents encode the spaces in a link's target, or put it in angle brackets.
+        // Encode spaces if the agent hasn't done so. Some agents put a target with spaces in angle brackets
+        // instead.
         const path = pathOfAddress(node.url.replace(/ |%(?![\da-f]{2})/gi, encodeURIComponent))
         const reference = parsePathRef(path) ?? parsePathRef(`./${path}`) // A name without an extension.
         if (reference) node.url = buildLocalLinkUrl({ ...reference, path: decodePath(reference.path) })
@@ -132,7 +133,7 @@ function keepLineBreaks() {
 const MESSAGE_TAGS =
   'a b blockquote br code dd del details dl dt em h1 h2 h3 h4 h5 h6 hr i img ins kbd li ol picture pre q rp rt ruby s ' +
   'samp source strike strong sub summary sup table tbody td tfoot th thead tr tt ul var video'
-/** Documents are written with all of HTML, and their comments are hidden. */
+/** Documents may use all of HTML. Their comments are hidden. */
 const DOCUMENT_TAGS =
   `${MESSAGE_TAGS} !-- p div span section article aside header footer main nav center font small big u mark abbr ` +
   'address caption col colgroup figure figcaption label wbr cite dfn time'

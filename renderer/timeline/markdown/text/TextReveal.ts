@@ -71,7 +71,8 @@ export class TextReveal {
   #commit(now: number, minIntervalMs: number): void {
     const length = Math.floor(this.#position)
     const dueAt = this.#nextCommitAt ?? now
-    // Frames often arrive slightly early. Without this tolerance, every other one would be skipped.
+    // Accept frames that arrive slightly early, as they often do. Otherwise, every other one would be
+    // skipped.
     const overdue = now + 0.5 - dueAt
     if (length === this.shownLength || overdue < 0) return
     this.shownLength = length

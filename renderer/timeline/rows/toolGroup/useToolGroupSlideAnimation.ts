@@ -56,7 +56,7 @@ function createToolGroupSlideAnimator() {
     const height = overlay.offsetHeight
     const slide = viewport.animate({ translate: [`0 ${height}px`, '0 0'] }, SLIDE)
     overlay.animate({ translate: ['0 0', `0 ${-height}px`], opacity: [1, 0] }, { ...SLIDE, fill: 'forwards' })
-    // In a hidden window, animations never finish, but a timer does.
+    // Use a timer, because animations never finish in a hidden window.
     const timer = setTimeout(cancel, SLIDE.duration + 50)
     stopPlaying = () => {
       clearTimeout(timer)

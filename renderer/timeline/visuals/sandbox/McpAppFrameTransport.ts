@@ -50,7 +50,7 @@ export class McpAppFrameTransport<Message extends { jsonrpc: '2.0' } = FrameMess
   }
 
   #receive({ source, origin, data }: MessageEvent<unknown>): void {
-    // A page with an origin would have storage and cookies. It isn't the sandbox, and gets nothing.
+    // Ignore a page that has an origin. It isn't the sandbox, because it would have storage and cookies.
     if (source !== this.#frame.contentWindow || origin !== 'null') return
     const message = readMessage(data)
     if (message?.method === SANDBOX_PROXY_READY && !this.#isReady) {

@@ -51,7 +51,7 @@ function followLink(event) {
 }
 addEventListener('click', followLink, true)
 
-// The sandbox blocks forms, and doesn't even fire their submit event.
+// The sandbox blocks forms, and doesn't even fire their submit event. So handle the submit buttons here.
 const isSubmitter = (control) => control.type === 'submit' || control.type === 'image'
 const isLineField = (control) =>
   control instanceof HTMLInputElement &&

@@ -42,7 +42,7 @@ export function environmentPayloadFromRows(rows: readonly EnvironmentRow[]): Pro
   return Object.fromEntries(
     rows
       .filter(({ key }) => key.trim() !== '')
-      // A masked field can be empty when the user presses Enter in it. The stored value stays then.
+      // Keep the stored value if the masked field is empty, which happens when the user presses Enter in it.
       .map(({ key, value, sensitive, storedAs }) => [
         key.trim(),
         sensitive && storedAs && value === ''

@@ -182,7 +182,7 @@ function OwnSignIn({ statuses }: Pick<EditorProps, 'statuses'>) {
 
   async function signIn(status: AgentStatus, command: string) {
     const { kind, label } = status
-    // Without the profile's variables, the agent would sign in to the main account.
+    // Pass the profile's variables. Without them, the agent would sign in to the main account.
     await runLogin({ label, command, env: agentLoginEnv(status), project: host.machineProject })
     await refreshProfileKind(host, kind)
   }
