@@ -112,7 +112,9 @@ export function findMiniModelId({ capabilities }: AgentStatus): string | undefin
 
 export type UtilityTaskChoice = { model: string; effort: string; fast: boolean }
 
-/** Returns the selection to send. If the stored one has no model, adds one. */
+/**
+ * Returns the model and settings to send for a small task. If the stored selection has no model, adds one.
+ */
 export function completeUtilityTaskSelection(
   stored: ModelSelection | null | undefined,
   choice: UtilityTaskChoice,

@@ -28,8 +28,8 @@ export async function rereadGitStatus(target: Target): Promise<void> {
 }
 
 /**
- * Also reads the project's other checkouts, which share its branches. Contacts the remotes only with
- * `fetchRemote`. Never fails.
+ * Reads a checkout's status again, and that of the project's other checkouts, which share its branches.
+ * Contacts the remotes only with `fetchRemote`. Never fails.
  */
 export async function rereadCheckouts(target: ReviewTarget, { fetchRemote = false } = {}): Promise<void> {
   // First without the remote, so that the list of files doesn't wait for the network.

@@ -64,7 +64,7 @@ export function modelRolePatch(
   }
 }
 
-/** Returns the selection after a change, or undefined if nothing changes. */
+/** Returns the model and settings for a role after a change, or undefined if nothing changes. */
 export function applyModelRoleChange(
   current: ModelRoleValues,
   next: ModelRoleChoice,

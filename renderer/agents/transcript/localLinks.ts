@@ -81,7 +81,7 @@ export function localLinkLabel(href: string, label?: string): string {
 // oxlint-disable-next-line no-control-regex -- matches control characters on purpose
 export const hasControlCharacter = (text: string): boolean => /[\u0000-\u001f\u007f]/.test(text)
 
-/** Also encodes the characters that have a meaning in Markdown links. */
+/** Encodes a path for a URL, including the characters that have a meaning in Markdown links. */
 function encodeLocalLinkPath(path: string): string {
   return encodeURIComponent(path).replace(
     /[!'()*]/g,

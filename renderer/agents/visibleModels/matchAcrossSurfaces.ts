@@ -24,7 +24,7 @@ export function matchAcrossSurfaces(
 ): Map<string, Sighting[]> {
   const rows = new Map<string, Sighting[]>()
   for (const source of sources) {
-    // The rows that don't have a model of this surface yet. Each can have only one.
+    // The rows that don't have a model of this mode or runtime yet. Each can have only one.
     const open = new Set(rows.values())
     for (const model of source.models) {
       const alike = [...open].filter(([first]) => !first!.model.familyModelIds === !model.familyModelIds)

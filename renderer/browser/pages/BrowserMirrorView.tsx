@@ -188,7 +188,7 @@ export function BrowserMirrorView({
             className="size-full object-contain"
           />
         )}
-        {/* Not an `input`, which would join pasted lines. */}
+        {/* Use a `textarea`, because an `input` would join pasted lines. */}
         <textarea
           ref={field}
           tabIndex={-1}

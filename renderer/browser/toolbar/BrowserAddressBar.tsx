@@ -231,7 +231,7 @@ function SuggestionPopup(props: {
           className={`flex h-7 items-center gap-2 rounded-md px-2 text-start ${index === highlight ? 'bg-default' : ''}`}
           // Keep the focus in the field.
           onMouseDown={(event) => event.preventDefault()}
-          // Not on `mouseenter`, because a list that opens below a resting pointer would replace the typed
+          // Don't use `mouseenter`: if the list opens below a resting pointer, that would replace the typed
           // text.
           onMouseMove={() => index !== highlight && onHighlight(index)}
           onClick={() => onChoose(value)}

@@ -37,7 +37,10 @@ export function useCiProjectSwitch(
     showMachineSlot: entries.some(
       ({ members }) => members.length > 1 || members.some((one) => machineFor(one).machine.kind !== 'local'),
     ),
-    /** The project whose icon and name represent the entry. */
+    /**
+     * Returns the project whose icon and name represent a list entry, which may consist of several copies of
+     * the project.
+     */
     entryProject: ({ members }: ProjectGroupBucket) => members.find(isSelected) ?? members[0],
     selectProject(entryId: string): void {
       const entry = entries.find(({ id }) => id === entryId)

@@ -4,8 +4,7 @@ import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 
 const WEB_PAGE = '[data-quorvane-browser] :is(canvas, [role=application])'
 /**
- * Elements that take text. Terminals and code editors contain a field of their own, and place its caret
- * themselves.
+ * Elements that take text. Terminals and code editors contain a hidden field, and place its caret themselves.
  */
 const WRITTEN_IN = `:is(textarea, input, [contenteditable=true], .xterm, .monaco-editor, ${WEB_PAGE})`
 /** How long to wait for a menu to close. It may fade out, and the machine may be busy. */

@@ -1,10 +1,10 @@
 const CONTROL = 'button, a, [role]'
 
 /**
- * Blocks the second press of a double click if the first one removed the pressed element. When a row is gone
- * or a dialog closes, the second press would hit what has taken its place, and archive the next thread or
- * stage the next file. Touch is exempt, because two quick taps on "Back" mean two pages. Returns a function
- * that removes the listener.
+ * Blocks the second press of a double click if the first one removed the pressed element. When a row
+ * disappears or a dialog closes, the second press would hit what is there instead, and archive the next
+ * thread or stage the next file. Touch is exempt, because two quick taps on "Back" mean two pages. Returns a
+ * function that removes the listener.
  */
 export function guardDoubleClicks(): () => void {
   let pressed: Element | null = null

@@ -44,7 +44,7 @@ function buildAnalyticsBaseProperties(sessionId: string) {
   const { appVersion, arch, channel, isDev, platform, shellVersion, ...bridge } = { ...readBridge() }
   const { engineVersion, nodeVersion } = bridge as { engineVersion?: string; nodeVersion?: string }
   return {
-    // Otherwise, the service would locate the sender and keep a profile of the person.
+    // Keep the service from locating the sender, and from storing a profile of the person.
     $geoip_disable: true,
     $ip: null,
     $process_person_profile: false,

@@ -4,7 +4,7 @@ const formats = new Map<string, Intl.DateTimeFormat>()
 
 /** Like `toLocaleString`, but with cached formats. Creating one per call would slow down long lists. */
 export function formatTime(time: Date, options: Intl.DateTimeFormatOptions): string {
-  // The time zone is part of the key, because a format keeps the one it was created in, and laptops travel.
+  // The time zone is part of the key, because a cached format keeps its time zone, but the user may travel.
   const key = JSON.stringify([i18n.locale, time.getTimezoneOffset(), options])
   let format = formats.get(key)
   if (!format) {

@@ -12,7 +12,7 @@ import { useActiveLocale } from './useActiveLocale.ts'
 /*
  * A new language renders the window again without remounting it, so that drafts, terminals and scroll
  * positions stay. React's own `memo` and `useMemo` would keep the old texts, so use these for everything that
- * holds texts.
+ * contains texts.
  */
 
 /** React's `memo`, for components that show texts. */
@@ -27,7 +27,7 @@ export function memo<Props extends object>(
   return memoOfReact(Remembered, areEqual)
 }
 
-/** React's `useMemo`, for values that hold texts. */
+/** React's `useMemo`, for values that contain texts. */
 export function useTextMemo<Value>(create: () => Value, dependencies: DependencyList): Value {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   return useMemo(create, [...dependencies, useActiveLocale()])

@@ -20,7 +20,7 @@ const STRAY_JOINER = /(?<![^\0-\x7f])[\u034f\u061c\u200c-\u200f]+(?![^\0-\x7f])/
  */
 export const showTurning = (code: string): string => code.replace(TURNING, '\ufffd')
 
-/** Also replaces invisible characters, for code that the user is about to run. */
+/** Like `showTurning`, but also replaces invisible characters. For code that the user is about to run. */
 export const showHidden = (code: string): string =>
   showTurning(code)
     .replace(HIDDEN, '\ufffd')

@@ -29,7 +29,7 @@ export function extractSelectorPayloads(message: string): SelectorPayload[] {
   )
 }
 
-/** Also removes the line breaks around the blocks, which would otherwise leave empty lines. */
+/** Removes the blocks, and the line breaks around them, which would otherwise leave empty lines. */
 export const stripSelectorBlocks = (message: string): string => message.replace(SET_APART, '')
 
 /** Describes a picked element in a prompt for a terminal. */

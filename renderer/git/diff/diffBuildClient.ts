@@ -70,7 +70,7 @@ function startWorker(): Worker {
   )
   started.addEventListener('messageerror', giveUpWorker)
   started.addEventListener('error', (event) => {
-    // Otherwise the error would reach the window and open the crash screen.
+    // Handle the error here. Otherwise, it would reach the window and open the crash screen.
     event.preventDefault()
     giveUpWorker()
   })
