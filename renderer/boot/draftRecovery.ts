@@ -103,7 +103,8 @@ function clearDraft(scope: string) {
 function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean {
   const { state, scope } = submission
   const owner = parseScope(scope)
-  // The steps after acceptance failed above, so keep the submission and repeat them at a later start.
+  // An accepted submission is only left here if completing it has failed. Keep it, so that a later start
+  // tries again.
   if (state === 'accepted' || !owner) return false
   // The draft of a new thread is only cleared when the thread is sent, so it still contains the text.
   if (owner.kind === 'project' && !isLocalCheckpoint(submission) && state === 'prepared') return true

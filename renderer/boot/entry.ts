@@ -60,7 +60,8 @@ async function startAttachedWindow(host: HostObject, attach: unknown) {
     await Promise.all([rehydrate(), useAppStore.persist.rehydrate()])
     await ensureStandaloneOwner(attach)
   } catch {
-    // If storage fails, the window still works with what its stores contain.
+    // If this fails, the window works with what its stores contain, and the user finds the server in the list
+    // of hosts.
   }
 }
 
