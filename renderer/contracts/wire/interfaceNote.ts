@@ -6,5 +6,5 @@ import type { TerminalProgramStatus } from './terminalControlSequences.ts'
  */
 export const SESSION_FILE_VARIABLE = 'QUORVANE_SESSION_FILE'
 
-/** The content of the session file. `session_id` isn't in camel case, because Claude's hooks use this name. */
+/** The content of that session file. `session_id` has the same name as in Claude's hooks. */
 export type InterfaceNote = { session_id: string; state?: TerminalProgramStatus['state'] }
