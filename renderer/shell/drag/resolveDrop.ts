@@ -21,7 +21,7 @@ export function resolvePaneDrop(
   return edgeInsertTarget(layout, paneId, edge) ?? { kind: 'split-pane', paneId, edge }
 }
 
-/** Returns null in the centre. */
+/** Returns the edge that is near the point, or null in the centre. */
 function edgeAt({ left, top, width, height }: Box, { x, y }: Point): PaneEdge | null {
   const distances: [PaneEdge, number][] = [
     ['left', (x - left) / width],

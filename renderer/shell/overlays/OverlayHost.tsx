@@ -48,8 +48,8 @@ export function OverlayHost() {
 const panels = usePanelStore.getState
 
 function Surface({ open, close, children }: { open: boolean; close: () => void; children: ReactNode }) {
-  // After `dismissAll`, the surface is hidden but still open in its store, so close it there. After a normal
-  // close there is nothing left to do, and the store may already serve a phone's page.
+  // `dismissAll` only hides the surface, so it must then be closed in its store, too. After a normal close,
+  // the store may already be used by a phone's page.
   const closeIfOpen = () => open && close()
   return (
     <OverlaySurface instantEnter open={open} onExited={closeIfOpen}>

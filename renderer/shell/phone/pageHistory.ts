@@ -137,8 +137,8 @@ function noteScreen(): void {
 }
 
 /**
- * Returns the trail in a wide window, such as a phone in landscape. It keeps the phone's screens: if they
- * were added again when the phone is turned back, browsers would skip them.
+ * Returns the list of screens (the trail) for a wide window, such as a phone in landscape. It keeps the
+ * phone's screens: if they were added again when the phone is turned back, browsers would skip them.
  */
 function followCovers(): Trail {
   const covers = openDialogs.count()
@@ -163,7 +163,7 @@ function catchUp(): void {
     writeEntry('pushState', trail.slice(0, length))
 }
 
-/** Returns how many screens two trails have in common at their start. */
+/** Returns how many screens two lists have in common at their start. */
 function sharedDepth(one: Trail, other: Trail): number {
   const differing = one.findIndex(
     (screen, index) => !other[index] || routeKey(screen) !== routeKey(other[index]),

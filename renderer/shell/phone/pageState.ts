@@ -71,7 +71,7 @@ export function routeKey(screen: MobilePageHistoryState): string {
   return view ? `view:${view.kind}` : 'home'
 }
 
-/** Returns the trail after the phone has opened `screen`. */
+/** Returns the list of screens (the trail) after the phone has opened `screen`. */
 export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail {
   const key = routeKey(screen)
   if (key === 'home') return []
@@ -93,7 +93,10 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
 const isDeeper = (earlier: MobilePageHistoryState, { page, level = 0, covers }: MobilePageHistoryState) =>
   !covers && page !== undefined && earlier.page === page && (earlier.level ?? 0) > level
 
-/** Returns the trail after the current screen was left. A page is left with all its levels. */
+/**
+ * Returns the list of screens (the trail) after the user has left the current one. A page is left with all
+ * its levels.
+ */
 export function leaveScreen(trail: Trail): Trail {
   const shown = trail.at(-1)
   return trail.slice(0, shown?.level ? trail.findIndex(({ page }) => page === shown.page) : -1)

@@ -67,7 +67,8 @@ function FileChip({
   // Disables the chip after a failure, because another press would fail again.
   const [isInert, setInert] = useState(false)
   const label = name?.trim() || pathBasename(path)
-  // Words with a slash between them aren't a path, but a folder's name may contain spaces.
+  // The folders in the label, if there are any. They may contain spaces only if the path ends with the label.
+  // Otherwise, the slash may be between two words.
   const folder = (path.endsWith(label) ? /^.*[/\\](?=.)/ : /^\S*[/\\](?=.)/).exec(label)?.[0] ?? ''
   const lines = line === undefined ? '' : (writtenLines ?? String(line))
   const title = lines ? `${path}:${lines}` : path

@@ -20,7 +20,10 @@ export type ScrollCause = {
   isLayoutChanging: boolean
 }
 
-/** Whether the user has left the end. Content that shrinks and measured rows also change the position. */
+/**
+ * Whether the user has left the end. The position also changes when content shrinks or rows are measured,
+ * which doesn't count.
+ */
 export function hasLeftTheEnd(before: ScrollGeometry, now: ScrollGeometry, cause: ScrollCause): boolean {
   if (cause.isProgrammatic || now.scrollTop >= before.scrollTop || isAtBottom(now)) return false
   return cause.hasUserIntent || isPlainMove(before, now, cause)

@@ -7,7 +7,10 @@ const MAX_TABLE_CELLS = 4000
 /** Each block has a fixed cost, however short it is. */
 const MAX_BLOCKS = 2000
 
-/** Splits a text into blocks that can be parsed separately, so that a growing text only parses its last. */
+/**
+ * Splits a text into blocks that can be parsed separately, so that only the last block of a growing text is
+ * parsed again.
+ */
 export function splitMarkdownBlocks(markdown: string): string[] {
   // Don't split a text with footnotes, because their marks and texts belong together. Without a definition, a
   // mark is plain text, maybe a pattern such as [^a-z].
