@@ -355,6 +355,11 @@ journey(
     // Text that the user typed after sending must stay in the quick composer. Once the user has removed it,
     // the quick composer must switch to the project that the main window shows.
     await app.openDraft('tides')
+    // The main window may have taken the text along to the other project. It stores that a moment later, and
+    // until then, the text is in both windows.
+    await expect
+      .poll(async () => `${await editorOf(quick).innerText()}${await editorOf(app).innerText()}`.trim())
+      .toBe('!')
     const project = quick.page.getByRole('button', { name: 'Switch project' })
     const hasFocus = () => editorOf(quick).evaluate((editor) => editor === document.activeElement)
     await editorOf(quick).blur()
