@@ -22,12 +22,12 @@ const MAX_READS = 3
 const MAX_SENDS = 3
 
 /**
- * A connection's access to the experiments that the host stores. Once another connection has replaced it, it
- * no longer changes the store in this window.
+ * Reads and changes the experiments on the host through one connection. In an experiment, several agents do
+ * the same task in competition. Stops updating this window's store once the window has connected anew.
  */
 export class AuthorityLink {
   readonly host: ManagedLoopbackHost
-  /** The revision of the state in the store. */
+  /** The host's revision number for the experiments that this window currently shows. */
   revision: ExperimentState['revision'] | undefined
   /**
    * New experiments whose creation is pending or has an unknown outcome. A read that doesn't contain them
@@ -58,12 +58,14 @@ export class AuthorityLink {
     throw new ManagedExperimentConflictError()
   }
 
-  /** Sends a command and updates the store. Returns the current record, or undefined after a removal. */
+  /**
+   * Sends a command and updates the store. Returns the changed experiment, or undefined if it was removed.
+   */
   async commit(command: ExperimentCommand): Promise<Experiment | undefined> {
     const { experimentId } = command
     const noted = this.revision
     const { revision } = await this.send(command)
-    // The host's answer has settled whether the experiment exists.
+    // The host has answered, so the experiment's creation is no longer pending.
     this.pendingCreates.delete(experimentId)
     if (this.revision !== noted && this.revision !== revision) return this.settleByRead(command)
     this.revision = revision

@@ -7,15 +7,15 @@ import { asleep } from '../../state/threads/threadStatus.ts'
 import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiveWorkflowStore.ts'
 
 /*
- * Functions for the candidates' threads in this window. The host updates its own copies when it receives the
- * experiment's commands.
+ * Functions for the threads of an experiment's candidates. They only change this window's copies, because the
+ * host updates its own when it receives a command for the experiment.
  */
 
 export const candidateIds = ({ candidates }: Experiment) => candidates.map(({ threadId }) => threadId)
 
 /**
- * Returns a thread that is currently working in a candidate's worktree. It may belong to another agent, such
- * as a fork, whose unfinished changes would count as the candidate's.
+ * Returns a thread that is currently working in a candidate's worktree. This may also be another thread, such
+ * as a fork, whose unfinished changes would be mistaken for the candidate's.
  */
 export function findThreadAtWork({ projectId, candidates }: Experiment): Thread | undefined {
   const { liveThreadIds } = useThreadLiveWorkflowStore.getState()
@@ -35,7 +35,7 @@ export function findThreadAtWork({ projectId, candidates }: Experiment): Thread 
     )
 }
 
-/** Changes fields of these threads. Undefined removes a field. */
+/** Changes fields of the given threads. The value undefined removes a field. */
 export function patchThreads(threadIds: readonly string[], fields: Partial<Thread>): void {
   useAppStore.setState(({ threads }) => ({
     threads: threads.map((thread) => (threadIds.includes(thread.id) ? withFields(thread, fields) : thread)),

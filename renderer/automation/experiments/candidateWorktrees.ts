@@ -15,12 +15,15 @@ import { threadsInWorktree } from '../../threads/actions/removal/worktreeGroups.
 import { runWorktreeCleanup } from '../../threads/actions/worktrees/removeProjectWorktree.ts'
 import { normalizeWorktreePathKey } from '../../threads/actions/worktrees/worktreeOperations.ts'
 
-/** The threads whose worktrees were removed, and the reason if one is left. */
+/**
+ * The ids of the threads whose worktrees were removed. If some worktrees couldn't be removed, `reason` says
+ * why.
+ */
 export type Removal = { removedIds: string[]; isComplete: boolean; reason?: string | undefined }
 
 /**
- * Returns the location of a candidate's worktree. Rejects if it no longer exists or belongs to something
- * else.
+ * Returns the location of a candidate's worktree. Rejects if it no longer exists or wasn't created for this
+ * candidate.
  */
 export async function candidateWorktreeLocation(
   project: Project,

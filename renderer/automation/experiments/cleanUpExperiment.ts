@@ -51,8 +51,8 @@ async function mayDeleteLaterWork({ candidates, crown }: Experiment): Promise<bo
 }
 
 /**
- * Removes the experiment's worktrees. Never rejects: problems are shown as a warning, and the record keeps
- * the remaining worktrees.
+ * Removes the experiment's worktrees. Never rejects: if some can't be removed, shows a warning and keeps them
+ * listed in the experiment, so that the user can try again.
  */
 export async function cleanUpExperiment(experiment: Experiment, project: Project): Promise<boolean> {
   const left = experiment.candidates.filter((candidate) => !isRemoved(candidate))
@@ -69,7 +69,8 @@ export async function discardExperiment(experimentId: string): Promise<boolean> 
   closeExperimentNotices(experimentId)
   if (!getExperimentById(experimentId) || !(await isAuthorityAvailable())) return false
   return inTurn(experimentId, async () => {
-    // A previous operation may have ended the experiment meanwhile, and released its threads.
+    // The experiment may have ended in the meantime. Its threads are ordinary ones then, and must not be
+    // deleted.
     const experiment = getExperimentById(experimentId)
     if (!experiment) return false
     const project = getProject(experiment.projectId)

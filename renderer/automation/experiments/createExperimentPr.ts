@@ -76,7 +76,7 @@ async function openPullRequest(experiment: Experiment, project: Project, candida
   return create().catch(create)
 }
 
-/** Returns the agent that writes the description, which is the candidate itself. */
+/** Returns the agent and model that write the pull request's description: the same that wrote the changes. */
 function writerOf(candidate: ExperimentCandidate) {
   const config = getThread(candidate.threadId)?.config
   const { model = '', effort, fast } = config ?? candidate

@@ -16,7 +16,7 @@ export function closeExperimentNotices(experimentId: string): void {
   open.delete(experimentId)
 }
 
-/** Shows a failure. `title` says what failed, for errors whose reason alone doesn't. */
+/** Shows an error. Pass a `title` that says what failed if the error's message doesn't make that clear. */
 export function showExperimentFailure(experimentId: string, error: unknown, title: string | undefined): void {
   if (wasDeclined(error)) return
   // This message disappears automatically when the host can be reached again.

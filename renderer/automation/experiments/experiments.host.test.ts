@@ -194,7 +194,7 @@ describe('a launch', () => {
     expect(rows.every(({ worktreePath }) => existsSync(join(worktreePath!, 'a.txt')))).toBe(true)
     const removal = host.client.post('/api/projects/command', { kind: 'remove', projectId: project.id })
     await expect(removal).rejects.toMatchObject({ code: 'experiment_owned' })
-    // The same commands from a phone, which doesn't support experiments.
+    // A phone doesn't support experiments, but can send these commands for each of their threads.
     const sendToThread = (command: { threadId: string; [field: string]: unknown }) =>
       host.client.post(`/api/threads/${command.threadId}/command`, command)
     const threadId = rows[0]!.id
@@ -289,7 +289,7 @@ describe('a launch', () => {
       expect(vi.mocked(launchThread).mock.calls.map(([{ thread }]) => thread.id)).toEqual(waiting)
       expect((await onHost()).experiments[id]!.candidates).toEqual(candidates)
 
-      // The window may have closed after sending a candidate's prompt, but before running its script.
+      // The window may have closed before it ran the worktree's setup script, so the next window must run it.
       const pathsSetUp = () => vi.mocked(runWorktreeSetupScript).mock.calls.map(([, path]) => path)
       const paths = candidates.map(({ worktreePath }) => worktreePath!)
       expect(pathsSetUp().toSorted()).toEqual(paths.toSorted())

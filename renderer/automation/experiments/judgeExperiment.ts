@@ -46,7 +46,8 @@ type Report = (progress: ExperimentJudgeProgress) => void
 type Judge = ExperimentJudgeSelection & { agent: AgentStatus; mode: JudgeMode }
 
 /**
- * The experiments whose judgement was cancelled. The host can't cancel a request that it hasn't received yet.
+ * The experiments whose judgement the user has cancelled. Needed because the host can't cancel a request that
+ * it hasn't received yet, so this window must not send it or must ignore its result.
  */
 const cancelledIds = new Set<string>()
 

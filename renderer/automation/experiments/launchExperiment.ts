@@ -52,7 +52,10 @@ export type ExperimentLaunchRequest = {
   prompt: string
   segments?: PromptSegment[] | undefined
   candidates: readonly ExperimentCandidateSpec[]
-  /** Called after the request was validated, before anything is created. */
+  /**
+   * Returns the final parts of the prompt, such as uploaded files. Called after the request was validated,
+   * before anything is created.
+   */
   prepareSegments?: () => Promise<PromptSegment[]>
   /** Called only if the agents of all candidates were started. */
   onAccepted?: (experimentId: string) => Promise<void>
@@ -247,7 +250,7 @@ async function startCandidates(
   const started = await Promise.all(
     [...paths].map(async ([id, path]) => {
       if (!askedIds.has(id)) return startCandidate(experiment, project, id, path)
-      // The other window may have closed before it ran the setup script.
+      // Another window has sent the prompt, but may have closed before it ran the setup script.
       if (!withTerminal?.has(path)) setUp(project, path)
       return true
     }),
@@ -260,8 +263,8 @@ async function startCandidates(
 }
 
 /**
- * Returns the folders in which a setup script was started. Its tab is in this window after a reload, or in
- * the list of closed windows' tabs.
+ * Returns the worktrees that have a terminal tab, which means that their setup script was started. Includes
+ * the tabs of windows that have been closed.
  */
 async function foldersWithTerminal(): Promise<ReadonlySet<string | undefined>> {
   const left = await readOrphanedTabs()

@@ -54,7 +54,7 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
       updatedAt: new Date().toISOString(),
     },
   })).catch((error: unknown) => {
-    // The worktrees stay, so that the user can merge again to finish.
+    // Keep the worktrees, because the user needs them to merge again, which finishes the experiment.
     const reason = translateErrorMessage(error)
     toast.warning(
       t("The experiment couldn't be marked as done. Merge again to finish it. {reason}", { reason }),

@@ -25,8 +25,8 @@ import {
 } from './errors.ts'
 
 /*
- * The host stores all experiments under one revision. This module keeps a copy in this window, and is the
- * only one that changes them. It is loaded first in the desktop app, so it must not import actions or views.
+ * Keeps this window's copy of the experiments that the host stores. All changes to them must go through this
+ * module. It is loaded first in the desktop app, so it must not import actions or views.
  */
 
 type CommandOf<Kind> = Extract<ExperimentCommand, { kind: Kind }>
@@ -123,9 +123,7 @@ export async function commitManagedExperimentRemoval(
   )
 }
 
-/**
- * Repeats a commit while there are conflicts. Before each attempt, the link has loaded the host's revision.
- */
+/** Calls `commit` again, with the host's latest experiments, as long as another window's changes conflict. */
 async function untilNoConflict<Result>(commit: (link: AuthorityLink) => Promise<Result>): Promise<Result> {
   const link = await openLink()
   for (let attempt = 1; ; attempt += 1) {

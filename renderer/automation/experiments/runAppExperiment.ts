@@ -18,8 +18,8 @@ type Action = { experimentId: string; revision: ExperimentState['revision'] } & 
 export type AppExperimentActionInput = Launch | Action
 
 /**
- * Runs an action for callers outside the user interface, such as agents. The caller passes the revision that
- * it has seen. `admit` is its final check, which may take long, for example to ask the user.
+ * Runs an action for a caller outside the user interface, such as an agent. Fails if the experiments have
+ * changed since the caller read them. `admit` may take long, for example to ask the user for permission.
  */
 export async function runAppExperiment(
   { input, experimentId }: { input: AppExperimentActionInput; experimentId: string },

@@ -27,7 +27,7 @@ import { startAgentScheduleDraft } from './startAgentScheduleDraft.ts'
 import { useAutomationsSnapshot } from './useAutomationsSnapshot.ts'
 import { useUsableAgents } from './useUsableAgents.ts'
 
-/** The settings of the page that stay when the user selects another host. */
+/** The selected tab, filters and searches of the page, which stay when the user selects another host. */
 export type PageChoices = {
   tab: 'schedules' | 'results'
   filter: ScheduleFilter

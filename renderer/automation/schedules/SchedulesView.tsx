@@ -12,7 +12,7 @@ import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { HostSchedules, type PageChoices } from './HostSchedules.tsx'
 
 type Props = {
-  /** The host to which the page is bound. Set on a phone. */
+  /** Set on a phone, where the page only shows the schedules of this computer. */
   desktopId?: string
   onDesktopChange?: (desktopId: string) => void
 }

@@ -14,7 +14,7 @@ const runOf = (id: number): ScheduleRun => ({
   startedAt: '',
 })
 
-/** Creates a host that takes 100 ms for each answer. Its archive is empty. */
+/** Creates a host that takes 100 ms for each answer. It has 120 runs of schedules, none of them archived. */
 async function setUp(lastStatus: Schedule['lastStatus']) {
   const host = {
     schedules: [{ id: 'one', lastStatus } as Schedule],

@@ -14,7 +14,7 @@ import { isScheduleLive, LIVE_POLL_MS } from './liveness.ts'
 export type InboxQuery = Pick<ScheduleRunQuery, 'filter' | 'search'>
 
 export type AutomationsState = AutomationsSnapshot & {
-  /** True until the requested pages have been loaded or have failed. */
+  /** True until the schedules and their runs have been loaded, or loading has failed. */
   loading: boolean
   loadError: string
   hasMore: boolean
@@ -31,7 +31,7 @@ export type AutomationsFeed = ReturnType<typeof createAutomationsFeed>
 
 const SCHEDULE_RUN_PAGE_SIZE = 50
 const IDLE_POLL_MS = 15_000
-/** A single change may cause several events. */
+/** How long to wait after an event before reloading, because a single change may cause several events. */
 const NEWS_PAUSE_MS = 100
 const EMPTY_AUTOMATIONS_SNAPSHOT: AutomationsSnapshot = { schedules: [], runs: [], unreadCount: 0 }
 
@@ -50,14 +50,17 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
   let pages = 1
   let generation = 0
   let running = 0
-  /** The first page at the time when all pages were last loaded. */
+  /**
+   * The first page of runs when all pages were last loaded. If it is unchanged, the others needn't be
+   * reloaded.
+   */
   let readWith: AutomationsSnapshot | undefined
 
   let newest: Promise<boolean> | undefined
 
   const load = () => (newest = read())
 
-  /** Loads the data. Returns false if a later load has replaced this one. */
+  /** Loads the schedules and their runs. Returns false if a later call has replaced this one. */
   async function read(): Promise<boolean> {
     const mine = ++generation
     const asked = { ...query, limit: SCHEDULE_RUN_PAGE_SIZE }
@@ -65,7 +68,7 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
     try {
       const first = await loaders.snapshot(asked)
       if (mine !== generation) return false
-      // Runs start and end on the first page. If that is unchanged, the other pages are, too.
+      // Runs start and end on the first page. If it is unchanged, so are the other pages.
       if (isSameData(first, readWith)) return true
       const runs = [...first.runs]
       for (let held = 1; held < pages && runs.length === held * SCHEDULE_RUN_PAGE_SIZE; held += 1) {
@@ -88,9 +91,7 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
     }
   }
 
-  /**
-   * Resolves when the store contains the host's current state, with which the editor compares before saving.
-   */
+  /** Reloads the schedules. Resolves when the store contains the host's current state, never an older one. */
   async function refresh(): Promise<void> {
     readWith = undefined
     let reading = load()
@@ -100,7 +101,7 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
   return {
     store,
     refresh,
-    /** Shows the first page for a query. */
+    /** Shows the first page of the runs that match a filter and search text. */
     show(next: InboxQuery): void {
       query = next
       pages = 1
@@ -112,7 +113,10 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
       store.setState({ loading: true })
       ignoreFailure(refresh())
     },
-    /** Stores the result of a command. Replaces a running load, which may be older. */
+    /**
+     * Applies a change that the host has just confirmed. Discards a load that is still running, because its
+     * result may be older than the change.
+     */
     setTasks(change: (schedules: Schedule[]) => Schedule[]): void {
       generation += 1
       readWith = undefined

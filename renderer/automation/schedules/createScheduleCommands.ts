@@ -17,7 +17,7 @@ import { callScheduleProcedure, type ScheduleHostKey } from './scheduleHost.ts'
 
 export type ScheduleCommands = ReturnType<typeof createScheduleCommands>
 
-/** Identifies one use of the editor for a new schedule. */
+/** Identifies a new schedule across several attempts to save it, so that the host creates it only once. */
 export type Creation = { commandId: string; wasTried: boolean }
 
 type Options = {
@@ -42,7 +42,7 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
     }
   }
 
-  /** Adds or replaces the schedule, because a poll may have loaded it before its own answer arrived. */
+  /** Adds the schedule to the list, or replaces it if a poll has already added it. */
   function list(schedule: Schedule): Schedule {
     feed.setTasks((all) =>
       all.some(({ id }) => id === schedule.id)
@@ -89,7 +89,10 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
         }
         return update(id, change(stored))
       }),
-    /** Sends the stored fields, because converting them through the editor's form could lose some. */
+    /**
+     * Sends the schedule's stored fields unchanged, because converting them through the editor's form could
+     * lose some.
+     */
     toggleEnabled: ({ id, enabled }: Schedule) =>
       attempt(async () => {
         const schedule = await readSchedule(id)

@@ -62,7 +62,7 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
     if (document.activeElement === document.body) section.current?.focus()
   }, [id])
   const isDecided = experiment.status === 'decided'
-  // During a merge, the cleanup follows after the decision is stored, so don't offer it then.
+  // A merge removes the worktrees itself at its end, so don't offer the user to remove them while it runs.
   const isCleanupIncomplete = isDecided && operation !== 'merge' && !candidates.every(isRemoved)
   const crowned = candidates.find(({ threadId }) => threadId === crown?.threadId)
   const crownedThread = useThread(crown?.threadId)
@@ -186,7 +186,7 @@ function useHasActiveCandidate(experiment: Experiment): boolean {
   const isAtWork = useAppStore(({ threads }) =>
     ids.some((id) => isActiveThreadStatus(threadsById(threads).get(id)?.status ?? 'inactive')),
   )
-  // While the worktrees are being created, the host reports no running agents.
+  // No agent runs yet while the worktrees are being created, but the experiment already counts as active.
   const isStarting = experiment.candidates.every(({ worktreeState }) => worktreeState === 'pending')
   return isAtWork || hasWorkflow || isStarting
 }

@@ -42,7 +42,8 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
       crew,
     }
     useAppStore.getState().updateProjectDraftConfig(project.id, chosen)
-    // Also store the crew on the host and in the project's draft, or their values would override it.
+    // New threads prefer the settings on the host and in the project's unsent draft, so store the crew there,
+    // too.
     setProjectDraftConfigOnHost(project.id, chosen)
     const drafts = getComposerDraftStore()
     const picked = drafts?.selection('project', project.id)

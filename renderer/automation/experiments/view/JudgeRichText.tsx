@@ -1,6 +1,6 @@
 /**
- * Renders paragraphs, `code` and **bold** text. All other formatting is ignored, because the judge has read
- * untrusted text.
+ * Renders paragraphs, `code` and **bold** text. Ignores all other formatting, such as links, because the
+ * agent that wrote this text has read untrusted text.
  */
 export function JudgeRichText({ text }: { text: string }) {
   return (

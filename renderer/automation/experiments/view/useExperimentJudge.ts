@@ -65,7 +65,7 @@ export function useExperimentJudge(
   return { choice, setChoice, run, open, start, showResults, cancel, close: () => setRun(undefined) }
 }
 
-/** Adjusts a selection to what the available judges support. */
+/** Replaces the agent or model that the user has selected as the judge if it isn't available. */
 export function fitJudgeChoice(wanted: JudgeChoice, judges: readonly AgentStatus[]): JudgeChoice | undefined {
   const agent = judges.find(({ kind }) => kind === wanted.agentKind) ?? judges[0]
   if (!agent) return undefined

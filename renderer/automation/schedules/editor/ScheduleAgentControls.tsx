@@ -92,7 +92,7 @@ export function ScheduleAgentControls({
   )
 }
 
-/** Returns the agent's own name for its permissions, if it has one. */
+/** Returns what the agent itself calls its default permissions, if it has a name for them. */
 const permissionName = ([control]: readonly ComposerControl[]) =>
   control && 'placeholder' in control ? control.placeholder : undefined
 
