@@ -92,7 +92,10 @@ export const COMPUTER_USE_DESCRIPTOR: BuiltinToolDescriptor = {
   disableLabel: msg('Turn off computer use'),
 }
 
-/** Whether the agent configures MCP servers in its own settings. A thread's switches have no effect then. */
+/**
+ * Whether the agent reads its MCP servers from its own settings. They can't be enabled for a single thread
+ * then.
+ */
 export function usesAgentSettingsMcpConfig(status: Pick<AgentStatus, 'capabilities'> | undefined): boolean {
   return status?.capabilities.mcpConfigSource === 'agentSettings'
 }

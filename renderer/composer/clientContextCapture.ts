@@ -1,10 +1,13 @@
 import { createContext, use } from 'react'
 import type { ClientContext } from '../contracts/records/threads/threadInput.ts'
 
-/** Returns hidden context for a message that is about to be sent. If it rejects, the message isn't sent. */
+/**
+ * Returns context that the agent gets with a message, but that the user doesn't see in it. If it rejects, the
+ * message isn't sent.
+ */
 export type ClientContextCapture = () => Promise<ClientContext | undefined>
 
-/** Adds hidden context to the messages of all composers inside this provider. */
+/** Adds context that only the agent sees to the messages of all composers inside this provider. */
 export const ClientContextCaptureProvider = createContext<ClientContextCapture | undefined>(undefined)
 
 export const useClientContextCapture = (): ClientContextCapture | undefined =>

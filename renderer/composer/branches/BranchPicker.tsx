@@ -31,7 +31,7 @@ export type BranchPickerProps = {
   /** Checks out a branch. Returns whether that succeeded, and shows the error itself if not. */
   onSwitchBranch?: (branch: string, createNew: boolean) => Promise<boolean>
   isDisabled?: boolean
-  /** A `Button` or `IconButton` of the app. */
+  /** The button that opens the picker. Must be a `Button` or `IconButton`, because it gets an `onPress`. */
   trigger?: ReactElement<{ onPress?: () => void }>
   hideWorktreeToggle?: boolean
   showMoveBranchAction?: boolean

@@ -111,7 +111,8 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
           const { name } = branch
           const worktreePath = branch.isRemote ? undefined : worktreePaths.get(name)
           const own = threadsOnBranch(threads, name, worktreePaths)
-          // The user can't delete an experiment's worktree here, because the experiment removes it itself.
+          // An experiment runs several agents on one task, each in a worktree that it removes itself. Don't
+          // offer to delete these worktrees here.
           const isOfExperiment = findExperimentByWorktree(projectId, worktreePath) !== undefined
           const canDelete = name !== currentBranch && !(mobile && worktreePath) && !isOfExperiment
           const isDefault = name === props.defaultWorktreeBranch

@@ -115,7 +115,8 @@ function Toggle({ control, onPointed }: { control: ToggleControl; onPointed?: ()
       data-current-state={control.isCurrentState ? '' : undefined}
       className={`quorvane-composer-toggle ${className}`}
       onChange={(isSelected) => !disabledReason && control.onChange?.(isSelected)}
-      // Return the focus only after a click, so that keyboard users can continue in the bar.
+      // Return the focus to the prompt only after a click. Keyboard users may want to move on to the next
+      // control.
       onPress={({ pointerType }) => isPointed(pointerType) && onPointed?.()}
     >
       {composerControlIcon(control)}

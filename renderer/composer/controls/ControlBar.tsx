@@ -12,9 +12,9 @@ import { useWrapLevel } from './useWrapLevel.ts'
 import { composerLayoutKey } from './wrapLevel.ts'
 
 /**
- * Extra controls from the parent component. A function is always called with wrap level 0, because CSS hides
- * the labels when space is short. Such labels need `quorvane-composer-label-hideable` and
- * `data-collapse-tier`.
+ * Extra controls from the parent component. CSS hides their labels when space is short, if they have the
+ * class `quorvane-composer-label-hideable` and the attribute `data-collapse-tier`. A function therefore
+ * always gets wrap level 0, which shows all labels.
  */
 type HostControls = ReactNode | ((wrapLevel: number) => ReactNode)
 
@@ -23,7 +23,10 @@ export type ControlBarProps = {
   compact?: boolean
   leadingControls?: HostControls
   afterControls?: HostControls
-  /** Change this when the width of the extra controls changes. */
+  /**
+   * The toolbar is measured again when this key changes. Include everything that affects the width of the
+   * extra controls.
+   */
   toolbarLayoutKey?: string
   button: ReactNode
   onReturnFocus: () => void

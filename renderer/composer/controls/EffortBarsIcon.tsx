@@ -1,4 +1,4 @@
-/** The left edge and the top of each bar, by the number of bars. */
+/** For icons with one to five bars, the left edge and the top of each bar. */
 const BARS: readonly (readonly (readonly [x: number, top: number])[])[] = [
   [[12, 8]],
   [

@@ -7,7 +7,7 @@ import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
 import { COMPOSER_FILE_DRAG_TYPE, draggedFile, type FileRoot } from '../composerFileDrag.ts'
 
 export type FileDropProps = {
-  /** Gets paths on the composer's host, or on the machine in `source`. */
+  /** Called with paths on the composer's host, or on the machine in `source` if that is set. */
   onAttachFiles?: (paths: string[], source?: DraftAttachment['source']) => void
   /** The folder that the agent will work in, or of which it will get a copy. */
   draftRoot?: FileRoot | undefined

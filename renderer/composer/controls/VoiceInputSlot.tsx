@@ -13,8 +13,8 @@ type Props = {
   isDisabled?: boolean
   unavailableHint?: string
   /**
-   * Returns the key of the composer that inherits the transcript, or a recording that failed, when this one
-   * is unmounted. Only called when needed.
+   * If this composer is unmounted while a dictation is being transcribed, the text goes to the composer with
+   * the returned key. So does a recording whose transcription failed.
    */
   successorComposerKey: () => string
   mentionRef: RefObject<ComposerInputHandle | null>

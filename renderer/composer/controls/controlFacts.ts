@@ -4,7 +4,9 @@ import type { ComposerControl, FamilySelection, MenuControl, ToggleControl } fro
 
 export const DEFAULT_COLLAPSE_TIER = 1
 
-/** Undefined for a control that always shows its label. */
+/**
+ * Returns when the label is hidden in a narrow toolbar: tier 1 first. Undefined if it always stays visible.
+ */
 export function controlCollapseTier({ tier, hideLabelOnWrap }: ComposerControl): number | undefined {
   return tier ?? (hideLabelOnWrap ? DEFAULT_COLLAPSE_TIER : undefined)
 }

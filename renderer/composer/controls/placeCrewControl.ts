@@ -3,8 +3,8 @@ import type { ComposerControl, CrewComposerControl, CrewRosterModel } from '../t
 import { isFastToggleControl } from './controlFacts.ts'
 
 /**
- * Adds the crew's control. If `roster` is set, that control replaces those for effort and fast mode, because
- * the roster has them for each member.
+ * Adds saved crews to the model menu. If the thread has a crew, also adds the control that edits it. That
+ * control replaces those for effort and fast mode, because each member of the crew has its own.
  */
 export function placeCrewControl(
   controls: readonly ComposerControl[],

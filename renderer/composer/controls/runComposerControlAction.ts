@@ -65,7 +65,8 @@ function toggle(control: ToggleControl | undefined): boolean {
   const { label, displayLabel, isSelected } = control
   control.onChange?.(!isSelected)
   const isOn = isSelected ? t('Off') : t('On')
-  // The plan switch has two labels, but both mean the same mode.
+  // The switch for plan mode is labelled "Plan" or "Work". Always announce it as "Plan", which is what On and
+  // Off refer to.
   const name = isModeToggleControl(control) ? t('Plan') : displayLabel ? t(displayLabel) : label
   announce(`${name}: ${isOn}`)
   return true
@@ -112,7 +113,7 @@ function sayWhereToAllowAll(): true {
   return true
 }
 
-/** With a crew, switches the fast mode of its lead. */
+/** Switches fast mode. If the thread has a crew, only for its lead agent. */
 function toggleFast(controls: readonly ComposerControl[]): boolean {
   const inBar = controls.find(isFastToggleControl)
   if (inBar) return toggle(inBar)

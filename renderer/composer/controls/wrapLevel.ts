@@ -22,7 +22,10 @@ export function nextWrapState(state: WrapState, fittingLevel: number, width: num
   return { ...kept, level: fittingLevel, raisedAt: undefined }
 }
 
-/** Changes whenever the width of a control may have changed, but never while the user types. */
+/**
+ * Returns a key for which the toolbar has to be measured again when it changes. It contains everything that
+ * affects the width of the controls, but nothing that changes while the user types.
+ */
 export function composerLayoutKey(controls: readonly ComposerControl[], hostKey = ''): string {
   return JSON.stringify([
     controls.map((control) => [control.hideLabelOnWrap, control.tier, shownBy(control)]),

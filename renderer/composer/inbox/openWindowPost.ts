@@ -4,8 +4,8 @@ import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 const hasOwnWindow = (threadId: string) => useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)
 
 /**
- * A thread can be open in a separate window, with a separate inbox. Returns a function that sends an item to
- * that window, or returns false if the item belongs in this window's inbox.
+ * Returns a function that sends content for a composer to the separate window in which its thread is open.
+ * That function returns false if this window has to handle the content itself.
  */
 export function openWindowPost<Item>(
   name: string,

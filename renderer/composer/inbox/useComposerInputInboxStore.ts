@@ -9,7 +9,7 @@ interface ComposerInputInbox {
   itemsByComposer: Readonly<Record<string, PromptSegment[][]>>
   /** Accepts the key of a composer or the id of its pane. */
   enqueue: (composerOrPaneId: string, segments: readonly PromptSegment[]) => void
-  /** Removes and returns the batches, oldest first. */
+  /** Removes and returns the content that is waiting for this composer, oldest first. */
   drain: (composerKey: string) => PromptSegment[][]
 }
 

@@ -40,7 +40,7 @@ export type ComposerInputProps = MentionCandidates & {
   projectLocation?: ProjectLocation
   projectId?: string
   submitOnEnter?: boolean
-  /** Attachments can be sent without any text. */
+  /** Whether there are attachments, which can be sent without any text. */
   hasAttachments?: boolean
   slashCommands?: readonly SlashCommandEntry[]
   /**

@@ -55,7 +55,7 @@ export function selectRange({ startContainer, startOffset, endContainer, endOffs
   getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
 }
 
-/** Returns one character for each position that the caret can pass. */
+/** Returns the text with one character for each caret position: a chip counts as one character. */
 export function editorText(node: Node): string {
   if (node instanceof Text) return node.data
   if (isChip(node)) return CHIP_CHARACTER
@@ -125,7 +125,7 @@ function pointAt(parent: Node, offset: number): [Node, number] {
 
 export type TriggerMatch = {
   query: string
-  /** The range from the trigger character to the caret. */
+  /** The range from the "@", "$" or "/" to the caret. */
   range: Range
 }
 

@@ -38,7 +38,7 @@ export function createComposerUndoHistory(root: HTMLElement, afterApply: () => v
     return before
   }
 
-  /** Stores the caret's position before an edit in the current entry, so that undo restores it. */
+  /** Adds the caret's position before an edit to the current undo step, so that undo restores it. */
   function sync(force = false): void {
     if (takePending()) return recordAfter()
     const snapshot = takeSnapshot(root)
@@ -92,7 +92,7 @@ export function createComposerUndoHistory(root: HTMLElement, afterApply: () => v
       const direction = historyDirectionOf(inputType)
       const isMove = inputType === 'deleteByDrag' || inputType === 'insertFromDrop'
       if (!direction) return recordAfter(isMove ? 'moving' : MERGE_KEYS.get(inputType))
-      // The browser has already changed the markup itself, so restore the current entry first.
+      // The browser has just run its own undo or redo. Revert that, then use this history instead.
       pending = undefined
       writeBack(history.current())
       apply(direction)

@@ -1,7 +1,10 @@
 import type { MemoryStatus } from '../../contracts/records/extensions/memory.ts'
 import { t } from '../../frame/text/t.ts'
 
-/** Returns the most relevant fact about the memory's state. */
+/**
+ * Summarizes the state of the agents' long-term memory: notes to review, the result of the last review, or
+ * the number of memories.
+ */
 export function memoryStatusText(status: MemoryStatus | undefined, isEnabled: boolean): string {
   if (!isEnabled) return t('Off')
   if (!status) return t('On')
@@ -9,7 +12,7 @@ export function memoryStatusText(status: MemoryStatus | undefined, isEnabled: bo
   if (pendingCandidates > 0)
     return t('{count, plural, one {# note waiting} other {# notes waiting}}', { count: pendingCandidates })
 
-  // If the last run changed nothing, show the number of memories instead.
+  // If the last automatic review changed nothing, show the number of memories instead.
   const changedNothing = counts
     ? counts.promoted + counts.suggested + counts.retired === 0
     : summary?.startsWith('Promoted 0. Suggested 0')

@@ -12,7 +12,7 @@ import { ThreadDock, ThreadDockBody } from '../../thread-pane/docks/kit/ThreadDo
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
 
 /**
- * A program from the registry that an agent requires. Its texts may contain `{label}` for the agent's name.
+ * An adapter program without which an agent can't run. The texts may contain `{label}` for the agent's name.
  */
 export type AgentRequirement = { registryAgentId: string; installLabel: Message; description: Message }
 

@@ -27,13 +27,16 @@ import {
 type Props = {
   model: CrewRosterModel
   selection: AgentSelection
-  /** Undefined for the lead. */
+  /** The role of a helper. Undefined for the lead agent. */
   role?: CrewRole
   isEdited: boolean
   /** The editor of the role, while it is open. */
   editor?: ReactNode
   onSelectionChange: (selection: AgentSelection) => void
-  /** Opens or closes the editor of a role. For the lead, hands the thread over to another agent. */
+  /**
+   * Opens or closes the editor for a helper's role. For the lead agent, hands the thread over to another
+   * agent.
+   */
   onAction?: (() => void) | undefined
 }
 

@@ -23,7 +23,7 @@ type Props = {
   onHandOff?: (() => void) | undefined
 }
 
-/** The lead and the roles, with a button to add one. */
+/** Lists a crew's lead agent and its helpers, with a button to add a helper. */
 export function CrewRosterMembers({ model, editedId, onEditedIdChange, onHandOff }: Props) {
   const { binding, lead, savedCrew, helperOptions, onBindingChange } = model
 

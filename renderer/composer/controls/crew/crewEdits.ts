@@ -59,8 +59,8 @@ export function crewRolesFromPreset(
 }
 
 /**
- * Adds the first template that the crew doesn't have yet, but never a second builder. After that, adds
- * numbered helpers.
+ * Adds a helper with the first role, such as reviewer, that the crew doesn't have yet. Never adds a second
+ * role that writes code. If no role is left, adds "Helper", "Helper 2" and so on.
  */
 export function addCrewRole(
   binding: CrewBinding,

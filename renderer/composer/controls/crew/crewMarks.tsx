@@ -15,7 +15,7 @@ const TONES: Record<CrewTone, string> = {
   custom: 'bg-default-soft text-foreground',
 }
 
-/** Without a role, shows the lead. */
+/** A label with the name of a helper's role, or "Lead" if `role` is undefined. */
 export function CrewRoleBadge({ role, wide = true }: { role?: CrewRole; wide?: boolean }) {
   const label = role ? crewRoleLabel(role) : t('Lead')
   return (

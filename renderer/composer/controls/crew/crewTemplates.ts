@@ -3,12 +3,15 @@ import { type Message, msg, t } from '../../../frame/text/t.ts'
 
 export type CrewTone = 'lead' | 'builder' | 'reviewer' | 'scout' | 'custom'
 
-/** A template in the user's language. A role copies its texts. */
+/**
+ * A predefined role for a crew's helpers, translated. New helpers get a copy of its texts, which the user can
+ * edit.
+ */
 export type CrewRoleTemplate = Pick<CrewRole, 'id' | 'label' | 'brief' | 'noEdits'>
 
 type Template = { id: string; tone: CrewTone; label: Message; brief: Message; noEdits?: true }
 
-/** Roles are added in this order. */
+/** The predefined roles, in the order in which they are added to a crew. */
 const CREW_ROLE_TEMPLATES: readonly Template[] = [
   {
     id: 'builder',
@@ -75,7 +78,7 @@ export function crewRoleTemplates(): CrewRoleTemplate[] {
   }))
 }
 
-/** Undefined stands for the lead. */
+/** Returns the color category of a crew member. Undefined stands for the lead agent, which has no role. */
 export function crewRoleTone(role: Pick<CrewRole, 'id'> | undefined): CrewTone {
   return role ? (CREW_ROLE_TEMPLATES.find(({ id }) => id === role.id)?.tone ?? 'custom') : 'lead'
 }

@@ -11,7 +11,7 @@ import { familySelectionSummary } from '../controlFacts.ts'
 
 type PanelProps = EffortContextControl & { familySelection: FamilySelection }
 
-/** Replaces the effort control if the model is a family of several models. */
+/** Selects a combination of models that work together, and their reasoning effort. */
 export function ModelFamilyControl(
   props: PanelProps & CollapsibleLabelProps & { onOpenChange?: (isOpen: boolean) => void },
 ) {

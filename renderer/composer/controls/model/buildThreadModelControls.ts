@@ -21,10 +21,12 @@ import { mergeProviderComposerControls } from './mergeProviderComposerControls.t
 
 export type ModelPreference = Pick<ModelConfig, 'effort' | 'fast'>
 
-/** Null removes the crew, undefined keeps it. */
+/** Null removes the crew (the helpers that the agent can start), undefined keeps it. */
 type CrewChange = CrewBinding | null | undefined
 
-/** Lets the crew's controls change the configuration of the thread. */
+/**
+ * Called when the user edits the crew's lead agent or its helpers. Changes the configuration of the thread.
+ */
 export type ThreadCrewHandlers = {
   changeLead: (pick: ModelPick, options?: ModelPickOptions) => void
   patch: (patch: Partial<ThreadConfig>, crew?: CrewChange) => void

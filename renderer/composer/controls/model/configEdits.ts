@@ -45,7 +45,10 @@ export function defaultModelConfig(
   }
 }
 
-/** Returns undefined and shows a toast if the family has no model for this combination. */
+/**
+ * Applies a change to one option of a model family, such as the effort. If no model of the family has this
+ * combination of options, returns undefined and shows a toast.
+ */
 export function resolveFamilySelection(
   capabilities: ProviderCapabilities,
   config: ModelConfig,

@@ -2,7 +2,10 @@ import { getProviderComposerControls } from '../../registries.ts'
 import type { ComposerControl, ComposerControlsContext, EffortContextControl } from '../../types.ts'
 import { isModeToggleControl, isPermissionControl } from '../controlFacts.ts'
 
-/** Adds the controls of the agent's module. A control for a model family replaces the effort control. */
+/**
+ * Adds the composer controls that only this agent has. One that selects models which work together replaces
+ * the standard control for the reasoning effort.
+ */
 export function mergeProviderComposerControls(
   controls: readonly ComposerControl[],
   {
@@ -31,8 +34,8 @@ export function withDefaultControlTiers(control: ComposerControl): ComposerContr
 }
 
 /**
- * Combines two controls: models and efforts come from the model family's control, context size and switches
- * from the composer's own effort control.
+ * Combines the standard effort control with the one for models that work together. Models and efforts come
+ * from the latter, the context size and all switches from the standard control.
  */
 function mergeEffortControls(
   plain: EffortContextControl,

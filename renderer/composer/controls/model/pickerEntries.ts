@@ -37,7 +37,10 @@ export function providerEntryForMode(
   }
 }
 
-/** Returns one entry for each different list of models that the agent has. */
+/**
+ * The models may depend on whether the agent runs in a terminal, and on which of its installed programs is
+ * used. Returns one menu entry for each such case.
+ */
 export function providerEntriesForAgent(status: AgentStatus): ModelPickerProvider[] {
   const { capabilities } = status
   const modes = capabilities.presentationModes ?? [capabilities.presentationMode]

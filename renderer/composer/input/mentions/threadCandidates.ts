@@ -24,7 +24,10 @@ let last: { threads: readonly Thread[]; mentionable: readonly MentionableThread[
   mentionable: [],
 }
 
-/** Returns the same list until something changes that a mention displays. */
+/**
+ * Returns the threads that "@" can mention. Returns the same array until a displayed detail changes, so that
+ * components don't render on every change of a thread.
+ */
 export function selectMentionableThreads(threads: readonly Thread[]): readonly MentionableThread[] {
   if (threads === last.threads) return last.mentionable
   const next = threads
@@ -50,7 +53,7 @@ export function selectMentionableThreads(threads: readonly Thread[]): readonly M
 
 export type MentionSurroundings = {
   projects: ReadonlyMap<string, Project>
-  /** The ids of the composer's project on all machines. */
+  /** The ids of the composer's project, which has another id on each machine. */
   ownProjectIds: ReadonlySet<string>
   worktreePath?: string
   hostLabel: (hostId: string) => string | undefined

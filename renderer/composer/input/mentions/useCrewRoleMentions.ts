@@ -7,7 +7,10 @@ import { useTextMemo } from '../../../frame/text/memo.ts'
 import { t } from '../../../frame/text/t.ts'
 import type { CrewMention } from './buildMentionResults.ts'
 
-/** Returns the crew's roles as mentions. `agents` provides the names of models. */
+/**
+ * Returns the helpers that an agent can start, so that the user can mention them with "@". `agents` provides
+ * the names of their models.
+ */
 export function useCrewRoleMentions(
   crew: CrewMember | undefined,
   agents?: readonly AgentStatus[],

@@ -9,7 +9,7 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { versionSatisfiesRange } from '../../../agents/runs/versions.ts'
 
-/* Cursor has two runtimes: its own program, and an npm package. */
+/* Cursor can run in two ways: as its own program, or through an npm package (its SDK). */
 
 export const CURSOR_SDK_PACKAGE = { name: '@cursor/sdk', minVersion: '1.0.38', maxExclusiveMajor: 2 }
 const INSTALLER = 'https://cursor.com/install'
@@ -22,7 +22,10 @@ const NEEDS_IRM =
 
 type Place = Pick<Project, 'location'>
 
-/** Hosts that don't distinguish between runtimes only have the program. */
+/**
+ * Some hosts report only whether Cursor is installed, not in which form. That always means Cursor's own
+ * program.
+ */
 export function cursorRuntimeStatus(status: AgentStatus | undefined) {
   const { acp, sdk } = status?.runtimeVariants ?? {}
   const acpInstalled = acp?.installed ?? status?.installed ?? false
@@ -46,7 +49,7 @@ export function cursorRuntimes(status: AgentStatus): ProviderRuntime[] {
     installedVersion: acpVersion,
     channel: { kind: 'agent-binary' },
   }
-  // Some hosts never use the package.
+  // Some hosts can't run the npm package.
   if (status.unusedSettings?.includes('structuredRuntime')) return [program]
   return [
     program,
