@@ -10,7 +10,7 @@ import type { HostConnectionAdapter } from '../../threads/hostConnectionAdapter.
  * threads only need `HostConnectionAdapter`. The other members are for loading histories.
  */
 export interface HostAdapter extends HostConnectionAdapter {
-  /** Identifies the source of the thread's history. */
+  /** Identifies the host from which this thread's history is read. */
   readonly authority: string | undefined
   /**
    * Like `authority`, but also changes when the host restarts its event numbering. Histories then have to be
@@ -23,8 +23,8 @@ export interface HostAdapter extends HostConnectionAdapter {
   /** Whether the terminal output is loaded separately from histories. */
   readonly omitsHistoryScrollback: boolean
   /**
-   * The key of the host's recent histories in the cache. Undefined while they could belong to an earlier
-   * pairing.
+   * The key under which the host's recent histories are cached. Undefined while the cached ones could belong
+   * to an earlier pairing.
    */
   readonly recentHistoryKey: string | undefined
   readonly runsOnThisMachine: boolean

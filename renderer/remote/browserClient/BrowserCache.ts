@@ -62,11 +62,11 @@ export class BrowserCache {
           this.#trim(records)
         }
       })
-      // `abort` throws if the write has finished and only its event is late. Call it here, where that is
-      // caught, and not in the timer.
+      // If the transaction has already finished and only its event is late, `abort` throws. So call it here,
+      // where errors are caught, and not in the timer.
       await withinTime(done).catch(() => transaction.abort())
     } catch {
-      // Without a cached record, the next start reads the data from the host.
+      // Ignore the error: without a cached record, the next start reads the data from the host.
     }
   }
 
@@ -78,7 +78,7 @@ export class BrowserCache {
       const records = (await withinTime(this.#open())).transaction(store, 'readwrite').objectStore(store)
       records.delete(keysWithPrefix(prefix))
     } catch {
-      // The records will be removed eventually, since the oldest ones are dropped first.
+      // Ignore the error: the records will be removed eventually, since the oldest ones are dropped first.
     }
   }
 

@@ -17,7 +17,7 @@ interface GateProps {
   checkingConnection?: boolean
   /** Set if the content is also useful without a host. */
   allowOffline?: boolean
-  /** Replaces the built-in prompt. */
+  /** Shown without a host, instead of the built-in prompt to pair with one. */
   fallback?: ReactNode
   onPair?: () => void
 }

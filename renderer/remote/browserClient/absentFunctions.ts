@@ -17,7 +17,7 @@ export const refusedFunctions = {
   pickQuickComposerFiles: refuse(QUICK_COMPOSER),
 } satisfies HostBridge
 
-/** A browser page receives these events over the socket to its host instead. */
+/** Does nothing, because a browser page receives the desktop shell's events over the socket to its host. */
 const subscribeToNothing = () => () => undefined
 
 export const silentSubscriptions = {

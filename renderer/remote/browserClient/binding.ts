@@ -32,8 +32,8 @@ import { selectBrowserBridgeClientServer } from './selectBoundServer.ts'
 import { refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.ts'
 
 /**
- * Identifies the host for which the page was last set up, and the properties of the host that matter for
- * that.
+ * The address, token, platform and version of the host for which the page was last set up. If any of them
+ * changes, the page is set up again.
  */
 let signature: string | undefined
 /** The generation of the connection over which the settings of the page's host were last requested. */
@@ -130,8 +130,8 @@ function unbind(): void {
 }
 
 function setBinding(next: Parameters<typeof setRemoteBridgeClient>[0]): void {
-  // Keep the browser tabs if the host is still the same, for example after a token refresh. The host's
-  // browser sends its state only when it changes.
+  // Keep the browser tabs if the host is still the same, for example after a token refresh. The host only
+  // sends them when they change, so they would stay missing.
   if (next?.connectionKey !== boundHost()?.connectionKey) useBrowserTabsStore.getState().resetOwner()
   setRemoteBridgeClient(next)
   setLocalContentUrlResolver(next ? localContentUrl : null)
@@ -155,7 +155,7 @@ function localContentUrl(address: string): string {
   }
 }
 
-/** Connects the mirror of the host's browser to the current socket of the page's host. */
+/** Connects this page's view of the browser on the host to the current socket of that host. */
 function syncMirror(connectionKey: string): void {
   const socket = liveHostConnection(connectionKey)?.socket
   if (socket === mirrorSocket) return

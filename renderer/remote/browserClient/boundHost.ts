@@ -15,8 +15,8 @@ export interface BoundHost {
   platform?: string | undefined
   appVersion?: string | undefined
   /**
-   * Undefined for a machine that is reached through another host, because the session with it provides the
-   * images.
+   * The host's image cache. Undefined for a machine that is reached through another host, because then
+   * `client` loads the images.
    */
   images?: HostImages | undefined
 }
@@ -39,8 +39,8 @@ export function setRemoteBridgeClient(next: BoundHost | undefined): void {
 export const boundHost = (): BoundHost | undefined => bound
 
 /**
- * Calls the listener when the page switches to another host or client, or has none any more. The images
- * change as well.
+ * Calls the listener when the page switches to another host or client, or no longer has one. The URLs of
+ * images change then as well.
  */
 export function subscribeRemoteBridgeClient(listener: () => void): () => void {
   listeners.add(listener)

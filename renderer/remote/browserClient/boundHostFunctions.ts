@@ -8,8 +8,8 @@ import { boundHost, whenHostBound } from './boundHost.ts'
 import { pickBrowserFiles } from './pickBrowserFiles.ts'
 
 /**
- * Functions of the desktop shell that have a dedicated request, by which a browser page can call them on its
- * host. They wait until the page has one.
+ * Functions of the desktop shell that a browser page calls on its host instead. They wait until the page has
+ * a host.
  */
 export const boundHostFunctions = {
   async startShell(request) {

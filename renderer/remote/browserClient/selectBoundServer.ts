@@ -65,7 +65,10 @@ export function selectBrowserBridgeClientServer(state: State): RemoteServer | un
   return hasBeenOnline || isOnline || !standard ? candidate : standard
 }
 
-/** Whether this window can show a browser: either a native one, or the mirror of its host's browser. */
+/**
+ * Whether this window can show a browser: either the desktop app's own, or a live view of the one on its
+ * host.
+ */
 export function selectBrowserPanelAvailable(state: State): boolean {
   if (hasClientCapability('nativeBrowserWebContents')) return true
   return selectBrowserBridgeClientServer(state)?.hostCapabilities?.browserPanel === true

@@ -194,8 +194,8 @@ async function returnToHostSettings(client: SettingsClient): Promise<void> {
 }
 
 /**
- * Applies settings that are newer than every read in progress. They have to be complete unless `mirror` is
- * already set.
+ * Applies settings that are newer than every read in progress. Pass all settings if `mirror` is still
+ * undefined.
  */
 function applyHostSettings(settings: Settings): void {
   appliedReadSequence = ++readSequence

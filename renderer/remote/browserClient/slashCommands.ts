@@ -35,7 +35,8 @@ export async function refreshAgentSlashCommandCache<Lists extends AgentLists>(
   load: LoadCommands,
 ): Promise<Lists> {
   const { commands, loads } = byEndpoint.get(endpoint) ?? {}
-  // Include running requests: their answers belong to the old report, and no one would request them again.
+  // Include agents whose commands are still being loaded. Those answers will be ignored as outdated, and no
+  // one would request them again.
   const wanted = [...new Set([...(commands?.keys() ?? []), ...(loads?.keys() ?? [])])]
   byEndpoint.delete(endpoint)
   const loadNext = async () => {

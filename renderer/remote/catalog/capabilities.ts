@@ -18,7 +18,7 @@ const none: HostCatalogCapabilities = {
   bulkThreadRemoval: false,
 }
 
-/** The answer of the back end, which is asked once per connection, even if that fails. */
+/** The commands that the back end says it supports. It is asked once per connection, even if that fails. */
 let probe: { seq: number; answer: Promise<HostCatalogCapabilities> } | undefined
 
 export const hostSupportsProjectCommandResults = () => supports('projectCommandResults')

@@ -6,7 +6,9 @@ import type { CommandOptions } from '../../runtime/client/threads.ts'
 import { runKeyedAction } from '../keyedActions.ts'
 
 export type ProjectCommandSendOptions = CommandOptions & {
-  /** Makes the host return a single project instead of all. Only for hosts that declare this. */
+  /**
+   * Makes the host return only the affected project instead of all. Set this only for hosts that support it.
+   */
   result?: 'bounded'
 }
 

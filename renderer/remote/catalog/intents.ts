@@ -16,8 +16,8 @@ import { managedRootOwnerOf, refreshManagedRootCatalogSoon } from './managedHost
  */
 
 /**
- * Returns whether the change is sent to a host. Paired hosts have their own workspaces, so this only applies
- * to the window's own back end.
+ * Sends the thread's new workspace to this window's own back end. Returns false if nothing is sent, for
+ * example because the thread belongs to a paired host, which has its own workspaces.
  */
 export function setThreadWorkspaceOnHost(threadId: string, workspaceId: string | undefined): boolean {
   const thread = getThread(threadId)

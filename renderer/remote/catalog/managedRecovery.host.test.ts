@@ -64,7 +64,7 @@ it('notices by the next event that it has missed one', async () => {
   }
   proxy.eventsToSkip = 1
   const threadId = await createElsewhere()
-  // Any later event shows that one is missing, even one that doesn't concern the lists.
+  // Any later event reveals that one was skipped, even if it has nothing to do with projects or threads.
   await host.client.call('refreshAgentStatuses', { wslDistros: [] })
   await expect.poll(() => client.rows().join()).toContain(threadId)
 })

@@ -36,15 +36,15 @@ import { registerManagedRootOwner } from './managedRootOwner.ts'
 import { managedRootCatalogStatus, publishManagedRootCatalogStatus as publish } from './managedRootStatus.ts'
 
 /*
- * Keeps the projects and threads of a desktop window in sync with its own back end. It reads the first page
- * on each new connection, leaves the rest to the catalog sync, and publishes the status.
+ * Keeps the projects and threads of a desktop window in sync with its own back end. On each new connection,
+ * this module reads their first page. The catalog sync, which paired hosts use as well, reads the rest.
  */
 
 const MAX_RETRIES = 5
 const FIRST_RETRY_MS = 500
 
 let isInstalled = false
-/** The connection over which the first page is being read. */
+/** The connection over which the first page of projects and threads is being read. */
 let reading: ManagedLoopbackHost | undefined
 let retryTimer: ReturnType<typeof setTimeout> | undefined
 let retries = 0

@@ -58,7 +58,7 @@ export function registerManagedRootOwner(health: {
     reportProtocolError: (_key, error, kind) => health.onProtocolError(error, kind),
     appliedThreadSeq: (_key, threadId) => managedRowSequences.threadSequence(threadId),
     connectionSeq: () => managedRowSequences.appliedSequence(),
-    // The number of a list's last event is only needed to resume a socket there, and this socket never
+    // Only sockets that resume after the last known event need this number, and the one to the back end never
     // resumes.
     bumpConnectionSeq: () => undefined,
     protectedThreadIds: managedRootProtectedThreadIds,
@@ -80,8 +80,8 @@ export function managedRootProtectedThreadIds(): Set<string> {
     ...shownPanes(view),
     ...Object.keys(provisioning).filter((id) => provisioning[id]),
     ...Object.keys(pendingThreadLaunches),
-    // Include threads that no pane shows. For example, the creation of a thread about a pull request may
-    // still wait until the project's files have been recorded.
+    // A thread may be unknown to the back end although no pane shows it. For example, a new thread about a
+    // pull request may have to wait until the project's files have been recorded.
     ...localThreads().flatMap(({ id }) => (isUnconfirmedByHost(id) ? id : [])),
   ])
 }

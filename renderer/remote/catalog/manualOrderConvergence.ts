@@ -1,7 +1,10 @@
 import type { CatalogKind, CatalogSyncDeps } from '../../runtime/catalogSync/owners.ts'
 import { bumpCatalogGeneration, catalogGeneration, hasInFlightCatalogIntents } from './generations.ts'
 
-/** Applies a host's order only if nothing was moved in this window since the order was requested. */
+/**
+ * Applies the order of projects or threads from a host, unless the user has changed them in this window since
+ * the order was requested.
+ */
 export function createManualOrderConvergence(
   orderRows: (catalogKey: string, kind: CatalogKind, orderedIds: readonly string[]) => void,
 ): CatalogSyncDeps['manualOrderConvergence'] {

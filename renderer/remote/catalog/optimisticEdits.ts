@@ -6,7 +6,7 @@ import { withPending } from '../../state/threads/pendingThread.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { CatalogEdit, CatalogRow, CatalogRowKind } from '../../threads/hostConnectionAdapter.ts'
 
-/** After this time, no more lists are expected that were read before the change. */
+/** How long after a change the host may still send lists that it read before the change. */
 const LAST_WORD_MS = 5000
 
 interface QueuedWrite {

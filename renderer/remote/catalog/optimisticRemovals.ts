@@ -66,8 +66,8 @@ export async function removeProjectOptimistically(project: Project, write: Write
   try {
     await Promise.all([archive, writeOnce()])
   } catch (error) {
-    // Restore it even if the outcome is unknown. When the host's list is read again, it shows whether the
-    // project still exists.
+    // Restore the project even if it is unknown whether the host has removed it. The host's list shows that
+    // when it is read again.
     if (cancelProjectRemoval(removal)) {
       useAppStore.setState((state) => ({
         projects: state.projects.some(({ id }) => id === project.id)
@@ -81,7 +81,7 @@ export async function removeProjectOptimistically(project: Project, write: Write
   useAppStore.getState().deleteProject(project.id, { alreadyHidden: true })
 }
 
-/** Restores the view, unless the user has navigated elsewhere. */
+/** Returns to the view from before the removal, unless the user has navigated elsewhere. */
 function restoreView(left: WorkspaceView, before: WorkspaceView): void {
   useAppStore.setState(({ view }) => (view === left ? { view: before } : {}))
 }

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy } from '../../contracts/kit.ts'
 
-/** The reason why the extension rejects the side panel. */
+/** The reason why the browser extension refuses to connect the page in its side panel to a host. */
 export const ChatSidebarIssueSchema = lazy(() =>
   z.object({ issue: z.enum(['upgradeRequired', 'inUseElsewhere']) }),
 )

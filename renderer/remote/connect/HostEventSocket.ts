@@ -354,10 +354,7 @@ export class HostEventSocket implements HostSocketEntry {
     this.#reconnectLater()
   }
 
-  /**
-   * Whether this client has a refresh token for the host. That of a machine behind another host isn't stored
-   * under its connection key.
-   */
+  /** Whether this client can get a new access token for the host without pairing again. */
   #canRenewSession(): boolean {
     const server = findRemoteServer(remoteServers.getState(), this.#key)
     const subject = server && tokenSubjectOf(server)

@@ -56,7 +56,8 @@ export function applySnapshot(
 }
 
 /**
- * Applies everything from the first page except for the projects and threads, which the catalog sync applies.
+ * Applies what the host sent along with the first page of its projects and threads. The catalog sync applies
+ * the projects and threads themselves.
  */
 export function applyBoundedSnapshot(key: string, page: BoundedShellSnapshot, generation: number): void {
   setHostWorkspaces(key, page.workspaces)

@@ -160,7 +160,10 @@ function describeAnew(
   }
 }
 
-/** The notice about each host stays visible until the user closes it or it no longer applies. */
+/**
+ * Ids of the messages about hosts that couldn't be connected. Each stays visible until the user closes it or
+ * it no longer applies.
+ */
 const notices = new PerHost<string>((notice) => toast.close(notice))
 
 function replaceNotice(key: string, message?: string): void {

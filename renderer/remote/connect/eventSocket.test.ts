@@ -266,7 +266,8 @@ it('notices a host that restarted after events were lost, though its rows were r
   lastSocket().open()
   lastSocket().tell({ type: 'ready', seq: 3, epoch: 'two' }, event(4))
   expect(connectionSequence('desk')).toBe(4)
-  // The old number is higher than all new ones, so every list of the restarted host would look outdated.
+  // The thread's old event number is higher than all new ones. If it were kept, every list of the restarted
+  // host would look outdated.
   expect(threadStateSequence('desk', 'open')).toBeUndefined()
 })
 

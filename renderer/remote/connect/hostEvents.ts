@@ -102,7 +102,7 @@ function deliver(
   else if (event.type === 'thread-follow-up-queue') {
     intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
   }
-  // Rows in missed events may be older than the list that was read since.
+  // Ignore projects and threads in missed events, since the list that was read in the meantime may be newer.
   const isTaken = seq > readySeq && takeChangedRows(connectionKey, event, seq)
   if (!isTaken) noteCatalogChange(connectionKey, event.type, seq, isWanted)
 }
@@ -157,7 +157,8 @@ function withoutKnownEvents(connectionKey: string, message: HostMessage, seq: nu
 function takeChangedRows(connectionKey: string, event: HostMessage, seq: number): boolean {
   const rows = event.type === 'remote-threads-changed' && RowsSchema.safeParse(event.rows).data
   if (!rows || !applyChangedThreadRows(connectionKey, rows, seq)) return false
-  // Pages of the list that were requested before this event contain older rows, which must not replace these.
+  // Pages of the list that were requested before this event contain older versions of these threads, which
+  // must not replace the new ones.
   for (const { id } of rows) noteChangedRowSequence(connectionKey, id, seq)
   return true
 }
