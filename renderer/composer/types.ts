@@ -99,7 +99,7 @@ export type MenuControl = Usable &
 export type ModelPick = Omit<ModelMenuChange, 'selectionIntent'> &
   Partial<Pick<ModelMenuChange, 'selectionIntent'>>
 
-/** The settings that come with a model when a crew's lead is selected. */
+/** The settings that are applied together with the selected model. `crew` changes the agent's helpers. */
 export type ModelPickOptions = Pick<AgentSelection, 'effort' | 'fast' | 'contextSize'> & {
   crew?: CrewBinding
 }
@@ -135,16 +135,16 @@ export type FamilySelection = {
   effortScope: 'primary' | 'shared'
 }
 
-/** The agents and models that can have a role in a crew. */
+/** The agents and models that can work as helpers of another agent. */
 export type CrewHelperOptions = {
   providers: readonly ModelPickerProvider[]
   modelLabelOf: (selection: AgentSelection) => string
   selectionFor: (agentKind: string, model: string, intent?: 'family' | 'exact') => AgentSelection | undefined
-  /** Returns a suitable helper for the lead. */
+  /** Returns the agent and model that a new helper uses by default, depending on the lead agent. */
   defaultSelectionFor: (lead: AgentSelection) => AgentSelection | undefined
 }
 
-/** A crew as the roster displays and edits it. */
+/** The data and callbacks of the editor for a crew: a lead agent and its helpers. */
 export type CrewRosterModel = {
   binding: CrewBinding
   lead: AgentSelection
@@ -156,15 +156,15 @@ export type CrewRosterModel = {
   summary: string
   isDraft: boolean
   /**
-   * Whether roles may have an invalid name until the crew is saved. Elsewhere, such a role would be dropped
-   * immediately.
+   * Whether a helper's role may have an invalid name until the crew is saved. Elsewhere, such a role would be
+   * dropped immediately.
    */
   isCheckedLater?: boolean
   isDisabled: boolean
   showFallbacks: boolean
   helperNote?: string
   leadFastControl?: ToggleControl
-  /** Also passes the lead if both change in the same step. */
+  /** `lead` is only passed if the lead agent changes together with its helpers. */
   onBindingChange: (binding: CrewBinding, lead?: AgentSelection) => void
   onLeadChange: (selection: AgentSelection) => void
   onSaveToCrew: (crew: Crew, binding: CrewBinding) => void

@@ -18,5 +18,8 @@ export function useComposerControlRequests(composerKey: string): OpenSignals {
   return useRequests((requests) => requests[composerKey] ?? NONE)
 }
 
-/** With a crew, the effort belongs to the lead and is part of the roster, so both requests open that. */
+/**
+ * If the thread has a crew (a lead agent with helpers), the effort is set in the crew's menu. Requests for
+ * either control therefore open that menu.
+ */
 export const crewSignal = ({ crew = 0, effort = 0 }: OpenSignals): number => crew + effort

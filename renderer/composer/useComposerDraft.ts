@@ -16,7 +16,10 @@ import type { ComposerInputHandle } from './types.ts'
 export type ComposerDraft = ReturnType<typeof useComposerDraft>
 
 type Options = {
-  /** The key of the composer's inboxes. Two panes that show the same draft have the same key. */
+  /**
+   * Identifies the composer for views that send content to it. Two panes with the same draft have the same
+   * key.
+   */
   composerKey: string
   remoteServerId: string | undefined
   /** Calls the listener with the stored draft, now and after each change. */

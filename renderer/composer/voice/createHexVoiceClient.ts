@@ -64,7 +64,7 @@ export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
       throw new HexVoiceError('cancelled')
     }
     try {
-      // This version of the engine can't keep a job open while the user speaks.
+      // Some versions of the speech engine can't keep a job open while the user speaks. Cancel the job then.
       if (!(await within(start)).supportsWait) cancel()
     } catch (error) {
       if (pending === own) cancel()

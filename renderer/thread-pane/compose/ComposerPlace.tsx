@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react'
 const USED_PARTS = '.quorvane-mention-input, .quorvane-composer-toolbar'
 
 /**
- * Collapses the composer over a terminal while it isn't used. Pressing a dock above the prompt must neither
- * expand nor collapse it, because the dock would move away under the pointer and the press would be lost.
+ * Collapses the composer over a terminal while it isn't used. A press on a panel above the prompt must
+ * neither expand nor collapse the composer: the panel would move away under the pointer, and miss the click.
  */
 export function ComposerPlace({ isCollapsible, children }: { isCollapsible: boolean; children: ReactNode }) {
   const [isInUse, setIsInUse] = useState(false)

@@ -63,11 +63,11 @@ type Props = ThreadBodyProps & {
   terminalPaneRef?: RefObject<TerminalHandle | null>
   /** Whether Enter sends even on a touch keyboard, where it otherwise starts a new line. */
   submitOnEnter?: boolean | undefined
-  /** Called with the height by which a phone's dock overlaps the conversation. */
+  /** Called with the height by which the composer overlaps the conversation on a phone. */
   onComposerInsetChange?: (pixels: number) => void
 }
 
-/** A thread's composer, with the docks, notices and buttons around it. */
+/** A thread's composer, with the panels, notices and buttons around it. */
 export function ThreadComposeDock(props: Props) {
   const isCompact = useCompactLayout()
   // Remount for another layout, because it has another editor, which starts from the stored draft.

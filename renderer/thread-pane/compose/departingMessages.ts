@@ -21,12 +21,15 @@ export function showDeparting(threadId: string, message: FollowUp): () => void {
   return () => change((messages) => messages.filter((other) => other !== message))
 }
 
-/** After a lost connection, the host's response arrives long before its events. */
+/**
+ * After a reconnect, the event that reports a message may arrive long after the host's response. Wait for it
+ * at most this long.
+ */
 const REPORT_LIMIT_MS = 5000
 
 /**
- * Calls `done` once the host reports where an accepted message is, or after a time limit. Until then,
- * nothing else shows the message.
+ * Calls `done` once the host reports that an accepted message is in the queue or in the conversation, or
+ * after a time limit. Until then, keep showing the message as being sent, because nothing else shows it.
  */
 export function onceReported(threadId: string, messageId: string, done: () => void): void {
   function look() {

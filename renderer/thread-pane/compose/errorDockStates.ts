@@ -38,7 +38,7 @@ export function selectErrorDockStates(
   const errors = known?.errors ?? errorsSinceLastPrompt(ids, items)
   // If the message is being sent again, the reasons why it failed before are outdated.
   const isSentAgain = items[errors.promptId ?? '']?.payload.isUnsent === false
-  // An agent updates the text of an error while it retries.
+  // Read the errors again even if their ids are cached, because an agent updates the text while it retries.
   const told = errors.ids.flatMap((id, index) => {
     const entry = errorDockState(items[id])
     return !entry || (isSentAgain && index < errors.atStart && isFailure(entry)) ? [] : entry

@@ -50,7 +50,8 @@ export async function fateOfStagedMessage(
 ): Promise<MessageFate | undefined> {
   do {
     const record = await readClientSubmission(submissionId).catch(() => undefined)
-    // The record of the message was settled meanwhile, and its text is offered to the user elsewhere.
+    // The outcome has become known elsewhere in the meantime. If the message was lost, its text is offered to
+    // the user there.
     if (record?.state !== 'uncertain') return undefined
     const hasArrived = await findOutWhetherArrived(record)
     if (hasArrived !== undefined) return hasArrived ? 'arrived' : 'lost'
@@ -59,9 +60,12 @@ export async function fateOfStagedMessage(
   return undefined
 }
 
-/** Rejects for a message that was sent before the loss of the previous one was known. */
+/**
+ * Call before sending a message. Rejects if an earlier one got lost and the user didn't know that yet when
+ * pressing Enter, because the new message may refer to the lost one.
+ */
 export async function requireEarlierArrived(threadId: string, sentAt: number): Promise<void> {
-  // No message waits longer than this for its host.
+  // Don't wait for news about the earlier message any longer than this.
   await withTimeLimit(pendingFates.get(threadId) ?? Promise.resolve(), TUNNEL_MS).catch(() => {
     throw new Error(outcomeUnknownMessage())
   })

@@ -34,7 +34,8 @@ export function resumeInterruptedTurn(
       : send(CONTINUE_PROMPT, undefined, itemId)
   // The host has this message, but no agent received it. Sent as a new one, it would appear twice.
   const isUnsent = lastMessage !== undefined && items[lastMessage]?.payload.isUnsent === true
-  // The same is true for a message that only this window has.
+  // If the host never created the thread, its first message exists only in this window, and must not appear
+  // twice either.
   const isHere = lastMessage !== undefined && pendingHostThreadCreation(threadId) !== undefined
   const sent = isUnsent
     ? sendAgain(threadId, lastMessage)
@@ -54,8 +55,8 @@ function continuationId(messageId: string, startedAt = ''): string {
 }
 
 /**
- * The failed launch has also returned its text to the project's draft, and shown an error. Both are removed
- * once the launch has succeeded.
+ * Creates a thread again that the host failed to create. That failure has put the first message back into the
+ * project's draft, and shown an error. Removes both once the thread exists.
  */
 async function launchAgain(
   threadId: string,

@@ -157,7 +157,8 @@ it.each([
     result.current.save()
     return { segments, attachments: [] }
   }
-  // A message that was sent or deleted isn't part of the next one.
+  // The user writes and deletes another message first. The time at which that was begun must not count for
+  // the next one.
   write('Knead')
   write('')
   vi.useFakeTimers({ toFake: ['Date'] })
@@ -358,7 +359,7 @@ it.each([
 ])('a message behind one that may not have arrived %s', async (_what, delivery, sent) => {
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
-  // By the second message, the agent may have to be started again.
+  // The agent may have ended before the second message, so that `startThread` sends it.
   const answers = [() => Promise.reject(broken)]
   const host = startFakeHost({ sendThreadInput: () => answers.shift()?.(), startThread: () => undefined })
   const deliver = (text: string) => {

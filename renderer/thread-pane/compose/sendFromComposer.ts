@@ -145,7 +145,8 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
       onceReported(thread.id, submissionMessageId(submission.id), endDeparting)
       endDeparting = () => undefined
     } else endDeparting()
-    // A message for a side chat is sent by another window or panel, which then settles the record.
+    // Another window or panel sends a message to a side chat, and then stores the outcome in the message's
+    // record.
     const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
     const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver
     if (outcome.kind !== 'accepted') return await recover(outcome, submission, content, thread, progress)

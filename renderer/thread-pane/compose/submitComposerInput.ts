@@ -110,7 +110,8 @@ function runLocalAction(
     case 'toggle-fast': {
       const current = agentStatus && { ...config, ...normalizeThreadConfig(agentStatus, config) }
       if (current && getModelControlOptions(agentStatus.capabilities, current.model).fast.available) {
-        // In front of a task, the command always turns fast mode on, even if the task is sent a second time.
+        // "/fast" alone switches fast mode on or off. In front of a task it always switches it on, even if
+        // the same text is sent a second time.
         applyThreadConfigChange(id, { ...current, fast: isForTask || !current.fast })
       }
     }

@@ -12,9 +12,9 @@ import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
 import { closeThreadSession } from '../../threads/actions/sessions/closeThreadSession.ts'
 
 /**
- * Ends an agent that runs without the tools of its crew, because agents receive their tools only when they
- * start. This happens when nothing is lost by it, and the next message starts the agent again. Returns a hint
- * if there is no session to end.
+ * Agents receive their tools only when they start. If an agent was started without the tools to control its
+ * helpers (its crew), ends it as soon as nothing is lost by that. The next message starts it again. Returns a
+ * hint for the user if there is no session to end.
  */
 export function useCrewToolsRelaunch(
   thread: Thread,
@@ -42,7 +42,7 @@ export function useCrewToolsRelaunch(
   useEffect(() => {
     if (!closes || relaunchedFor.current.has(crew)) return
     relaunchedFor.current.add(crew)
-    // Another device may have given the agent work that this window doesn't know of yet.
+    // Let the host check whether the agent is working: another device may have just sent it a message.
     const closed = closeThreadSession(id, { keepSidePanels: true, unlessAtWork: true })
     closed.catch(() => relaunchedFor.current.delete(crew))
   }, [closes, crew, id])

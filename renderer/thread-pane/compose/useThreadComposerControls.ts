@@ -75,7 +75,10 @@ function recordModelPreference(agentKind: string, model: string, preference: Mod
 
 type SkillPlace = Parameters<typeof useSkillCommands>[0]
 
-/** Returns the same object to everything that lists skills, so that the host is asked only once. */
+/**
+ * Returns what determines the list of skills: the project, the agent and whether it runs in a terminal.
+ * Always returns the same object, so that the host is asked for the list only once.
+ */
 export function useThreadSkillPlace(
   { agentKind, presentationMode }: Thread,
   projectLocation: ProjectLocation,

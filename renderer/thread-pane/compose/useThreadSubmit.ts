@@ -89,7 +89,7 @@ export function useThreadSubmit({
       prepareInput: asksInTerminal ? () => focusTerminal(terminalPaneRef?.current) : undefined,
       clearComposer() {
         draft.clearView()
-        // The find bar at the top would cover the end of the new message.
+        // Close the find bar, which would cover the end of the new message.
         const find = useChatFindStore.getState()
         if (find.activeThreadId === id) find.close()
         onCleared()
@@ -116,7 +116,7 @@ export function useThreadSubmit({
     if (blockedReason) return blockedReason
     if (!isBusy) return t('Ask the agent to do something')
     if (request && !isAskedByHelper(request)) {
-      // Only an approval can be answered by a message.
+      // A message can only answer a request for permission. The user must answer others above the composer.
       if (!denialByMessage(request)) return namesKeys ? t('Press ↑ to answer first') : t('Answer above first')
       return namesKeys
         ? t('Press ↑ to answer, or write what to do instead')

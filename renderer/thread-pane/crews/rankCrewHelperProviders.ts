@@ -20,8 +20,8 @@ export type CrewHelperSettings = Pick<
 >
 
 /**
- * The agents and models that can be assigned to a crew's roles. With `routing`, only those that
- * it ranks, in its order.
+ * Returns the agents and models that can work as helpers. `routing` is the host's ranking: if it is set, only
+ * returns those that it contains, in its order.
  */
 export function rankCrewHelperProviders(
   statuses: readonly AgentStatus[],

@@ -10,8 +10,8 @@ import { useProviderSwitchRequestStore } from '../../state/threads/holds.ts'
 import { type CrewOwner, leadPickOptions } from './useCrewControls.ts'
 
 /**
- * Lets a thread change its crew together with its configuration, for the next message. Only a
- * draft can start a new crew.
+ * Lets the user change the helpers of an existing thread (its crew). Changes apply from the next message.
+ * Creating a new crew is only possible before a thread is started.
  */
 export function threadCrewOwner(
   { id, agentKind, config, presentationMode }: Thread,

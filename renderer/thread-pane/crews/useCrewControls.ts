@@ -21,7 +21,7 @@ import { openSettingsOf } from '../../settings/openSettingsOf.ts'
 import { useCrewHelperOptions } from './useCrewHelperOptions.ts'
 import { useCrewsForScope } from './useCrewsForScope.ts'
 
-/** The crew of a draft or thread, and the callbacks that change it. */
+/** The crew of a draft or thread (a lead agent and its helpers), and the callbacks that change it. */
 export type CrewOwner = {
   binding: CrewBinding | undefined
   lead: AgentSelection
@@ -30,8 +30,8 @@ export type CrewOwner = {
   isDraft: boolean
   openSignal: number | undefined
   /**
-   * Changes both at once, because the second of two separate changes would start from the state
-   * before the first.
+   * Changes the helpers and the lead agent at once. With two separate changes, the second would start from
+   * the state before the first, and revert it.
    */
   onChange: (binding: CrewBinding, lead?: AgentSelection) => void
   onChooseCrew: (crew: Crew) => void
@@ -40,8 +40,8 @@ export type CrewOwner = {
 }
 
 /**
- * Returns a function that adds a machine's crews to a composer's controls: to the model menu,
- * and as a roster.
+ * Returns a function that adds the crews that are saved on a machine to a composer's model menu. It also adds
+ * the control with which the user edits the selected crew.
  */
 export function useCrewControls(machineKey: string, hasCrew: boolean) {
   const library = useCrewsForScope(machineKey)
@@ -122,7 +122,10 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
   )
 }
 
-/** The options to apply with the choice of a lead's model. Options that the lead doesn't set are reset. */
+/**
+ * Returns the settings to apply when the user selects another model for a crew's lead agent. Settings that
+ * `lead` doesn't contain are reset.
+ */
 export function leadPickOptions(
   crew: CrewBinding,
   { effort = '', fast = false, contextSize }: AgentSelection,

@@ -11,8 +11,8 @@ import { rankCrewHelperProviders } from './rankCrewHelperProviders.ts'
 import { crewScopeOf } from './useCrewsForScope.ts'
 
 /**
- * The agents that can help on a machine. Set `isWanted` while a roster is visible, to request
- * the host's ranking.
+ * Returns the agents that can work as helpers on a machine. Only set `isWanted` while the user can select
+ * them, because the host then has to rank them.
  */
 export function useCrewHelperOptions(machineKey: string, isWanted = true): CrewHelperOptions {
   const { host, distro } = crewScopeOf(machineKey)

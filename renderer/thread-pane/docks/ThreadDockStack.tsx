@@ -17,7 +17,7 @@ import { TodoDock } from './TodoDock.tsx'
 type Props = DockSurroundings & {
   isContextOpen: boolean
   onCloseContextDock: () => void
-  /** Shown last. */
+  /** Rendered below all other panels, next to the composer. */
   children?: ReactNode
 }
 

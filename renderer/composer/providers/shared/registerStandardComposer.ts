@@ -6,7 +6,10 @@ import {
   registerProviderSlashCommands,
 } from '../../registries.ts'
 
-/** Registers an agent's controls, and the built-in commands in addition to those of its session. */
+/**
+ * Registers the composer's controls for an agent, and the slash commands that the composer handles itself.
+ * The agent's own commands are listed, too.
+ */
 export function registerStandardComposer(
   kind: string,
   controls: ProviderComposerControls = buildDefaultComposerControls,

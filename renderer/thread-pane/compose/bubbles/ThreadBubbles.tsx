@@ -118,7 +118,7 @@ function GoalBubble({ threadId, goal, active }: BubbleProps & { goal: ThreadGoal
 
 type BubbleProps = { threadId: string; active: boolean }
 
-/** Also reopens a dock that the user has closed. */
+/** Opens the list of the agent's background tasks, even if the user has dismissed that list before. */
 function BackgroundTasksBubble({
   threadId,
   placement,

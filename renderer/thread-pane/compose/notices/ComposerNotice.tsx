@@ -7,7 +7,7 @@ import { ThreadDockCollapseButton } from '../../docks/kit/ThreadDockIconButton.t
 
 type Props = {
   message: string
-  /** What the user can do about it. */
+  /** A button with which the user can solve the problem. */
   action?: ReactNode
   dismissButton?: ReactNode
   isExpandable?: boolean

@@ -9,7 +9,10 @@ import { restartManagedLoopbackDiscovery } from '../../../runtime/managed/discov
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { ComposerNotice } from './ComposerNotice.tsx'
 
-/** The window's own host reports only success, so an attempt counts as failed after this time. */
+/**
+ * After this time, an attempt to reconnect to the window's own host counts as failed, because that host only
+ * reports success.
+ */
 const MANAGED_RECONNECT_MS = 10_000
 
 /** Shown while a host can't be reached. Without a key, that is the window's own host. */

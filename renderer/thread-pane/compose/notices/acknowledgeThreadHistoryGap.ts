@@ -5,7 +5,10 @@ import { recordThreadRuntimeGap, recordThreadRuntimeNotice } from '../../../runt
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { reloadThreadHistory } from '../../../threads/history/hydration.ts'
 
-/** Ids of commands that the host may already have executed, keyed by gap. A retry must use the same id. */
+/**
+ * Ids of commands that the host may already have executed, keyed by the gap that they acknowledge. A retry
+ * must use the same id.
+ */
 const commandIds = new Map<string, string>()
 
 /** Tells the host that the user has seen the gap in a thread's history. */

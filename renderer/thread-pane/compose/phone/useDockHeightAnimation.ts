@@ -2,7 +2,10 @@ import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
 
 const HEIGHT_ANIMATION = { duration: 180, easing: 'cubic-bezier(0.2, 0, 0, 1)' }
 
-/** Animates the bubble from its previous height to the new one. Returns whether the animation is running. */
+/**
+ * Animates a phone's composer from its previous height to the new one. Returns whether the animation is
+ * running.
+ */
 export function useDockHeightAnimation(
   bubble: RefObject<HTMLElement | null>,
   isExpanded: boolean,

@@ -11,8 +11,8 @@ export function invokeTaskAction(threadId: string, { id, payload = {} }: TaskAct
 }
 
 /**
- * Polls the output only while it is visible. Supports a single task, so key its row by the task
- * and its actions.
+ * Polls a task's output, but only while it is visible. The component must be remounted for another task,
+ * because the output of the first would stay.
  */
 export function useBackgroundTaskOutput(
   threadId: string,

@@ -5,7 +5,7 @@ import { type ContextUsageSummary, contextUsageTone } from './contextUsageSummar
 
 const STROKES = { neutral: 'var(--foreground)', warning: 'var(--warning)', danger: 'var(--danger)' }
 
-/** The ring among the composer's controls, which opens the context dock. */
+/** A button with a ring that shows how full the agent's context window is. It opens the details. */
 export function ContextUsageIndicator(props: {
   summary: ContextUsageSummary
   isOpen: boolean
