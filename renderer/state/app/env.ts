@@ -5,7 +5,9 @@ import type { AppNotices } from './notices.ts'
 
 export type DraftOwnerKind = 'project' | 'thread'
 
-/** The store of unsent text, as far as the slices use it. It survives a reload. */
+/**
+ * The functions of the draft store that the application store calls. Drafts (unsent text) survive a reload.
+ */
 export type ComposerDrafts = {
   load: (kind: DraftOwnerKind) => Record<string, DraftContent>
   save: (kind: DraftOwnerKind, ownerId: string, content: DraftContent) => void
@@ -30,7 +32,9 @@ export type AppEnv = {
    * Whether this client stores projects and threads itself, as in a browser. Otherwise a host stores them.
    */
   isBrowserHost: () => boolean
-  /** Whether the window uses the view that the main window has stored, because it has none of its own. */
+  /**
+   * Whether the window starts with the panes that the main window has stored, because it stores none itself.
+   */
   followsMainView?: () => boolean
   /**
    * Whether the window shows a single thread, which may not exist yet. It then never restores the main
@@ -38,7 +42,7 @@ export type AppEnv = {
    */
   showsOneThread?: () => boolean
   reportFailure: (error: unknown) => void
-  /** Null outside a browser window. */
+  /** Returns null outside a window, as in some tests. */
   composerDrafts: () => ComposerDrafts | null
   setFollowUpQueue: (threadId: string, queue: FollowUpQueue | null) => void
   /**

@@ -11,7 +11,10 @@ export type LaunchProviderSwitch = {
   onRefused?: () => void
 }
 
-/** A launch that a thread's pane performs once. An empty prompt resumes the session. */
+/**
+ * A request to start a thread's agent. The thread's pane carries it out once. An empty prompt resumes the
+ * session.
+ */
 export type PendingThreadLaunch = {
   prompt: string
   segments?: PromptSegment[]

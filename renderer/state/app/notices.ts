@@ -25,8 +25,8 @@ export type AppNotices = {
   /** Sent when a thread shown in this window was archived elsewhere. */
   shownThreadArchived: Notice<[threadId: string]>
   /**
-   * Sent for changes by the user, but not while data from the host is being applied. The same holds for
-   * `threadCreated`.
+   * Sent when the user moves a thread to another worktree, but not when the host reports such a move.
+   * Likewise, `threadCreated` is only sent for threads that the user creates.
    */
   threadWorkspaceSet: Notice<[thread: Thread, workspaceId: string | undefined]>
   threadCreated: Notice<[created: CreatedThread]>

@@ -31,7 +31,10 @@ export type PendingEdits<Row extends object> = {
   serverGeneratedFields: readonly string[]
 }
 
-/** Reading a list from a host never takes longer than this. */
+/**
+ * Reading a list from a host never takes longer than this. Until then, a row may still have been read before
+ * the host saved the latest change.
+ */
 export const LONGEST_LIST_READ_MS = 60_000
 
 let lastId = 0
@@ -128,7 +131,8 @@ export function overlayOptimisticPatch<Row extends object>(
     (field) => serverGeneratedFields.includes(field) || isSameData(incoming[field], patch[field]),
   )
   const isConfirmed = edits.confirmedRevision >= Math.max(0, ...Object.values(edits.fieldRevisions))
-  // By now the row can't be stale. If it still differs, another client has changed it again since.
+  // The host has read this row after it saved the change. If the row differs, another client has changed it
+  // since.
   const isNewer = Date.now() - edits.confirmedAt > LONGEST_LIST_READ_MS
   if (isConfirmed && (isMatch || isNewer)) return { row: incoming, edits: undefined }
   const observed = fields.filter((field) => !isSameData(base[field], incoming[field]))

@@ -13,9 +13,12 @@ export interface ExperimentsState {
   replaceExperiments: (experiments: Experiments) => void
   removeExperiment: (experimentId: string) => void
   removeProjectExperiments: (projectId: string) => void
-  /** Moves the experiments of duplicate projects to the project that is kept. */
+  /**
+   * Moves experiments (one prompt given to several agents) from duplicate projects to the project that is
+   * kept.
+   */
   remapProjectIds: (ids: ReadonlyMap<string, string>) => void
-  /** Drops the experiments of projects that aren't in `projectIds`. */
+  /** Drops the experiments (one prompt given to several agents) of projects that aren't in `projectIds`. */
   reconcileExperiments: (projectIds: ReadonlySet<string>) => void
 }
 
@@ -55,7 +58,10 @@ export const useExperimentsStore = create<ExperimentsState>()(
   }),
 )
 
-/** Maps the threads of each experiment to their position in it. Without `projectId`, covers all projects. */
+/**
+ * An experiment gives one prompt to several agents. Maps the thread of each agent to its position in its
+ * experiment. Without `projectId`, covers all projects.
+ */
 export function useCandidateIndexes(projectId?: string): ReadonlyMap<string, number> {
   return useExperimentsStore(
     useShallow(({ experiments }) => {
@@ -83,7 +89,7 @@ export function findExperimentByCandidateThread(threadId: string): Experiment | 
   )
 }
 
-/** Returns the experiment in which an agent currently uses this worktree. */
+/** Returns the experiment (one prompt given to several agents) in which an agent has this worktree. */
 export function findExperimentByWorktree(
   projectId: string,
   worktreePath: string | null | undefined,

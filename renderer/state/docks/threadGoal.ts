@@ -49,7 +49,7 @@ export function selectThreadGoalSummary(
     return cached.summary
   }
   const made = item ? summarize(item) : null
-  // Docks compare by identity, and agents often report an unchanged goal again.
+  // Agents often report an unchanged goal again. Return the same object then, so that nothing renders again.
   const summary = cached && isSameData(cached.summary, made) ? cached.summary : made
   cache.set(threadId, { seen, item, summary })
   return summary

@@ -12,7 +12,7 @@ type TodoDock = {
 }
 
 export type SavedTodoDocks = {
-  /** Used for threads without an entry. */
+  /** Whether the plan is collapsed in threads where the user hasn't expanded or collapsed it yet. */
   defaultCollapsed: boolean
   byThreadId: Record<string, TodoDock>
 }
@@ -76,7 +76,10 @@ function tellOtherWindows(changed: Record<string, TodoDock>): void {
   channel?.postMessage(changed)
 }
 
-/** Reads docks in the format of any earlier version. The first one had a single flag for all threads. */
+/**
+ * Converts the stored state of the plan panels from any earlier version. The first version had a single flag
+ * for all threads.
+ */
 export function migrateTodoDocks(saved: unknown, version: number): SavedTodoDocks {
   const { collapsed, defaultCollapsed, byThreadId } = (saved ?? {}) as Record<string, unknown>
   if (version < 2) return { defaultCollapsed: collapsed === true, byThreadId: {} }

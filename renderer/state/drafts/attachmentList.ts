@@ -219,7 +219,10 @@ export class AttachmentList {
     }
   }
 
-  /** Follows a copy that is still being made, perhaps started by a composer that is closed by now. */
+  /**
+   * Shows an attachment as uploading while its file is still being copied. The copying may have been started
+   * by a composer that is closed by now.
+   */
   #followCopy(attachment: DraftAttachment): DraftAttachment {
     const { id, path, source } = attachment
     const saved = ports.clientDrafts?.savingAsset(path)

@@ -65,7 +65,10 @@ export class ComposerDraftStore implements ComposerDrafts {
     this.#connect()
   }
 
-  /** Returns all drafts of a kind, for composers that show them from now on. */
+  /**
+   * Returns the drafts of all projects, or those of all threads. From now on, they count as shown in
+   * composers.
+   */
   load(kind: DraftOwnerKind): Record<string, DraftContent> {
     return Object.fromEntries(this.#ledger.load(kind))
   }

@@ -1,7 +1,7 @@
 /** Text that another screen wants placed in a project's composer. */
 export type ComposerSeed = {
   text: string
-  /** Incremented with every seed of a project, so that the same text can be seeded again. */
+  /** Incremented with every new text, so that the composer also inserts the same text a second time. */
   nonce: number
   /** The text starts with a skill invocation that the composer binds to that skill. */
   bindLeadingSkill?: true
@@ -16,7 +16,9 @@ export type ComposerSeedOptions = {
   enableMcpServerIds?: string[]
 }
 
-/** Returns the seed that replaces a pending one. Null for blank text. */
+/**
+ * Returns the text to place in the composer, which replaces one that is still pending. Null for blank text.
+ */
 export function nextComposerSeed(
   pending: ComposerSeed | undefined,
   text: string,
@@ -34,8 +36,8 @@ export function nextComposerSeed(
 }
 
 /**
- * Merges the seeds of two projects that turned out to be the same. The merged ones queue behind the kept
- * ones.
+ * Merges the texts that are pending for the composers of two projects, which turned out to be the same. Those
+ * of the dropped project are inserted last.
  */
 export function mergeComposerSeeds(kept: ComposerSeed, merged: ComposerSeed): ComposerSeed {
   const { queued = [], ...seed } = merged

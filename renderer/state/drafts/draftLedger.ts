@@ -93,7 +93,10 @@ export class DraftLedger {
     return this.isBehind(name) ? parseDraftRecord(this.#storage.read(name)) : this.peek(kind, ownerId)
   }
 
-  /** Returns all drafts of a kind, for composers that show them from now on. */
+  /**
+   * Returns the drafts of all projects, or those of all threads. From now on, they count as shown in
+   * composers.
+   */
   load(kind: DraftOwnerKind): Map<string, DraftContent> {
     const journal = this.#storage.readJournal()
     const isFirst = !this.#loadedKinds.has(kind)
@@ -172,7 +175,10 @@ export class DraftLedger {
     return listAbandonedAssets(stored, result)
   }
 
-  /** Returns the record as it was finally written. */
+  /**
+   * Returns the record that was finally written for this one. It may have been merged with another window's
+   * text.
+   */
   writtenAs(record: ComposerDraftRecord): ComposerDraftRecord {
     return this.#writtenAs.get(record) ?? record
   }
@@ -272,7 +278,10 @@ export class DraftLedger {
     this.#storage.dropJournal(this.#windowId, name)
   }
 
-  /** Finds what a window noted before it closed, if the draft hasn't changed since. */
+  /**
+   * Finds the unwritten text that a closed window has left in its journal, if the stored draft hasn't changed
+   * since.
+   */
   #findInJournal(
     name: string,
     base: string | null,

@@ -38,7 +38,7 @@ export function remapDraftPaneId(paneId: string, ids: ProjectIdMap): string {
 }
 
 function randomSuffix(): string {
-  // `randomUUID` is missing on pages served over plain HTTP.
+  // Browsers offer `randomUUID` only on secure pages, not over plain HTTP.
   if (typeof crypto !== 'undefined' && 'randomUUID' in crypto) return crypto.randomUUID()
   return `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`
 }

@@ -86,7 +86,7 @@ export function createDraftStorage(storage: Storage) {
 
     dropJournal: (windowId: string, name: string): void => storage.removeItem(journalKey(windowId, name)),
 
-    /** Keeps an entry that its window has updated since it was read. */
+    /** Removes a journal entry, unless its window has updated the entry since it was read. */
     dropJournalEntry({ key, text }: ComposerDraftJournalEntry): void {
       if (storage.getItem(key) === text) storage.removeItem(key)
     },

@@ -12,8 +12,8 @@ export type DraftWorktreeSelection = {
   isWorktree: boolean
   worktreePath?: string
   /**
-   * Set if no host received the thread's first start, and the user's choices were restored. That start had
-   * asked for a new worktree, so the next one gets it even if the default is now none.
+   * Set if a new thread reached no host, and the user's choices were put back into the draft. They included a
+   * new worktree, so the next attempt creates one even if the default is now none.
    */
   isOfLaunch?: true
 }
@@ -34,7 +34,7 @@ export type DraftsSlice = DraftsState & {
   discardDraftContent: (projectId: string) => void
   /** Adopts what another window has changed in the draft, unless this window has unwritten changes. */
   catchUpDraftContent: (kind: DraftOwnerKind, ownerId: string) => void
-  /** Clears the request, and returns whether there was one. */
+  /** Clears the request to discard the draft, and returns whether there was one. */
   consumeDraftContentDiscard: (projectId: string) => boolean
   saveThreadDraftContent: (threadId: string, content: DraftContent) => void
   clearThreadDraftContent: (threadId: string) => void

@@ -6,7 +6,10 @@ export type EditorOverlayMode = 'modal' | 'fullscreen'
 
 /** The window's one editor session. Changing its root folder ends the session and discards its state. */
 export type EditorSession = {
-  /** Its identity distinguishes results of this session from those of earlier ones. */
+  /**
+   * Each session has its own object, so that late results of an earlier session can be recognised by
+   * identity.
+   */
   rootContext: FilesRootContext | null
   /** How the editor covers the window. Null while it is closed. */
   overlayMode: EditorOverlayMode | null
@@ -63,7 +66,7 @@ export function bufferAt(buffers: EditorSession['buffers'], path: string): FileE
   return Object.hasOwn(buffers, path) ? buffers[path] : undefined
 }
 
-/** Gives a path its tab. A permanent tab is added at the end, and a preview replaces the last preview. */
+/** Opens a tab for the file. A permanent tab is added at the end, and a preview replaces the last preview. */
 export function placeTab(
   { tabs, previewTab, buffers }: EditorSession,
   path: string,

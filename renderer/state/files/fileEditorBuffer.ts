@@ -21,7 +21,9 @@ export type FileEditorBuffer = {
   unconfirmedContent?: string
   binaryContentBase64?: string
   sizeBytes?: number
-  /** Shown beside the file. */
+  /**
+   * The git diff of the file, if it was opened from a list of changes. The editor marks the changed lines.
+   */
   gitDiff?: GitDiff
 }
 

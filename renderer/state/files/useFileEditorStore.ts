@@ -39,7 +39,10 @@ type EditorActions = {
   /** Focuses the file's text, now or once it is shown. */
   focusFile: (path: string) => void
   consumeReveal: (token: number) => void
-  /** Still scrolls to the line, but leaves the focus where it is. */
+  /**
+   * Call when the user is typing elsewhere while a file opens. The editor then scrolls to the requested line,
+   * but doesn't take the focus.
+   */
   revealAside: (token: number) => void
   pinTab: (path: string) => void
   setOverlayMode: (mode: EditorOverlayMode | null) => void

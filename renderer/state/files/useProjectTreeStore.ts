@@ -36,8 +36,8 @@ type ProjectTreeActions = {
   setDropTargetPath: (path: string | null) => void
   setWantedPath: (path: string | null) => void
   /**
-   * Call when all folders have been read. A path that is listed much later must not move the tree under the
-   * user.
+   * Drops `wantedPath`. Call when all folders have been read: if the path appears much later, the tree must
+   * not scroll away from what the user is looking at.
    */
   forgetUnlistedPath: () => void
   setCommittedSearchQuery: (query: string) => void

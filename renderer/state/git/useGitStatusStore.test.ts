@@ -187,10 +187,10 @@ it("takes over what a host's snapshot changed, and nothing twice", () => {
     prData: { [mainBranchPrKey('p1')]: { number: 7 }, '/w': null },
     githubPollingProblems: { p1: { kind: 'rate' } },
   })
-  // The client has read this itself since. An unchanged snapshot doesn't undo it.
+  // The client has now read a newer status itself. The host's unchanged report must not undo that.
   store().setStatus('p1', status({ ahead: 2 }))
   expect(countWakes(() => applyGitStateSnapshot(structuredClone(snapshot), snapshot))).toBe(0)
-  // As after the project was hidden for a while.
+  // The client drops the status of a worktree that is hidden for a while. The next report must restore it.
   store().clearWorktreeStatus('/w')
   applyGitStateSnapshot(structuredClone(snapshot), snapshot)
   expect(store().worktreeStatuses['/w']).toMatchObject({ branch: 'b' })

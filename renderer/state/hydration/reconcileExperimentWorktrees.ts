@@ -15,16 +15,17 @@ import { reportHydrationFailure } from './reportHydrationFailure.ts'
 /** What git reports about the worktree of one candidate, an agent in an experiment. */
 export type WorktreeFinding = {
   branch: string
-  /** Absent if no worktree owned by the candidate is on the branch. */
+  /** Absent if git has no worktree on the agent's branch, or if that worktree belongs to someone else. */
   path?: string
-  /** Whether a worktree exists where the candidate or its thread expects one. */
+  /** Whether there is still a worktree at the path stored for the agent. */
   isPathPresent: boolean
   state: ExperimentCandidate['worktreeState']
 }
 type Findings = ReadonlyMap<string, WorktreeFinding>
 
 /**
- * Checks experiments against git, because worktrees may have been moved or removed while no window was open.
+ * Experiments give one prompt to several agents, each in its own worktree. Updates their stored worktree
+ * paths from git, because worktrees may have been moved or removed while no window was open.
  */
 export async function reconcileExperimentWorktrees(): Promise<void> {
   const experiments = listExperiments()
@@ -73,8 +74,9 @@ async function checkCandidates(
 }
 
 /**
- * Returns undefined if git couldn't say who owns the worktree, or if the agent has checked out another branch
- * in it. Detaching the worktree from the thread would send the agent into the main checkout.
+ * Returns undefined if git can't report the worktree's owner, or if the agent has checked out another branch
+ * in its worktree. The thread then keeps its worktree: without one, its agent would work in the project's
+ * main folder.
  */
 async function checkCandidate(
   projectLocation: ProjectLocation,
@@ -112,7 +114,10 @@ function applyFindingToThread(thread: Thread, finding: WorktreeFinding | undefin
     : withFields(thread, { worktreePath: path, worktreeBranch: branch, updatedAt: now })
 }
 
-/** Returns null if nothing in the experiment changes. */
+/**
+ * Returns the change to an experiment (one prompt given to several agents) if the worktrees of its agents
+ * have changed. Otherwise null.
+ */
 export function applyFindingsToExperiment(
   experiment: Experiment,
   findings: Findings,

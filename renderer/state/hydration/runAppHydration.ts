@@ -111,8 +111,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   } catch (error) {
     reportHydrationFailure(error)
     if (!run.isCurrent) return
-    // The host starts the agents of running experiments, even if this window couldn't read which agents are
-    // running. So show them as launching.
+    // In an experiment, several agents work on the same prompt. Their host starts them even if this window
+    // couldn't read which agents are running, so show them as launching.
     startTransition(() => setCandidateStatus('inactive', 'launching'))
   }
   setAutoResumeInactiveThreads(true)
@@ -121,8 +121,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
 }
 
 /**
- * Runs `act` once the experiments and their projects are loaded. A desktop window appears before it is
- * connected to its back end, and must not treat missing data as deleted.
+ * Runs `act` once all experiments (one prompt given to several agents) and their projects are loaded. A
+ * desktop window appears before it is connected to its back end, and must not treat missing data as deleted.
  */
 function onceExperimentsAreKnown(act: () => void): () => void {
   const stops = [subscribeManagedExperimentAuthorityStatus(check), useAppStore.subscribe(check)]
@@ -200,8 +200,8 @@ async function refresh(isWanted: () => boolean): Promise<void> {
 }
 
 /**
- * Changes the status of the threads in running experiments. Skips threads of paired hosts, which report their
- * threads themselves: this window's own host doesn't have them.
+ * Changes the status of threads that belong to a running experiment (one prompt given to several agents).
+ * Skips threads of paired hosts, because those hosts report the status themselves.
  */
 function setCandidateStatus(
   from: Thread['status'],

@@ -78,8 +78,8 @@ export const createPanelActions = (set: SetPanels, get: () => PanelState): Panel
         'originComposerId',
       ])
       if (isSame) return {}
-      // A phone's page for the folder would otherwise stay open and empty, for instance after another device
-      // has deleted the worktree.
+      // If the folder is gone, for instance because another device has deleted the worktree, also close the
+      // page that shows it on a phone.
       const isPageLost = !context && state.mobileUtilityPage === 'workspace'
       return {
         gitReviewContext: context,

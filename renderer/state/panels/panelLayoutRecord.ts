@@ -40,8 +40,8 @@ export function readPanelLayout(): PanelLayoutRecord {
 }
 
 /**
- * Returns a selector for the record to store. The git context keeps its identity while it refers to the same
- * folder.
+ * Returns a selector for the record to store. `gitReviewContext` stays the same object while git review shows
+ * the same folder, so that the record isn't written again.
  */
 export function createPanelLayoutSelector(): (layout: PanelLayoutRecord) => Record<string, unknown> {
   let gitReviewContext: GitReviewContext | null = null

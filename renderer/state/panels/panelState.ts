@@ -56,7 +56,7 @@ export type SubAgentPanelContext = {
   threadId: string
   /** The tool call that runs the sub-agent. */
   parentItemId: string
-  /** Whether to offer a way back to the thread's docks. */
+  /** Whether to offer a way back to the panel with the thread's goal, plan and sub-agents. */
   returnToThreadInfo?: boolean
   projectLocation: ProjectLocation | null
 }
@@ -107,10 +107,11 @@ export type PanelState = PanelLayoutRecord & {
   sideChatPanelOpen: boolean
   threadDocksPanelOpen: boolean
   /**
-   * The thread whose docks the user has returned to from a sub-agent. They stay open even if they are empty.
+   * The thread for which the user has returned from a sub-agent to the panel with its goal, plan and
+   * sub-agents. That panel stays open even if it is empty.
    */
   threadDocksReturnThreadId: string | null
-  /** The dock to scroll to. */
+  /** The section to scroll to, such as the thread's goal or plan. */
   threadDocksFocus: string | null
   browserOverlayOpen: boolean
   browserOverlayMaximized: boolean

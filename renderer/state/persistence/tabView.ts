@@ -5,13 +5,13 @@ import type { PersistedState } from '../app/types.ts'
 const KEY = 'quorvane-tab-view'
 
 /*
- * All tabs of a browser share one record, so each tab also stores its own view. A new tab starts with the
- * record's view.
+ * All tabs of a browser share one stored state of the application, so each tab also stores which threads it
+ * shows. A new tab starts with those from the shared state.
  */
 
 /**
- * The view last stored. The store calls `keepTabView` on every change, even for each streamed word of an
- * answer.
+ * The view that was stored last. It is compared first, because the store calls `keepTabView` on every change,
+ * even for each streamed word of an answer.
  */
 let keptView: PersistedState['view'] | null = null
 

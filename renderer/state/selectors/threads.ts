@@ -38,7 +38,7 @@ export function selectPendingThreadLaunch(state: AppState, threadId: string): Pe
   }
 }
 
-/** Returns what the thread's pane should launch, without consuming it. */
+/** Returns the message with which the thread's pane should start its agent, but leaves it pending. */
 export function usePendingThreadLaunch(threadId: string): PendingLaunchView {
   return useAppStore(useShallow((state) => selectPendingThreadLaunch(state, threadId)))
 }

@@ -122,7 +122,8 @@ function activityTime(
 }
 
 /**
- * Lists that a report repeats keep their identity. Otherwise every report would render the composer again.
+ * Returns the slash commands and options that the host has reported. Keeps the stored ones if they are equal,
+ * because new objects would render the composer again.
  */
 export function reportedOptions(
   thread: Thread,

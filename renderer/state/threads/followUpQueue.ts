@@ -45,7 +45,7 @@ export function isFollowUpQueueGuardCurrent(threadId: string, guard: FollowUpQue
 
 const steerReports = new Map<string, number>()
 
-/** How often a host has reported the thread's steering message. */
+/** How often a host has reported which message the thread's agent will read while it works. */
 export const steerReportCount = (threadId: string): number => steerReports.get(threadId) ?? 0
 
 export function noteSteerReport(threadId: string): void {

@@ -51,7 +51,7 @@ const modelDependentKeys: ReadonlySet<ConfigKey> = new Set([
 
 const permissionKeys = Object.keys(ThreadPermissionsSchema.shape) as ConfigKey[]
 
-/** Counts both revisions and submissions. */
+/** The last number that was given to a revision or a submission. */
 let lastNumber = 0
 
 /**
@@ -116,9 +116,9 @@ export function settleThreadConfigSubmission(
 }
 
 /**
- * Returns the pending changes after the host has accepted these permissions without a message. The
- * permissions must not stay pending: another window may change them next, and this window's next message
- * would undo that.
+ * Returns the pending changes after the host has accepted permissions that were sent on their own, before the
+ * next message. They must not stay pending: if another window then changes the permissions, this window's
+ * next message would undo that.
  */
 export function withoutTakenPermissions(
   entry: PendingThreadConfig,
@@ -167,10 +167,7 @@ export const withoutPermissions = (entry: PendingThreadConfig): PendingThreadCon
 export const holdsModel = ({ keys }: PendingThreadConfig): boolean =>
   keys.some((key) => modelDependentKeys.has(key))
 
-/**
- * Returns the thread with the model that its host reports, and the pending changes without those to the
- * model.
- */
+/** Returns the thread with the model that its host reports, and drops the pending changes to the model. */
 export function withReportedModel(
   thread: Thread,
   entry: PendingThreadConfig,

@@ -17,7 +17,7 @@ export type PendingThread = {
   edits?: PendingEdits<Thread>
 }
 
-/** By thread id. A thread without anything pending has no record. */
+/** Keyed by thread id. A thread without anything pending has no record. */
 export type PendingThreads = Record<string, PendingThread>
 
 /** An undefined value means that nothing of that kind is pending any more. */

@@ -59,7 +59,7 @@ export function truncateRuntimeAfterItem(
   return { ...patch, ...removeItems(state, threadId, new Set(ids.slice(lastKept + 1))) }
 }
 
-/** Removes reasoning at the end of an interrupted turn that no action has followed. */
+/** Removes the reasoning at the end of an interrupted turn, if the agent did nothing after it. */
 export function dropTrailingReasoning(state: ItemsState, threadId: string): Partial<ItemsState> {
   const ids = state.runtimeItemIdsByThread[threadId] ?? []
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}

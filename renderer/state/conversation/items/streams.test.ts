@@ -30,7 +30,7 @@ describe('very long output', () => {
     let state = play(threadState(), [start('c', 'command_execution')])
     for (const delta of [...deltas, text.slice(4_900_000)]) {
       state = play(state, [say('c', delta, 'command_output')])
-      // Between two cuts the tail may grow, but not without limit.
+      // Long output isn't cut after every delta. In between it may grow, but not without limit.
       expect(itemsOf(state)[0]!.streams.command_output!.length).toBeLessThan(4_600_000)
     }
     state = play(state, [done('c')])

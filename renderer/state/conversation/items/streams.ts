@@ -9,7 +9,8 @@ export const LIVE_HEAD_LIMIT = 256_000
 export const STREAM_TAIL_LIMIT = 4_000_000
 
 /**
- * Hosts cut streams in the same way, so the head they send includes such a line. It must not be cut again.
+ * Hosts cut streams in the same way. The beginning that they send includes the line about the missing part,
+ * which must not be cut off.
  */
 const HISTORY_HEAD_LIMIT = LIVE_HEAD_LIMIT + 128
 

@@ -101,7 +101,10 @@ export function mergeCompletedTurns(existing: CompletedTurn[], incoming: Complet
   return hasChanged ? merged.sort((a, b) => a.startedAt - b.startedAt || a.endedAt - b.endedAt) : existing
 }
 
-/** Returns the last item by the agent. Later messages and switches by the user belong to the next turn. */
+/**
+ * Returns the last item that the agent has added. If the user then sent a message or switched to another
+ * agent or model, that belongs to the next turn.
+ */
 function findTurnAnchor(state: TurnState, threadId: string): string | null {
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const anchor = state.runtimeItemIdsByThread[threadId]?.findLast((id) => {

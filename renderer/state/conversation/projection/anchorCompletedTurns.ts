@@ -38,7 +38,8 @@ export function anchorCompletedTurns(
   const anchored = turns.map((turn) => {
     const { anchorItemId } = turn
     if (anchorItemId === null) return turn
-    // Keep the last item of the turn if its page of history isn't loaded yet.
+    // The turn's last item may be missing because its page of history isn't loaded yet. Keep its id for
+    // later.
     const shown = shownAnchors.has(anchorItemId) ? shownAnchors.get(anchorItemId) : anchorItemId
     const free = shown && !(shownAnchors.has(anchorItemId) && used.has(shown)) ? shown : null
     if (free) used.add(free)
@@ -58,7 +59,10 @@ export function anchorCompletedTurns(
   }
 }
 
-/** Maps the last item of each turn to the last displayed item up to there that can show a duration. */
+/**
+ * Maps each turn's last item to the displayed item below which the turn's duration is shown. That is the item
+ * itself, or the last one before it that can show a duration.
+ */
 function findShownAnchors(
   ids: readonly string[],
   displayedIds: readonly string[],
@@ -80,8 +84,8 @@ function findShownAnchors(
 }
 
 /**
- * Maps user messages to the start of their turn. If several messages led to a turn, none of them gets its
- * time.
+ * Maps user messages to the time at which their turn started. If several messages led to one turn, all of
+ * them are left out.
  */
 function startTimes(
   ids: readonly string[],

@@ -66,7 +66,7 @@ export function selectDisplayedItems(
 function isDisplayed(item: RuntimeItem): boolean {
   // The steps of a sub-agent are shown together with it.
   if (item.parentItemId) return false
-  // An error keeps its row, which stays empty while a dock shows the error.
+  // An error always has a row, which stays empty while a panel above the composer shows the error.
   if (item.type === 'error') return isFailure(errorDockState(item))
   const place = itemPlace(item)
   if (place === undefined || place === 'dock') return false

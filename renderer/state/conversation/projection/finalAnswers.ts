@@ -7,8 +7,8 @@ import { createProjectionCache } from './projectionCache.ts'
 import { entryItemIds, type TimelineEntry } from './timelineEntries.ts'
 
 /**
- * `candidate`: nothing has followed the message yet. `confirmed`: a message or switch by the user came next,
- * so this message was the answer.
+ * `candidate`: nothing has followed the message yet. `confirmed`: next, the user sent a message or switched
+ * to another agent or model, so this message was the answer.
  */
 export type FinalAnswerStatus = 'none' | 'candidate' | 'confirmed'
 
@@ -95,8 +95,8 @@ function selectTurnProjection(state: ThreadRuntimeState, threadId: string): Cach
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const start = firstChangedIndex(threadId, cached?.seen, seen)
   const finalAnswerStatusByItemId = answerStatuses(seen.ids, items, start, cached?.finalAnswerStatusByItemId)
-  // Items of a running turn come after the ends of all completed turns, and don't change where these are
-  // shown.
+  // New items of a running turn don't change where the durations of completed turns are shown, so keep those
+  // positions.
   const keepsAnchors = cached !== undefined && cached.turns === turns && start > cached.lastAnchorPosition
   const made = keepsAnchors
     ? { ...cached, seen, finalAnswerStatusByItemId }

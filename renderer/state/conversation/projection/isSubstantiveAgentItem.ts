@@ -19,7 +19,7 @@ export function isSubstantiveAgentItem(item: RuntimeItem): boolean {
   }
   if (!isToolLikeItem(item)) return true
   const { name, title, status } = item.payload
-  // Questions are shown above the composer, and a launched agent has its own item.
+  // Ignore calls that ask the user a question or start another agent, because both are shown elsewhere.
   if (isAskUserQuestionName(name) || isAskUserQuestionName(title)) return false
   if (isCrossagentLaunchTool(item.payload) && status !== 'error') return false
   return trimmedText(name) !== undefined

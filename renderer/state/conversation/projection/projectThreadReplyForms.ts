@@ -11,9 +11,12 @@ export type ReplyFormProjection = {
    * can answer them.
    */
   pendingIds: readonly string[]
-  /** Keyed by user message, for those that contain nothing but answers. */
+  /** Maps a user message that contains only answers to these answers. */
   answers: ReadonlyMap<string, QuestionAnswerRecord>
-  /** Keyed by assistant message. `pending` while the answer is being sent. */
+  /**
+   * Maps an assistant message with questions to the state of the user's answer. `pending` while it is being
+   * sent.
+   */
   replyStates: ReadonlyMap<string, 'pending' | 'answered'>
 }
 

@@ -32,7 +32,7 @@ const everything = (state: ThreadRuntimeState, threadId: string, somePlan: strin
   attachments: selectUserAttachmentImagePaths(state, threadId),
 })
 
-/** Copies the thread to an id without cached data, and derives everything from there. */
+/** Computes all derived data of the thread without any cached data, by copying the thread to another id. */
 function derivedAnew(state: ThreadRuntimeState, somePlan: string, someParent: string) {
   forgetThreadRuntimeCaches('fresh')
   const copy: ThreadRuntimeState = { ...state }

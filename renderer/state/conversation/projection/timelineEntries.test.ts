@@ -5,7 +5,9 @@ import { forgetThreadRuntimeCaches } from './projectionCache.ts'
 import { selectChildTimelineEntries, selectTimelineEntries } from './selectTimelineEntries.ts'
 import type { TimelineEntry } from './timelineEntries.ts'
 
-/** "a [b c] (d)": a row, a group of steps, a row of images. */
+/**
+ * Formats rows as "a [b c] (d)", where a is a single item, [b c] a group of steps, and (d) a group of images.
+ */
 const rows = (entries: readonly TimelineEntry[]) =>
   entries
     .map((entry) => {

@@ -25,7 +25,7 @@ export function stopPendingCheckWatch(): void {
   timer = undefined
 }
 
-/** Keyed by `prDetailsKey`. */
+/** Returns the visible branches whose checks are running, keyed by `prDetailsKey`. */
 function collectPendingCheckTargets(projects: readonly Project[]): Map<string, BranchTarget> {
   const { prData, prDetails, ghAvailable } = useGitStatusStore.getState()
   const pending = new Map<string, BranchTarget>()

@@ -35,7 +35,8 @@ export function pullRequestApi(source: PrSource | undefined) {
       source ? callHost('forgeMarkPrReady', on(p)) : callHost('ghMarkPrReady', p),
     updateBranch: (p: Payload<'ghUpdatePrBranch'>) =>
       source ? callHost('forgeUpdatePrBranch', on(p)) : callHost('ghUpdatePrBranch', p),
-    // The command-line tool has no procedures for the next two requests.
+    // The next two requests need a forge connection, because the host can't make them with the command-line
+    // tool.
     edit: (p: Payload<'forgeEditPr'>) => callHost('forgeEditPr', on(p)),
     editComment: (p: Payload<'forgeEditPrComment'>) => callHost('forgeEditPrComment', on(p)),
   }

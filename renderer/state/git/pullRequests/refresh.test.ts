@@ -175,7 +175,7 @@ it("takes a branch's pull request away once its worktree is on another, and look
   expect(git().prData[prKey!]?.number).toBe(6)
   await vi.waitFor(() => expect(held()?.number).toBe(7))
 
-  // As during a rebase. The branch stored by the thread then doesn't count.
+  // During a rebase, the checkout has no branch. The one stored by the thread must not be used instead.
   useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'before' })] })
   on('')
   followSwitchedBranches(project, after)

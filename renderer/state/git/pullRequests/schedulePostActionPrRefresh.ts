@@ -13,7 +13,7 @@ type Request = {
   action: string
 }
 
-/** The keys whose refresh is running, each with the latest request made in the meantime. */
+/** Keys of the pull requests that are being read, each with the latest request made in the meantime. */
 const runs = new Map<string, Request | undefined>()
 
 /**

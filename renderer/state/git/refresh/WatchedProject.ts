@@ -15,9 +15,12 @@ import { followSwitchedBranches } from '../pullRequests/followSwitchedBranches.t
 import { refreshProjectPullRequests } from '../pullRequests/refreshProjectPullRequests.ts'
 import { useGitStatusStore } from '../useGitStatusStore.ts'
 
-/** Delay after the last event of a burst. */
+/** Time from the last of several file changes to the refresh. */
 const QUICK_REFRESH_MS = 250
-/** Delay after the first event of a burst, so that line counts keep up with an agent that never pauses. */
+/**
+ * Time from the first of several file changes to a refresh of the line counts, so that they also change while
+ * an agent edits files without a pause.
+ */
 const DETAILS_REFRESH_MS = 2000
 /** Timers may fire slightly early, which must not delay a fetch by a whole interval. */
 const FETCH_SLACK_MS = 10_000
@@ -39,7 +42,7 @@ export class WatchedProject {
   #shownBranches: ReadonlyMap<string, string> = new Map()
   #lastFetchAt = -Infinity
   #isFetching = false
-  /** Whether a fetch was due before the host had reported if there is a remote. */
+  /** Whether a `git fetch` was postponed, because the host hadn't reported yet whether there is a remote. */
   #owesFetch = false
 
   constructor(project: Project) {
@@ -119,8 +122,8 @@ export class WatchedProject {
   async #start(): Promise<void> {
     const { id: projectId, location: projectLocation } = this.project
     if (this.#isStopped) return
-    // The host keeps one list of worktrees for all windows of a desktop, and the main window's list includes
-    // those of the others.
+    // The host keeps one list of watched worktrees for all windows of a desktop. Only the main window sends
+    // it, because its list includes the worktrees shown in the others.
     if (!isSideChatOrThreadWindow()) {
       const watch = callHost('gitWatchProject', { projectId, projectLocation })
       this.#isRegistered = await watch.then(

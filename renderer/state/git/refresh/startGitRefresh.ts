@@ -17,12 +17,15 @@ const FIRST_FETCH_MS = 5000
 const FETCH_IN_VIEW_MS = 2 * 60_000
 const FETCH_OTHERS_MS = 10 * 60_000
 const WSL_POLL_MS = 3000
-/** Combines many changes: rows mount one by one, and threads change with every step of an agent. */
+/**
+ * Delay that combines many changes into one update: list rows appear one by one, and threads change with
+ * every step of an agent.
+ */
 const RESYNC_MS = 100
 
 /**
- * Watches the git state of all projects, or of one, as they and their hosts come and go. Returns a function
- * that stops this.
+ * Watches the git state of all projects, or only of one, whenever their hosts are reachable. Returns a
+ * function that stops this.
  */
 export function startGitRefresh(onlyProjectId?: string): () => void {
   const watched = new Map<string, WatchedProject>()

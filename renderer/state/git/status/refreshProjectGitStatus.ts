@@ -82,7 +82,8 @@ export function forgetGitPollingState(projectId: string): void {
 export async function fetchRemotes({ id, location: projectLocation }: GitRead['project']): Promise<void> {
   const tracked = trackedRemotes(id)
   const { branches } = useGitStatusStore.getState().branches[id] ?? {}
-  // The host takes "origin" for the default remote, whatever its name is, and would fetch that one twice.
+  // Hosts fetch the default remote if asked for "origin", even if it has another name. If there is no
+  // "origin", only ask for the tracked remotes, so that none is fetched twice.
   const hasOrigin = branches?.some(({ remote }) => remote === 'origin') ?? true
   const usual = hasOrigin || tracked.length === 0 ? ['origin'] : []
   for (const remote of new Set([...usual, ...tracked])) {
@@ -90,7 +91,10 @@ export async function fetchRemotes({ id, location: projectLocation }: GitRead['p
   }
 }
 
-/** In the clone of a fork, branches often track the original repository. */
+/**
+ * Returns the remotes of the branches that are checked out. In the clone of a fork, branches often track the
+ * original repository instead of the fork.
+ */
 function trackedRemotes(projectId: string): string[] {
   const state = useGitStatusStore.getState()
   return [undefined, ...sidebarVisibleWorktreePaths(projectId)].flatMap((path) => {

@@ -11,7 +11,8 @@ export type Checkouts = { includeMainStatus: boolean; worktreePaths?: readonly s
 export type RefreshRequest = Checkouts & { reason: RefreshReason; scope: RefreshScope; fetchRemote: boolean }
 
 /**
- * Reasons that stand for a change which a running refresh may have missed. Later ones in this list read more.
+ * If a refresh is already running, requests with these reasons cause another one after it, because it may
+ * have missed a change. Sorted by how much they read.
  */
 const WAITING_REASONS: readonly RefreshReason[] = ['watcher', 'watcher-details', 'manual']
 

@@ -63,7 +63,7 @@ function readText(text: string): PresentedText {
     try {
       return jsonText(JSON.parse(text))
     } catch {
-      // The text only starts like JSON.
+      // The text begins like JSON but isn't, so treat it as plain text.
     }
   }
   return { text: text.replace(/\r\n/g, '\n').trimEnd(), language: 'plain' }

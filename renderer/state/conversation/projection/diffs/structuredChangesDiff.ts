@@ -16,7 +16,7 @@ export function structuredChangesDiff(payload: RuntimePayload): string | undefin
   return diffs.length > 0 ? `${diffs.join('\n')}\n` : undefined
 }
 
-/** Returns the path that the call itself names. */
+/** Returns the file path from the arguments of a tool call, or from the call itself. */
 export function namedPath(payload: RuntimePayload): string | undefined {
   return argumentPath(argumentsOf(payload)) ?? firstText(payload, 'path')
 }
@@ -46,8 +46,8 @@ function normalizeHunks(diff: string, kind: 'change' | 'create' | 'delete'): str
   if (wholeFileMark && !(isMarked && lines.some((line) => line.startsWith(wholeFileMark)))) {
     return numberHunk(lines.map((line) => wholeFileMark + line))
   }
-  // Only skip file names at the start. Further down such lines are changes, for instance of comments that
-  // begin with two dashes.
+  // Only the first two lines can be file names. Further down, a line that begins with "---" is a change, such
+  // as a deleted comment that begins with two dashes.
   const hasFileNames = lines[0]?.startsWith('--- ') && lines[1]?.startsWith('+++ ')
   return numberHunk(lines.slice(hasFileNames ? 2 : 0).filter((line) => !line.startsWith('@@')))
 }

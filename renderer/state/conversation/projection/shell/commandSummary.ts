@@ -1,7 +1,10 @@
 import type { CommandHeader, CommandTitle } from '../../../../contracts/records/threads/toolHeader.ts'
 import { inFolder } from './unwrapCommand.ts'
 
-/** A short description of what a command does. Hosts send the same for items whose details are deferred. */
+/**
+ * A short description of what a command does. Hosts send such a summary first, and the command itself only
+ * when the user opens the item.
+ */
 export type CommandSummary = CommandHeader
 export type { CommandTitle }
 export type CommandLabel = Extract<CommandTitle, { kind: 'label' }>['label']

@@ -6,7 +6,7 @@ export type FileView = { paths: string[]; lines?: string }
 const viewers: ReadonlySet<string> = new Set(
   'cat bat batcat less more nl tac head tail ghead gtail'.split(' '),
 )
-/** Flags of these commands that take the next word as their value. */
+/** Flags of `head`, `tail`, `bat` and similar commands that take the next word as their value. */
 const valueFlags =
   /^(?:-n|-c|-v|-b|-w|-s|-i|--lines|--bytes|--style|--theme|--paging|-l|--language|-r|--line-range)$/
 
@@ -27,7 +27,10 @@ export function fileView(words: readonly string[], filters: readonly string[][])
   return { paths, ...(picked && !picked.path && { lines: picked.lines }) }
 }
 
-/** Adds the end of the range, as in `tail -n +20 file | head -30`. */
+/**
+ * Adds the last line number to a range that two commands select together, as in `tail -n +20 file | head
+ * -30`.
+ */
 function withEnd(start: string, words: readonly string[], filters: readonly string[][]): string {
   const count = /^1-(\d+)$/.exec((filters[0] && headLineRange(filters[0])?.lines) ?? '')?.[1]
   const isOpen = tailLineRange(words) !== undefined && count !== undefined

@@ -43,7 +43,8 @@ export function parseShellLine(line: string): ShellLine {
       word = (word ?? '') + char
     } else if (char === '>' || char === '<' || rest === '&>') {
       const redirection = readRedirection(line, index)
-      // A digit right before it selects the output to redirect.
+      // A digit right before the arrow, as in `2>file`, selects the output to redirect. It isn't a word of
+      // the command.
       if (!/^\d$/.test(word ?? '')) endWord()
       word = undefined
       commands.at(-1)!.redirects ||= !redirection.isHarmless

@@ -48,7 +48,10 @@ export function summarizeActivityCategories(items: readonly RuntimeItem[]): Acti
   }).sort((a, b) => b.count - a.count)
 }
 
-/** Returns whether the steps only change files, and the file if all of several edits change the same one. */
+/**
+ * `editOnly`: whether the steps do nothing but edit files. `sameFile` is set if there are several edits, all
+ * of the same file.
+ */
 export function editOnlySummary(items: readonly RuntimeItem[]): {
   editOnly: boolean
   sameFile: SameFileEdits | null

@@ -8,12 +8,14 @@ import { plannedWorkflowAgents, type PlannedAgent } from './workflowScriptPlan.t
 export type WorkflowView = {
   phases: WorkflowPhase[]
   plannedAgents: PlannedAgent[]
-  /** Agents that the call reports, if its script names none. */
+  /**
+   * The agents that the workflow reports while it runs. Empty if they can be read from the workflow's script.
+   */
   liveAgents: PlannedAgent[]
   description?: string
   runId?: string
   transcriptDir?: string
-  /** Set only if the host can read the run from there. */
+  /** The file with the progress of the run. Set only if the host can read it. */
   manifestPath?: string
 }
 

@@ -11,7 +11,7 @@ export type WorkflowEntry = { key?: string; title?: string; model?: string }
 /** Matches an array, up to its closing bracket at the end of a line. */
 const constArray = /\bconst\s+(\w+)\s*=\s*\[([\s\S]*?)\]\s*;?[^\S\n]*(?=\n|$)/g
 
-/** Returns the lists of objects that a script declares, by name. */
+/** Returns the lists of objects that a workflow's script declares, keyed by the name of the constant. */
 export function workflowConstArrays(script: string): Map<string, WorkflowEntry[]> {
   const arrays = new Map<string, WorkflowEntry[]>()
   for (const [, name, body] of script.matchAll(constArray)) {
@@ -32,7 +32,9 @@ const pipeline = /\bpipeline\s*\(\s*(\w+)\s*,\s*(?:async\s+)?\(?\s*(\w+)[^)=]*\)
 const agentOptions =
   /\bagent\s*\((?:(?!\bagent\s*\()[\s\S])*?(\{(?:[^{}]|\$\{[^}]*\})*\blabel\s*:(?:[^{}]|\$\{[^}]*\})*\})/
 
-/** Returns the agents that a script starts, one for each object of a list. */
+/**
+ * Returns the agents that a workflow's script will start: one for each object in the lists that it processes.
+ */
 export function plannedWorkflowAgents(script: string): PlannedAgent[] {
   const arrays = workflowConstArrays(script)
   const calls = [...script.matchAll(pipeline)]
@@ -50,7 +52,10 @@ export function plannedWorkflowAgents(script: string): PlannedAgent[] {
   })
 }
 
-/** Evaluates the label expression for an object. Without one, returns the object's own name. */
+/**
+ * Evaluates the `label` that the script gives to the agent for one object. Falls back to the object's title,
+ * key or model.
+ */
 function labelFor(options: string, item: string, entry: WorkflowEntry): string {
   const name = entry.title ?? entry.key ?? entry.model ?? ''
   const literal = new RegExp(String.raw`\blabel\s*:\s*${textPattern}`).exec(options)?.[2]

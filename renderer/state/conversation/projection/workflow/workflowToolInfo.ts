@@ -6,7 +6,10 @@ import { workflowRunPaths, type WorkflowRunPaths } from './workflowRunPaths.ts'
 
 export type WorkflowToolInfo = { runId: string; transcriptDir: string; summary?: string }
 
-/** Returns the run that a call has started, if the call says where the run is stored. */
+/**
+ * Returns the workflow run that a tool call has started. Undefined if the call doesn't say where the run is
+ * stored.
+ */
 export function workflowToolInfo(payload: RuntimePayload): WorkflowToolInfo | undefined {
   if (!isWorkflowToolCall(payload) && !isRecord(payload.workflow)) return undefined
   const paths = callRunPaths(payload)

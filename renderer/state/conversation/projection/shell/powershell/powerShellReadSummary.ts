@@ -63,7 +63,10 @@ function indexedLines(script: string, contentVariable: string | undefined): stri
   return match ? `${Number(match[1]) + 1}-${Number(match[2]) + 1}` : undefined
 }
 
-/** Whether the text is only a variable, or lines of it. Such a statement prints them. */
+/**
+ * Whether the statement is only a variable, or some lines of one, as in `$text[0..9]`. PowerShell prints its
+ * value.
+ */
 function isBareExpression(text: string): boolean {
   return new RegExp(`^\\$\\w+\\s*(?:${indexes})?$`).test(text)
 }

@@ -3,7 +3,9 @@ import { powerShellWords } from './splitPowerShellTopLevel.ts'
 /** Maps the lower-case names of variables to the paths that they contain. */
 export type PathVariables = ReadonlyMap<string, string>
 
-/** Returns the path that an expression stands for. Undefined if the script doesn't show it. */
+/**
+ * Returns the path that an expression stands for. Undefined if the path can't be determined from the script.
+ */
 export function resolvePowerShellPath(expression: string, variables: PathVariables): string | undefined {
   let text = expression.trim().replace(/;+$/, '').trim()
   while (/^\(.*\)$/s.test(text)) text = text.slice(1, -1).trim()
