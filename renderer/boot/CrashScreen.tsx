@@ -14,7 +14,7 @@ export function CrashScreen({ report }: { report: CrashReport }) {
   const [copied, setCopied] = useState<boolean>()
   const text = formatCrashReport(report)
 
-  // If the host has never started, the window has no bridge, and the call fails.
+  // The call fails if the host has never started. Then let the browser reload the page.
   const reload = () => callHost('reloadRenderer').catch(() => location.reload())
   const copy = () =>
     copyText(text).then(

@@ -38,8 +38,8 @@ type StoredDrafts = Record<DraftOwnerKind, Record<string, DraftContent>>
 
 /**
  * Restores the drafts of earlier sessions before composers show them, and clears those that were sent.
- * Submissions that remain afterwards are offered to the user. Never fails: the window starts with the drafts
- * that it could read.
+ * Messages that may not have reached a host stay stored, and are offered to the user. Never fails: the window
+ * starts with the drafts that it could read.
  */
 export async function initializeClientDraftRecovery(): Promise<void> {
   let isKept = webStorage() !== undefined
@@ -96,17 +96,15 @@ function clearDraft(scope: string) {
   if (owner?.kind === 'thread') clearThreadDraftContent(owner.id)
 }
 
-/**
- * Whether the record of a submission can be deleted, because its text is also in a draft or was sent to a
- * host.
- */
+/** Whether the stored copy of an unsent message can be deleted, because its text is still in a draft. */
 function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean {
   const { state, scope } = submission
   const owner = parseScope(scope)
-  // An accepted submission is only left here if completing it has failed. Keep it, so that a later start
-  // tries again.
+  // The copy of a message that a host has accepted only remains if the clean-up after sending has failed.
+  // Keep it, so that the clean-up runs again at the next start.
   if (state === 'accepted' || !owner) return false
-  // The draft of a new thread is only cleared when the thread is sent, so it still contains the text.
+  // The draft of a new thread is only cleared when its first message is sent. This message wasn't sent, so
+  // the draft still contains its text.
   if (owner.kind === 'project' && !isLocalCheckpoint(submission) && state === 'prepared') return true
   if (state !== 'failed' && state !== 'prepared') return false
   const draft = drafts[owner.kind === 'project' ? 'project' : 'thread'][owner.id]

@@ -60,8 +60,8 @@ async function startAttachedWindow(host: HostObject, attach: unknown) {
     await Promise.all([rehydrate(), useAppStore.persist.rehydrate()])
     await ensureStandaloneOwner(attach)
   } catch {
-    // If this fails, the window works with what its stores contain, and the user finds the server in the list
-    // of hosts.
+    // If this fails, the window still works with its stored data, and the user can connect to the server from
+    // the list of hosts.
   }
 }
 

@@ -13,7 +13,7 @@ type ManagedParent = Extract<EnvironmentParentRef, { kind: 'managed' }>
 let isWatching = false
 let lastParent: ManagedParent | undefined
 
-/** Follows the back end of a managed window for as long as the page is open. */
+/** Connects or disconnects the machines behind the window's back end whenever its state changes. */
 export async function watchManagedAuthority(): Promise<void> {
   if (isWatching) return
   isWatching = true
@@ -25,7 +25,10 @@ export async function watchManagedAuthority(): Promise<void> {
   })
 }
 
-/** Disconnects or reconnects the paired environments, depending on the state of the window's own back end. */
+/**
+ * Connects the machines that are reached through this window's back end, or disconnects them if it isn't
+ * ready.
+ */
 export async function syncManagedEnvironmentServers(): Promise<void> {
   const [{ useRemoteServersStore }, { getManagedAuthorityStatus }, { disposeEnvironmentSessionsOf }] =
     await Promise.all([

@@ -12,8 +12,8 @@ const SHORTEST_INTERVAL_MS = 60_000
 let isReloading = false
 
 /**
- * Whether code of a served page couldn't be loaded. Usually the host is just unreachable, and the code loads
- * when it is needed again. The boot screen checks whether the host serves another build.
+ * Whether a script of this page couldn't be loaded. Usually the host is just unreachable, and the script
+ * loads when it is needed again. The boot screen checks whether the host serves another build.
  */
 export function isMissingCode(failure: unknown): boolean {
   if (globalThis.quorvaneHost) return false

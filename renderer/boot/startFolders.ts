@@ -31,8 +31,8 @@ export function startFolders(): void {
   keepUnsavedText()
   askAfterRefusal(agreeToPrograms)
 
-  // These use the ports immediately, so all ports must be set before. Settings have their defaults until they
-  // are read.
+  // Settings and remote hosts use the ports immediately, so start them after all ports are set. Until the
+  // settings have been read, they have their default values.
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
   // Only one window has to sync the memories of agents.

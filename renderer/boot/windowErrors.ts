@@ -41,7 +41,8 @@ const EXTENSION_CODE = /(?:^|[^a-z-])(?:chrome|moz|ms-browser|safari(?:-web)?)-e
 export function isFromExtension(thrown: unknown, filename = ''): boolean {
   if (EXTENSION_CODE.test(filename)) return true
   if (!(thrown instanceof Error)) return false
-  // The first call is where the error was thrown. If an extension wraps our code, that is further down.
+  // The first address in the stack is where the error was thrown. An extension that only calls our code
+  // appears further down.
   const thrower = thrown.stack?.split('\n').find((call) => call.includes('://'))
   return thrower !== undefined && EXTENSION_CODE.test(thrower)
 }

@@ -29,7 +29,8 @@ it.each([
   ['the copy also to who loads the page anew then', { ...visit, cache: 'reload' }, 502, 'The copy'],
   ["the proxy's word where there is no copy", visit, 502, 'From the net', false],
   ['an icon from the copy', { ...script, url: 'https://desk.test/icon.svg' }, 502, 'An icon'],
-  // A script would mistake the page of an older build for a current answer of the host.
+  // The stored page may be of an older build. A script reads the page to find out which build the host has
+  // now, so it must get the host's answer or none.
   ['no copy of the page to a script', script, 502, 'From the net'],
   ['no copy of the page to a script without a network', script, undefined, ''],
 ])('brings %s', async (_name, request, status, expected, isKept = true) => {

@@ -70,8 +70,8 @@ async function answerOther(request: Request): Promise<Response> {
   if (response?.ok) storeInBackground(request, response)
   if (response && response.status < 500) return response
   const stored = await findStored(request)
-  // A script requests the page to find out which build the host has. The copy may be of an older build, so it
-  // must not get that.
+  // Scripts request the page to find out which build the host has. The stored page may be of an older build,
+  // so never return it to them.
   return (stored && !isHtml(stored) ? stored : response) ?? Response.error()
 }
 

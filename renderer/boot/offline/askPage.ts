@@ -2,7 +2,10 @@ import type { WindowClient } from './workerScope.ts'
 
 const PATIENCE_MS = 1000
 
-/** Asks a page a question. Returns an empty object if the page is busy, asleep or not one of ours. */
+/**
+ * Sends a question from the service worker to an open page, and returns the answer. Returns an empty object
+ * if the page is busy, asleep or not one of ours.
+ */
 export function askPage<Answer extends object>(
   page: WindowClient,
   question: { type: string } & Record<string, unknown>,

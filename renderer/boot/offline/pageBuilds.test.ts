@@ -25,7 +25,7 @@ it.each([
     'https://desk.test/thread/a',
   ],
   ['no page of this build', { version: 'new' }, []],
-  // A page can be too busy to answer on a first visit, and a reload could interrupt the pairing.
+  // A page that doesn't answer may be busy with its first pairing, which a reload would interrupt.
   ['no page that is too busy to answer', undefined, []],
 ])('loads %s anew', async (_name, answer, expected, url = 'https://desk.test/#token=a') => {
   const loaded: string[] = []

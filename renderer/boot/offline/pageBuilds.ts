@@ -34,7 +34,7 @@ export async function retireOlderBuilds(): Promise<void> {
 
 const openPages = () => scope.clients.matchAll({ type: 'window' })
 
-/** `version` is the build that the page runs. */
+/** Tells a page about this build. It answers with the `version` of its own build and its current address. */
 const ask = (page: WindowClient) =>
   askPage<{ version: unknown; path: unknown; hash: unknown }>(page, {
     type: 'quorvane-build-activated',

@@ -234,8 +234,8 @@ export function bootScreen() {
     const { type, version } = (data ?? {}) as { type?: unknown; version?: unknown }
     if (type !== 'quorvane-build-activated' || !ports[0]) return
     if (version !== build) {
-      // A reload would lose the text. Without an answer, the worker keeps this build's files and asks again
-      // later.
+      // A reload would lose the unsaved text, so don't reload and don't answer. The service worker then keeps
+      // the files of this page's build, and asks again later.
       if (holdsUnsavedText()) return
       reloadWithin(8000)
     }

@@ -11,7 +11,7 @@ export function loadStyles() {
         new Promise((resolve) => {
           const sheet = document.createElement('link')
           sheet.addEventListener('load', resolve)
-          // The boot screen handles missing files.
+          // Also continue if the file is missing, because the boot screen handles that.
           sheet.addEventListener('error', resolve)
           sheet.rel = 'stylesheet'
           sheet.crossOrigin = link.crossOrigin

@@ -1,11 +1,12 @@
 import type { RuntimePayload } from '../records/threads/runtimeEvent.ts'
 import { type Fields, isRecord } from './isRecord.ts'
 
-/** Whether the agent shows a plan with this call and asks whether it may carry it out. */
+/** Whether this tool call proposes a plan and asks the user for permission to carry it out. */
 export function isPlanProposalCall(payload: RuntimePayload): boolean {
   if (typeof payload.name !== 'string' || !/^exit[ _]?plan[ _]?mode$/i.test(payload.name.trim())) return false
   const { status, wasCancelled, wasInterrupted, isUnanswered } = payload
-  // The agent's call was invalid, so the user didn't see the plan. The agent repeats such a call.
+  // The arguments of this call were invalid, so the user never saw the plan. Ignore the call, because the
+  // agent repeats it with valid ones.
   if (status === 'error' && !wasCancelled && !wasInterrupted && !isUnanswered) return false
   return Boolean(planOf(payload) || planFileOf(payload))
 }

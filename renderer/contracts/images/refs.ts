@@ -280,7 +280,7 @@ function decodeUriComponentSafely(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
-    // A file name may contain a percent sign.
+    // The text wasn't encoded: it is the name of a file that contains a percent sign.
     return text
   }
 }

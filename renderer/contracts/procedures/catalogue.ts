@@ -59,7 +59,9 @@ type Catalogue = typeof ProcedureCatalogue
 type Callable = Catalogue & typeof hostFunctions
 
 export type ProcedureName = keyof Catalogue
-/** Names of procedures, and of those shell functions that paired hosts serve in the same way. */
+/**
+ * Names of procedures, and of those functions of the desktop shell that paired hosts serve in the same way.
+ */
 export type CallableName = keyof Callable
 
 /** The arguments that callers pass. Members with a default may be missing. */
@@ -73,7 +75,9 @@ export type HostProcedures = {
   [Name in ProcedureName]: (...args: ProcedureArgs<Name>) => Promise<ProcedureResult<Name>>
 }
 
-/** Returns the descriptor of a procedure, or of a shell function that paired hosts serve in the same way. */
+/**
+ * Returns the descriptor of a procedure, or of a desktop shell function that paired hosts serve the same way.
+ */
 export function procedureDescriptor(name: string): ProcedureDescriptor | undefined {
   const table = Object.hasOwn(ProcedureCatalogue, name) ? ProcedureCatalogue : hostFunctions
   return Object.hasOwn(table, name)

@@ -31,8 +31,8 @@ export type RemoteRouteEntry = {
    */
   readonly mutation?: true
   /**
-   * Calls that the client treats alike. Those of `agent-maintenance` (installing, updating and signing in
-   * agents) have a time limit of their own.
+   * Calls that the client treats alike. `agent-maintenance` means installing, updating and signing in agents,
+   * which has a separate time limit.
    */
   readonly family?: 'follow-up-queue' | 'agent-maintenance'
 }

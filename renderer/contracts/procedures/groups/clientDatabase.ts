@@ -157,6 +157,6 @@ export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
     adapter: 'project',
   },
 
-  /** The answer depends on the action. */
+  /** The result isn't validated, because its form depends on the command's action. */
   memoryCommand: { payload: MemoryCommandSchema },
 })

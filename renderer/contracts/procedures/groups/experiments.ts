@@ -8,7 +8,7 @@ const inProject = () => z.object({ projectLocation: ProjectLocationSchema })
 
 /**
  * One of the threads that solve the same task in an experiment. `ownerToken` proves that a worktree belongs
- * to this candidate before the host changes or removes it.
+ * to this thread before the host changes or removes it.
  */
 const candidate = () => z.object({ threadId: nonEmpty, branch: nonEmpty, ownerToken: nonEmpty })
 const placedCandidates = () => z.array(candidate().extend({ worktreePath: nonEmpty.optional() }))
@@ -43,14 +43,14 @@ export const experimentProcedures = defineProcedureGroup('supervisor', {
   },
   removeExperimentWorktrees: {
     payload: () => inProject().extend({ candidates: placedCandidates() }),
-    /** If a candidate has no error, its worktree was removed. */
+    /** The worktree of each agent was removed, unless there is an error for it. */
     result: () => z.object({ candidates: z.array(z.object({ error: text.optional() })) }),
   },
   captureExperimentSnapshot: {
     payload: snapshotOf,
     result: () =>
       z.object({
-        /** Hash of the changes of all candidates. */
+        /** One hash for the changes of all agents, to detect later changes. */
         hash: nonEmpty,
         candidates: z.array(z.object({ threadId: nonEmpty, headCommit: nonEmpty })),
       }),

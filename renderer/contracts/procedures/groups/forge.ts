@@ -31,7 +31,8 @@ const viewedFiles = () =>
   z.object({
     storage: z.enum(['forge', 'host']),
     /**
-     * If the forge stores which files were viewed, `fingerprint` is its name for the state, such as `VIEWED`.
+     * `fingerprint` identifies the version of the file that the user viewed. If the forge stores which files
+     * were viewed, it is the forge's name for the state instead, such as `VIEWED`.
      */
     files: z.array(z.object({ path: nonEmpty, fingerprint: text })),
   })

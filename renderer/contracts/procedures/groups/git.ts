@@ -90,7 +90,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       z.object({ checkpoints: z.array(FileCheckpointSchema), turns: z.array(FileCheckpointTurnSchema) }),
     remote: reads('thread'),
   },
-  /** Lists the files that a revert to this message would change. */
+  /** Lists the files that would change if the user reverted the project to its state at a message. */
   listFilesToRevert: {
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
     result: () =>
@@ -123,7 +123,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     /** Untracked files are returned as added ones. */
     payload: () => inProject.extend({ untrackedPaths: z.array(nonEmpty) }),
     result: () => z.object({ staged: z.record(text, text), unstaged: z.record(text, text) }),
-    // The payload names every new file, and a folder of packages that isn't ignored can have very many.
+    // The payload lists every untracked file. These can be very many, for example if git doesn't ignore a
+    // folder of installed packages, so the size limit is higher than usual.
     remote: reads('projectLocation', { size: '4 MB' }),
   },
   getGitFileContent: {
@@ -143,7 +144,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   },
   gitProjectSnapshot: {
     payload: () => inProject.extend({ includeGhCheck: flag }),
-    /** Parts that couldn't be read are absent. */
+    /** Members are absent if the host couldn't read that part of the git state. */
     result: () =>
       z.object({
         status: GitStatusEntrySchema.optional(),
@@ -198,8 +199,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitUnstageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
   gitRevertAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
   /**
-   * Allows git to run these commands. They are configured in the repository, so git runs none of them until
-   * the user agrees.
+   * Allows git to run programs that are configured in the repository itself. Until the user agrees, git runs
+   * none of them.
    */
   gitAllowPrograms: {
     payload: () => inProject.extend({ programs: z.array(nonEmpty) }),
@@ -473,7 +474,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: () =>
       z.object({
         packagePath: nonEmpty,
-        /** Number of commits that the package doesn't include, because the destination has them. */
+        /** Number of commits that the exported work is based on. The destination already has them. */
         basisCount: count,
         branch: text.optional(),
       }),

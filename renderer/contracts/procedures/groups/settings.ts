@@ -41,7 +41,7 @@ export const settingsProcedures = defineProcedureGroup('main-local', {
       }),
   },
 
-  /* The following procedures return the complete list after the change. */
+  /* The next three procedures edit a list of routing choices, and return the whole list after the change. */
   removeCrossagentRoutingOverride: {
     payload: () => z.object({ tags: z.array(TaskTagSchema).min(1).max(5) }),
     result: unchecked<RoutingOverride[]>(),

@@ -36,7 +36,7 @@ export const AgentProfileSchema = lazy(() =>
 )
 export type AgentProfile = z.infer<typeof AgentProfileSchema>
 
-/** The agent kind of a profile. Profiles are treated as agents of their own. */
+/** Returns the agent kind under which a profile is used. Each profile is treated like a separate agent. */
 export function agentProfileKind(profile: Pick<AgentProfile, 'driver' | 'id'>): string {
   return `${profile.driver}:${profile.id}`
 }

@@ -38,7 +38,10 @@ export function parseClaudeProfileConfig(config: unknown): ClaudeProfileConfig {
   return ClaudeProfileConfigSchema.parse(config)
 }
 
-/** Such a profile needs either a separate home folder for the agent or a local model. */
+/**
+ * A Codex profile needs a separate home folder, a local model, or both. Otherwise it wouldn't differ from the
+ * normal agent.
+ */
 const CodexProfileConfigSchema = lazy(() =>
   z
     .looseObject({ homeDir: nonEmpty.optional(), local: LocalModelRouteSchema.optional() })

@@ -99,7 +99,7 @@ export const AgentRuntimeVariantSchema = lazy(() =>
 export type AgentRuntimeVariant = z.infer<typeof AgentRuntimeVariantSchema>
 
 /**
- * An agent may have several programs that run it. The prefix of a session's id determines which one is used.
+ * For agents that can be run by several programs: maps the prefix of a session's id to the program to use.
  */
 export const SessionRuntimeRoutingSchema = lazy(() =>
   z.object({ prefixes: z.record(nonEmpty, nonEmpty), fallbackRuntime: nonEmpty.optional() }),

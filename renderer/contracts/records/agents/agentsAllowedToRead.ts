@@ -38,8 +38,9 @@ export function agentsAllowedToRead(
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
   const providers = read.map(providerOf)
-  // If an agent can't do one-shot tasks, another agent is chosen instead. That must not happen if the text
-  // has only been on the user's own machine, so treat unknown providers as local.
+  // This agent can't do short tasks such as writing a title, so another one would be chosen, which may send
+  // the text to a company. Prevent that by marking this agent as local, unless only companies have read the
+  // text.
   if (!capabilities.supportsOneShot)
     return providers.every((name) => !name || COMPANIES.has(name))
       ? status

@@ -66,7 +66,7 @@ export const ModelFamilySchema = lazy(() =>
       .array(
         z.object({
           model: nonEmpty,
-          /** Maps selector ids to option ids. */
+          /** The options that select this model, as a map from the selector's id to the option's id. */
           selections: textMap,
           effort: text.optional(),
           fast: flag.optional(),

@@ -34,7 +34,7 @@ export type SelectionUsage = z.infer<typeof SelectionUsageSchema>
 
 export const TaskTagSchema = lazy(() => textUnits(1, 32))
 
-/** The tags of the tasks for which a model was chosen, and which parts of the choice were explicit. */
+/** The tags of the task for which the user chose a model, and which parts of the choice were explicit. */
 const learnedFrom = () => ({
   tags: z.array(TaskTagSchema).max(5).optional(),
   explicitFields: z.object({ provider: flag, model: flag, effort: flag, fast: flag }).optional(),
@@ -45,7 +45,7 @@ export type CrossagentSelectionUsage = z.infer<typeof CrossagentSelectionUsageSc
 
 const id = lazy(() => textUnits(1, 256))
 
-/** Identifies one learned choice, so that the user can edit or delete it. */
+/** Identifies a remembered choice of a model for a kind of task, so that the user can edit or delete it. */
 export const CrossagentMemoryEntryKeySchema = lazy(() =>
   z.object({ agentKind: id, modelId: id, effort: text.optional(), fast: flag, ...learnedFrom() }),
 )

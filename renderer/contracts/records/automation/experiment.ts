@@ -13,7 +13,7 @@ export const ExperimentCandidateSchema = lazy(() =>
     model: text.optional(),
     effort: text.optional(),
     fast: flag.optional(),
-    /** Set while the candidate has a worktree. */
+    /** Absent before the agent's worktree is created and after it is removed. */
     worktreePath: nonEmpty.optional(),
     worktreeBranch: nonEmpty,
     worktreeOwnerToken: nonEmpty,
@@ -22,7 +22,10 @@ export const ExperimentCandidateSchema = lazy(() =>
 )
 export type ExperimentCandidate = z.infer<typeof ExperimentCandidateSchema>
 
-/** The candidate that was chosen as the best one. If an agent made the choice, its assessment is included. */
+/**
+ * The choice of the best result in an experiment, made by the user or by an agent. If an agent made it, its
+ * assessment of each result is included.
+ */
 export const ExperimentCrownSchema = lazy(() =>
   z.looseObject({
     threadId: nonEmpty,
@@ -38,7 +41,7 @@ export const ExperimentCrownSchema = lazy(() =>
 )
 export type ExperimentCrown = z.infer<typeof ExperimentCrownSchema>
 
-/** The progress of the agent that compares the results of all candidates. */
+/** The progress of the agent that compares the results of an experiment and chooses the best one. */
 export const JudgeProgressSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({
@@ -47,7 +50,7 @@ export const JudgeProgressSchema = lazy(() =>
       files: count,
       insertions: count,
       deletions: count,
-      /** Number of changed files that the judge doesn't get, because they are too large. */
+      /** Number of changed files that are too large to show to the agent that compares the results. */
       omittedFiles: count.optional(),
     }),
     z.object({ kind: z.literal('captured-response'), threadId: nonEmpty, characters: count }),
@@ -79,7 +82,7 @@ export const ExperimentRecordSchema = lazy(() =>
     baseCommit: nonEmpty,
     status: z.enum(['running', 'decided']),
     winnerThreadId: nonEmpty.optional(),
-    /** The winner's commit that was merged. If the winner has changed nothing, this is the base commit. */
+    /** The merged commit of the best result. If that agent has changed nothing, this is the base commit. */
     mergedCommit: nonEmpty.optional(),
     crown: ExperimentCrownSchema.optional(),
     createdAt: text,

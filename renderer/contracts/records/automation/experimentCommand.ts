@@ -6,7 +6,10 @@ import { PresentationModeSchema, ThreadConfigSchema } from '../threads/threadCon
 /** Increases with every command. The host rejects a change that is based on an older revision. */
 const revision = lazy(() => z.union([text, z.number()]))
 
-/** The experiments of a host. Clients mirror them, and change them by commands. */
+/**
+ * The experiments of a host, in which several agents solve the same task. Clients have a copy, and send
+ * commands to change them.
+ */
 export const ExperimentStateSchema = lazy(() =>
   z.looseObject({ revision, experiments: z.record(nonEmpty, ExperimentRecordSchema) }),
 )
@@ -37,7 +40,7 @@ export const ExperimentCommandSchema = lazy(() => {
       ...command,
       revision,
       record: ExperimentRecordSchema,
-      /** Changes to the candidates' threads that the host must save together with the new record. */
+      /** Changes to the threads of the experiment that the host must save together with the new record. */
       rows: z
         .array(
           z.object({
@@ -54,7 +57,7 @@ export const ExperimentCommandSchema = lazy(() => {
       kind: z.literal('remove'),
       ...command,
       revision,
-      /** `release` keeps the candidates' threads as ordinary ones. */
+      /** What happens to the threads of the experiment. `release` turns them into ordinary threads. */
       candidateDisposition: z.enum(['delete', 'release']),
     }),
   ])

@@ -3,7 +3,7 @@ import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { PrReviewScopeSchema } from '../git/pullRequest.ts'
 import { ThreadConfigSchema } from '../threads/threadConfig.ts'
 
-/** The members of a watch that a client sets. The host stores them and adds the results. */
+/** What a client sets when it asks the host to watch a pull request. The host adds the results. */
 export const prWatchMembers = () => ({
   projectId: nonEmpty,
   prNumber: z.int().positive(),

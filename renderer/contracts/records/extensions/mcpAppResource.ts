@@ -66,7 +66,8 @@ export async function readToolUiResource(ask: AskMcpServer, tool: Tool): Promise
     .map(parseMcpAppResource)
     .find(Boolean)
   if (!resource || resource._meta?.ui !== undefined) return resource
-  // Some servers only declare in their list of resources what the page may load.
+  // Some servers declare the addresses that the page may load only in their list of resources, so read that
+  // too.
   const listed = await ask('resources/list', {}).catch(() => undefined)
   const entry = listOf(valueAtPath(listed, ['resources'])).find((one) => valueAtPath(one, ['uri']) === uri)
   const ui = valueAtPath(entry, ['_meta', 'ui'])

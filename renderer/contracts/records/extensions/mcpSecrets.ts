@@ -92,7 +92,7 @@ function mapSecretArguments(args: readonly string[], change: Change): string[] {
     if (!found) return arg
     const [before, secret, after] = found
     const name = before || args[index - 1]!
-    // The spaces prevent a clash with the name of a variable.
+    // The key under which the secret is stored contains spaces, so it can't equal the name of a variable.
     return before + change(secret, `argument ${countOf(name)} ${name}`) + after
   })
 }

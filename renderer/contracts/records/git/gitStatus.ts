@@ -44,7 +44,7 @@ export const GitRemoteInfoSchema = lazy(() =>
 )
 export type GitRemoteInfo = z.infer<typeof GitRemoteInfoSchema>
 
-/** With `summary`, the changed files have no line counts. */
+/** The git status of a folder. If `detail` is `summary`, the changed files have no line counts. */
 export const GitStatusEntrySchema = lazy(() =>
   z.looseObject({
     detail: z.enum(['summary', 'full']).optional(),
@@ -155,7 +155,7 @@ export type WorktreeAddOptions = {
   keepChangesInSource: boolean
 }
 
-/** Transferred changes are removed from the folder they came from. */
+/** Uncommitted changes are moved to the new worktree, not copied. */
 export function worktreeAddOptions(
   options: Omit<WorktreeAddOptions, 'keepChangesInSource'>,
 ): WorktreeAddOptions {

@@ -3,8 +3,8 @@ import { nonEmpty } from '../../kit.ts'
 
 /**
  * Work that exists only in this checkout, as paths from its root: uncommitted `changes`, `worktrees` and
- * `submodules` inside it that have changes of their own, other `repositories`, and `links` to repositories
- * whose files are in no commit.
+ * `submodules` inside it that contain such work, other `repositories`, and `links` to repositories whose
+ * files are in no commit.
  */
 export const OnlyHereSchema = z.object({
   kind: z.enum(['changes', 'worktrees', 'submodules', 'repositories', 'links']),

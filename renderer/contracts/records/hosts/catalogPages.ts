@@ -44,8 +44,8 @@ export const BoundedShellSnapshotSchema = lazy(() =>
 export type BoundedShellSnapshot = z.infer<typeof BoundedShellSnapshotSchema>
 
 /**
- * Marks the end of the list when the client read its first page. Later pages leave out what was created
- * since.
+ * The end of the list at the time when the client read its first page. Later pages leave out rows that were
+ * created since.
  */
 const inventoryFrontier = nonEmpty.optional()
 

@@ -10,7 +10,7 @@ export const HostIdentitySchema = lazy(() =>
     key: nonEmpty,
     /** Changes with every start of the host. */
     run: nonEmpty,
-    /** Identifies this copy of the host's data. Other copies have the same key. */
+    /** Distinguishes this host from one that runs on a copy of its data, and therefore has the same `key`. */
     place: nonEmpty,
   }),
 )

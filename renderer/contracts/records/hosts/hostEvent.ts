@@ -83,8 +83,8 @@ export const hostEventSchema = lazy(() =>
       snapshots: z.array(ProviderUsageSnapshotSchema),
     }),
     /**
-     * The event may contain changed threads as `rows`. If the client already has these, nothing else has
-     * changed.
+     * Threads were added, changed or removed. The event may contain the changed ones as `rows`. A client that
+     * already lists these threads then doesn't need to read the whole list again.
      */
     z.looseObject({ type: z.literal('remote-threads-changed') }),
     z.looseObject({ type: z.literal('remote-projects-changed') }),
@@ -149,7 +149,6 @@ export const FolderChangeNoticeSchema = lazy(() =>
   }),
 )
 
-/** Notices that a paired host sends beside the events about its threads. */
 export const RemoteGitSummariesNoticeSchema = lazy(() =>
   z.object({
     type: z.literal('remote-git-summaries'),

@@ -36,7 +36,9 @@ export type EnvironmentCreate = z.input<typeof EnvironmentCreateSchema>
 
 const revised = { expectedRevision: revision }
 
-/** The call fails if the environment has changed since `expectedRevision`. */
+/**
+ * For calls that fail if the connection to the machine was edited since the client read `expectedRevision`.
+ */
 export const EnvironmentRevisionSchema = lazy(() => z.object(revised))
 export type EnvironmentRevision = z.infer<typeof EnvironmentRevisionSchema>
 

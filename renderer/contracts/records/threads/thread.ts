@@ -122,9 +122,9 @@ export function isTurnActiveStatus(status: ThreadStatus): boolean {
 }
 
 /**
- * Whether the agent is only restarting, to be ready for the user's next message. A new thread is also
- * `launching` while its first message waits for its worktree, but it has work to do. `canResumeWithConfig`
- * identifies earlier conversations that lost their session in a revert.
+ * Whether the agent is only restarting, to be ready for the user's next message. A new thread isn't: it is
+ * also `launching`, but its first message is waiting for the worktree. `canResumeWithConfig` is set for older
+ * threads whose session was lost in a revert.
  */
 function isThreadWaking({ status, attention, sessionRef, canResumeWithConfig }: Standing): boolean {
   const hasWorked = sessionRef !== undefined || canResumeWithConfig
