@@ -42,7 +42,7 @@ type Props = RunHandlers & {
   onRefresh: () => void
 }
 
-/** The state of one run, its actions, and its jobs with their steps. */
+/** Shows the state of one CI run, its jobs with their steps, and buttons to restart, cancel or delete it. */
 export function ActionsRunDetail(props: Props) {
   const { run, isLoading, error } = props
   const isCompact = useCompactLayout()

@@ -9,7 +9,7 @@ const LOOKS: Record<OutcomeTone, { Icon: LucideIcon; color: string }> = {
   muted: { Icon: CircleMinus, color: 'text-muted' },
 }
 
-/** The state of a run, a job or a step. */
+/** Shows the state of a CI run, or of one of its jobs or steps. */
 export function ActionsStatusBadge({ outcome, showLabel = true }: { outcome: Outcome; showLabel?: boolean }) {
   const { Icon, color } = LOOKS[outcomeTone(outcome)]
   const label = outcomeLabel(outcome)

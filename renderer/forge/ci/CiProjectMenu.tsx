@@ -16,7 +16,7 @@ import type { CiProjectSwitch } from './useCiProjectSwitch.ts'
 
 type Props = { selectedProject: Project; projectSwitch: CiProjectSwitch }
 
-/** Selects the project whose runs are shown, and its machine if it is on several. */
+/** Selects the project whose CI runs are shown, and the machine if the project is on several. */
 export function CiProjectMenu({ selectedProject, projectSwitch }: Props) {
   const [isOpen, setOpen] = useState(false)
   const { mobile } = useResponsiveMenuMode()

@@ -11,7 +11,7 @@ type Props = {
   onRun: (workflowId: number) => void
 }
 
-/** The first page of CI on a phone. */
+/** The list of a project's workflows, which is the first CI page on a phone. */
 export function CiWorkflowList({ data, onSelect, onRun }: Props) {
   const { workflows, pinned } = data
   if (workflows.length === 0) return <NoWorkflows data={data} />

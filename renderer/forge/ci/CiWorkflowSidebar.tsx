@@ -19,7 +19,10 @@ type Props = {
   onClose: () => void
 }
 
-/** The project, the account that reads it, and its workflows. Pinned ones come first. */
+/**
+ * Shows the project, the forge account that is used to read its CI runs, and its workflows. Pinned workflows
+ * come first.
+ */
 export function CiWorkflowSidebar({ data, projectSwitch, onSelect, onRun, onClose }: Props) {
   const { isCollapsed, closingOverlay, expand } = useSidebarCollapse()
   const isRail = isCollapsed && !closingOverlay

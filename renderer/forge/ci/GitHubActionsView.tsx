@@ -27,15 +27,19 @@ import { NoProjects, WorkflowRuns } from './WorkflowRuns.tsx'
 
 type Props = { projectId?: string; runId?: string; onClose: () => void }
 
-/** How long a closing panel keeps showing its run. */
+/** How long the panel with a CI run takes to close. It keeps showing the run until then. */
 const CLOSING_MS = 200
 
-/** The workflows of a project, the runs of a workflow, and one run. On a phone, each has a separate page. */
+/**
+ * Shows the CI workflows of a project, the runs of a workflow, and one run. On a phone, each has a separate
+ * page.
+ */
 export function GitHubActionsView({ projectId, runId, onClose }: Props) {
   const data = useGitHubActionsData({ projectId, runId: Number(runId) || undefined })
   const { selectedProject } = data
   const props = { data, startsOnRun: runId !== undefined, onClose }
-  // A separate component, because the hooks of the project switch need a project.
+  // The hooks that switch between projects require a project, so they are in a component that is only
+  // rendered if there is one.
   return selectedProject ? (
     <WithSwitch {...props} key={`${selectedProject.id}:${runId ?? ''}`} selectedProject={selectedProject} />
   ) : (
@@ -82,8 +86,8 @@ function CiPage({
   const shownRun = useLastRun(selectedRun)
 
   const isUnstartable = !loadingDefinition && definition?.dispatchable === false
-  // Close the form if the workflow turns out not to support manual runs. If the user has selected a branch,
-  // keep it open: another branch may support them.
+  // Close the form for starting the workflow if it doesn't support manual runs. If the user has selected a
+  // branch, keep the form open, because another branch may support them.
   const isRefused = isUnstartable && data.definitionRef === undefined
   const refProblem = isUnstartable
     ? t('On this branch the workflow does not run by hand. Choose another branch.')
@@ -283,7 +287,7 @@ const LoadError = ({ text }: { text: string | undefined }) =>
     </div>
   ) : null
 
-/** Returns the selected run, and the previous one while its panel closes. */
+/** Returns the selected run. After it is deselected, still returns it until the panel has closed. */
 function useLastRun(run: ActionsRun | undefined): ActionsRun | undefined {
   const [last, setLast] = useState(run)
   if (run && run !== last) setLast(run)

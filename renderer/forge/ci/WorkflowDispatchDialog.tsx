@@ -60,15 +60,16 @@ export function WorkflowDispatchDialog(props: Props) {
     return startForm(definition, typed?.workflowId === workflow.id ? typed : undefined)
   }
   const [kept, setKept] = useState(start)
-  // Each branch has its own inputs, so start with an empty form for another one. Keep the form if a reload
-  // returns the same inputs.
+  // A workflow can have different inputs on each branch, so start with an empty form after a change of the
+  // branch. Keep the form if a reload returns the same inputs.
   const form = isSameData(kept.definition, definition) ? kept : start()
   const isEdited = definition && isOpen && !isSameData(form.values, defaultInputValues(definition))
   const stored = typedDispatch.read(props.projectId)
-  // Keep the stored inputs until the form that they belong to is shown.
+  // The stored inputs may be for another workflow or branch. Don't overwrite them before the user returns to
+  // that.
   const isStillToCome = !isOpen || stored?.workflowId !== workflow.id || stored.ref !== definition?.ref
-  // Inputs that were sent aren't kept. Otherwise, the page would offer to run the same workflow again after a
-  // reload.
+  // Remove the stored inputs once they were sent. Otherwise, the page would offer to run the same workflow
+  // again after a reload.
   typedDispatch.useKept(
     props.projectId,
     isEdited && !isPending

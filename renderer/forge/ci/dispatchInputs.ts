@@ -1,6 +1,9 @@
 import type { ActionsWorkflowDefinition } from '../../contracts/records/git/actionsRun.ts'
 
-/* The values behind the form of a workflow's inputs. */
+/*
+ * Converts the inputs that a workflow defines to form values, and the form values to what is sent to the
+ * forge.
+ */
 
 export type DispatchValues = Readonly<Record<string, string | boolean>>
 

@@ -15,8 +15,8 @@ const MUTED_CONCLUSIONS = new Set(['CANCELLED', 'SKIPPED', 'NEUTRAL'])
 export function outcomeTone({ status, conclusion }: Outcome): OutcomeTone {
   const ending = conclusion.toUpperCase()
   if (ending === 'SUCCESS') return 'success'
-  // Check this before the failures: a cancelled run is muted here, although it counts as failed in a summary
-  // of checks.
+  // Check this before the failures, because FAILED_CHECK_CONCLUSIONS also contains cancelled runs, which are
+  // shown as muted here.
   if (MUTED_CONCLUSIONS.has(ending)) return 'muted'
   if (FAILED_CHECK_CONCLUSIONS.has(ending)) return 'danger'
   return status.toLowerCase() === 'in_progress' ? 'accent' : 'warning'

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { flag, lazy, text } from '../../contracts/kit.ts'
 import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
 
-/** The typed inputs for starting a workflow, stored by project. */
+/** What the user has typed into the form that starts a CI workflow. Stored separately for each project. */
 export const typedDispatch = createTypedForm(
   'dispatch',
   lazy(() =>

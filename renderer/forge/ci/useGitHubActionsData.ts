@@ -54,7 +54,9 @@ type Started = { at: number; again?: ActionsRun }
 
 const NOT_PINNED: readonly number[] = []
 
-/** The workflows and runs of one project, with their actions. */
+/**
+ * Returns the CI workflows and runs of a project, and functions to start, restart, cancel and delete runs.
+ */
 export function useGitHubActionsData(target: { projectId?: string | undefined; runId?: number | undefined }) {
   const isInWorkspace = useActiveWorkspaceProjectFilter()
   const activeProjects = useAppStore(
@@ -78,8 +80,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const choose = (change: Partial<Choices>) =>
     setKept((before) => ({ ...(before?.scope === scope ? before : initial), ...change }))
   /**
-   * Like `choose`, but for late results. Does nothing if the page shows another project, run or account by
-   * then.
+   * Like `choose`, but for use after an `await`: does nothing if the page shows another project, run or
+   * account by then.
    */
   const amend = (change: Partial<Choices>) =>
     setKept((before) => (before?.scope === scope ? { ...before, ...change } : before))
@@ -127,8 +129,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const listed = workflows.value ?? []
   const isListed = (id: number | undefined) => listed.some((one) => one.id === id)
   const picked = workflows.isLoading || isListed(choices.workflowId) ? choices.workflowId : undefined
-  // A link to a run shows it in the list of its workflow. Until that workflow is known, don't load another
-  // one.
+  // A link can open a run without naming its workflow. Wait until the workflow is known, instead of loading
+  // the runs of the default one.
   const isFindingRun = runId !== undefined && picked === undefined && run.isLoading && !run.value
   const workflowId = isFindingRun
     ? undefined
@@ -195,7 +197,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     try {
       await callHost('ghDispatchWorkflow', { ...inProject(), workflowId, ref: onRef, inputs })
     } catch (error) {
-      // The workflow may have started anyway. Show its run before the user tries again.
+      // Despite the error, the forge may have started the workflow. Reload the runs, so that the user sees
+      // this before trying again.
       if (isOutcomeUncertainError(error)) {
         amend({ started: { at: Date.now() } })
         reload('runs')
@@ -253,7 +256,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     selectedWorkflowId: workflowId,
     definition: definition.value,
     loadingDefinition: definition.isLoading,
-    /** The error for the branch that the user selected for the next run. */
+    /** Why the workflow's inputs couldn't be read from the selected branch. */
     definitionError: definition.value ? undefined : textOf(definition.error),
     definitionRef: ref,
     runs: shownRuns,
@@ -279,7 +282,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
 
     selectWorkflow: (id: number) =>
       choose({ workflowId: id, runId: undefined, ref: id === workflowId ? ref : undefined }),
-    /** Keeps the workflow, so that its list stays when the run is closed. */
+    /** Also selects the current workflow, so that the list still shows its runs after this run is closed. */
     selectRun: (id: number | undefined) => choose({ runId: id, workflowId }),
     /**
      * Also selects the current workflow explicitly. Otherwise, the page could switch to another one, because
@@ -295,7 +298,10 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       if (next !== ref && definition.value?.ref !== next) choose({ ref: next })
     },
     refresh: () => reload('workflows', 'runs', 'run'),
-    /** Also retries what failed besides the runs, because those errors are shown above them. */
+    /**
+     * Also reloads the workflows and their inputs if those failed to load, because their errors are shown
+     * above the runs.
+     */
     refreshRuns: () => (workflows.error || definition.error ? reload('workflows', 'runs') : reload('runs')),
     refreshRun: () => reload('run'),
     dispatchWorkflow,

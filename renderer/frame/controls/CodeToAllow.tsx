@@ -2,8 +2,8 @@ import { showHidden } from '../text/showHidden.ts'
 import { t } from '../text/t.ts'
 
 /**
- * Code that runs once the user allows it. Hidden characters are marked, and long gaps are folded, because a
- * gap could push a harmful part out of sight.
+ * Shows code that runs once the user allows it. Marks invisible characters, and replaces long runs of spaces
+ * or empty lines with a note, because they could push a harmful part out of sight.
  */
 export function CodeToAllow({ text }: { text: string }) {
   return splitAtGaps(showHidden(text)).map((part, index) =>
@@ -23,7 +23,10 @@ type Gap = { lines: number; blanks: number }
 
 const LONGEST_GAP = { lines: 2, blanks: 40 }
 
-/** Splits code at its long gaps. The line breaks around a gap and the indentation after it are kept. */
+/**
+ * Splits code at long runs of spaces or empty lines, which could push a part of it out of sight. Keeps the
+ * line breaks around them, and the indentation after them.
+ */
 export function splitAtGaps(code: string): (string | Gap)[] {
   const text = code.trimEnd().replace(/^\s*\n/, '')
   const parts: (string | Gap)[] = []

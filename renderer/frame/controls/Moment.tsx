@@ -18,8 +18,8 @@ export function Moment({ time, className }: { time: Date; className: string }) {
 const readToday = () => new Date().toDateString()
 
 /*
- * A conversation may stay open for days, and last night's messages must get their date. All of them share one
- * timer.
+ * A conversation may stay open for days, so check regularly whether a message is from an earlier day and
+ * needs a date. All messages share one timer.
  */
 const LOOK_EVERY_MS = 60_000
 const followers = new Set<() => void>()

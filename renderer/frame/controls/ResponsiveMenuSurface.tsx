@@ -90,8 +90,9 @@ function MenuPopover({
 }
 
 /**
- * Calls `onPress` for buttons that aren't from the component library. The library's buttons open the popover
- * themselves, and stop their clicks. Its own trigger component would put a button inside a button.
+ * Wraps the trigger. Buttons from the component library open the popover themselves, and stop their clicks.
+ * For any other button, this calls `onPress`. The library's own trigger component would put a button inside a
+ * button.
  */
 function TriggerSlot({ onPress, ...props }: ComponentProps<'div'> & { onPress: () => void }) {
   return (
@@ -117,8 +118,8 @@ function MenuSheet({
 }: ResponsiveMenuSurfaceProps & { opening: number }) {
   return (
     <>
-      {/* This popover has no content, because the sheet is shown instead. It only handles presses of
-          buttons from the component library. */}
+      {/* This popover stays empty, because the sheet shows the content. It is only needed so that a
+          trigger from the component library can open the sheet. */}
       <Popover isOpen={isOpen} onOpenChange={onOpenChange}>
         <TriggerSlot className={triggerClassName ?? 'contents'} onPress={() => onOpenChange(!isOpen)}>
           {trigger}

@@ -21,7 +21,10 @@ export type SegmentedTabsProps<Id extends string> = {
   tabs: readonly SegmentedTab<Id>[]
   active: Id
   onChange: (id: Id) => void
-  /** Called when a pointer presses a tab. Not for keys, because keyboard users move on from tab to tab. */
+  /**
+   * Called when a tab is pressed with a pointer, for example to return the focus to a text field. Not called
+   * for keys, because keyboard users may want to go on to the next tab.
+   */
   onPointed?: () => void
   ariaLabel: string
   className?: string

@@ -4,7 +4,8 @@ import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 
 const WEB_PAGE = '[data-quorvane-browser] :is(canvas, [role=application])'
 /**
- * Elements that take text. Terminals and code editors contain a hidden field, and place its caret themselves.
+ * Elements in which the user can type. For terminals and code editors, the element around their hidden field
+ * is enough, because they place the caret themselves.
  */
 const WRITTEN_IN = `:is(textarea, input, [contenteditable=true], .xterm, .monaco-editor, ${WEB_PAGE})`
 /** How long to wait for a menu to close. It may fade out, and the machine may be busy. */
@@ -20,7 +21,8 @@ export function enterFieldBesideMenu(): () => void {
     // Ignores touch, because focusing the field would open the on-screen keyboard when the user only wants to
     // close the menu.
     if (pointerType === 'touch' || button !== 0 || target !== document.body) return
-    // While a menu is open, everything beside it is inert.
+    // While a menu is open, everything else on the page is inert and receives no presses, so look for the
+    // field by its position.
     const fields = [...document.querySelectorAll<HTMLElement>(`[inert] ${WRITTEN_IN}`)].filter((field) =>
       isAt(field, x, y),
     )

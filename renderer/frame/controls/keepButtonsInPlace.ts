@@ -13,7 +13,7 @@ export function keepButtonsInPlace(footer: HTMLElement | null): (() => void) | u
   let isUsed = false
   const resizes = new ResizeObserver(() => {
     if (!isUsed) growth = dialog.offsetHeight - firstHeight
-    // An on-screen keyboard leaves less room above the dialog.
+    // Don't move the dialog beyond the top of the window. An on-screen keyboard leaves little room there.
     const raise = Math.min(growth / 2, dialog.offsetTop - MARGIN)
     dialog.style.translate = raise > 0 ? `0 ${-Math.round(raise)}px` : ''
   })

@@ -11,10 +11,10 @@ const RETURN_MS = 100
  * closed, the focus returns to the element that had it before. Returns a function that removes the listeners.
  */
 export function keepFocusInDialogs(): () => void {
-  /** The open dialogs that have had the focus, the latest last. */
+  /** All open dialogs that have had the focus. The most recent one comes last. */
   let entered: readonly HTMLElement[] = []
   const lastFocused = new WeakMap<HTMLElement, HTMLElement>()
-  /** The element that had the focus before the first of these dialogs opened. */
+  /** The element that had the focus before the first dialog opened. */
   let left: HTMLElement | undefined
   const isLost = () =>
     // Also check for a disabled control, because it loses the focus only with the next frame, and without an
@@ -27,7 +27,8 @@ export function keepFocusInDialogs(): () => void {
     // field if another dialog opened before it had returned the focus.
     if (dialog) lastFocused.get(dialog)?.focus({ preventScroll: true })
     if (isLost()) dialog?.focus({ preventScroll: true })
-    // The component library has tried this, too, but the page may still have been locked for the dialog then.
+    // The component library also tries to return the focus, but fails if the page is still locked for the
+    // dialog then.
     if (!dialog) left?.focus({ preventScroll: true })
   }
   const changes = new MutationObserver(returnFocus)

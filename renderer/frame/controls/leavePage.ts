@@ -34,8 +34,8 @@ export function useConfirmBeforeLeaving(isEdited: boolean, discard?: () => void)
 
 /** Handles what the app can't intercept: the browser's Back, Ctrl+W, reload, or the window's close button. */
 function objectToLeaving(event: BeforeUnloadEvent): void {
-  // The boot screen covers the page before it loads another build. A user who chose to stay couldn't do
-  // anything there.
+  // The boot screen covers the page before it loads another build. Don't ask then, because a user who chose
+  // to stay couldn't do anything on the covered page.
   const isCovered = document.getElementById('quorvane-boot')?.hidden === false
   if (isCovered) return
   event.preventDefault()

@@ -28,7 +28,9 @@ export interface AppProviderProps {
   syncWindowChrome?: boolean
 }
 
-/** Wraps the content of every window, and provides the language, the theme, toasts and the text menu. */
+/**
+ * Wraps the content of every window. Provides the language, the theme, toasts, and the context menu for text.
+ */
 export function AppProvider({ children, contentReady = false, syncWindowChrome = true }: AppProviderProps) {
   const settings = useAppearanceSettings()
   const appearance = useTheme(settings, { contentReady, syncWindowChrome })
@@ -92,7 +94,7 @@ function useTheme(
     document.documentElement.toggleAttribute('data-content-ready', contentReady)
   }, [contentReady])
 
-  // Must come after the theme, because the request reads the colours that were just applied.
+  // Must come after the theme, because it sends the colours that were just applied to the desktop shell.
   useWindowChrome({ appearance, materialEnabled: hasGlass, isSynced: syncWindowChrome })
 
   useEffect(() => {

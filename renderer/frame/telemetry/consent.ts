@@ -18,8 +18,8 @@ export function isTelemetryHardDisabled(): boolean {
 }
 
 /**
- * Whether the settings offer crash reports. They don't if this installation only counts usage, because there
- * is no service for reports. If telemetry is disabled as a whole, they list all of it as off.
+ * Whether the settings show the option for crash reports. Hidden if this installation has no service that
+ * receives them. If telemetry is disabled as a whole, the option is shown, but off.
  */
 export const offersCrashReports = (): boolean =>
   isTelemetryHardDisabled() || readBridge()?.sentryEnabled === true

@@ -134,7 +134,7 @@ export const ERROR_MESSAGE_PATTERNS: readonly ErrorMessagePattern[] = [
     key: 'remote.helper.drainTimeout',
   },
   {
-    // The messages of Node, Chromium, Firefox and Safari.
+    // The messages of Node, Chromium, Firefox and Safari when a server can't be reached.
     pattern:
       /^(?:fetch failed|failed to fetch|networkerror when attempting to fetch resource|load failed|the network connection was lost|the internet connection appears to be offline|could not connect to the server)\.?$/i,
     key: 'remote.server.unreachable',

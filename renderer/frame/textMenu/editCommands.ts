@@ -36,7 +36,8 @@ export async function pasteInto(editable: EditableTarget): Promise<void> {
   if (text) clipboardData.setData('text/plain', text)
   else if (editable.kind === 'contenteditable')
     for (const picture of await copiedPictures()) clipboardData.items.add(picture)
-  // The browser may have asked for permission first, while the user went on typing.
+  // While the browser asked for permission to read the clipboard, the user may have gone on typing. Don't
+  // paste into a changed text.
   if (clipboardData.items.length === 0 || !element.isConnected || contentOf() !== before) return
   restoreSelection(editable)
   const paste = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData })

@@ -10,7 +10,8 @@ const WIDTH = 'min(32rem, calc(100vw - 2rem))'
 /** Shows all toasts of the window. `AppProvider` renders the only one. */
 export function ToastRegion() {
   useEffect(() => {
-    // The component library's queue passes our content through unchanged, and only this region reads it.
+    // The cast is safe: the component library's queue doesn't use the content, and returns it unchanged to
+    // `ToastView`.
     attachToastQueue({
       add: ({ content, ...options }) => toastQueue.add(content as ToastContentValue, options),
       close: (key) => toastQueue.close(key),

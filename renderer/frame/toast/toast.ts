@@ -34,7 +34,9 @@ interface ToastRequest {
   onClose?: () => void
 }
 
-/** Displays the toasts. The region attaches it once the window has rendered one. */
+/**
+ * The component library's queue, which displays the toasts. `ToastRegion` attaches it after its first render.
+ */
 export interface ToastQueue {
   add(request: ToastRequest): string
   close(key: string): void
@@ -43,8 +45,8 @@ export interface ToastQueue {
 const DEFAULT_TIMEOUT_MS = 4000
 
 /*
- * Any module may show a toast, including stores and start-up code. They must not load the controls for that,
- * so toasts wait here until the region attaches its queue.
+ * Any module may show a toast, including stores and start-up code, which must not load the user interface for
+ * that. So toasts wait here until `ToastRegion` attaches the queue.
  */
 const waiting = new Map<string, ToastRequest>()
 const queueKeys = new Map<string, string>()

@@ -46,7 +46,7 @@ export async function copyPromised(type: string, content: Promise<BlobPart | und
     if (part === undefined) throw new Error('Nothing to copy.')
     return new Blob([part], { type })
   })
-  // The caller handles a failure of the content.
+  // Avoids an unhandled rejection. The caller handles the failure to load the content.
   blob.catch(() => undefined)
   if (!isBrowserHost() || typeof ClipboardItem === 'undefined' || !navigator.clipboard?.write) return false
   try {

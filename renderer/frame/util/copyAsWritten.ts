@@ -4,7 +4,8 @@
  * would leave out the empty lines.
  */
 export function copyAsWritten(): void {
-  // The browser reads the selection after the last listener, but before any other task.
+  // The browser reads the selection after the last "copy" listener, but before any other task. So change the
+  // page now, and change it back in the next task.
   document.addEventListener('copy', () => void setTimeout(showAsWritten()))
 }
 

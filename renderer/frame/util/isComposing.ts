@@ -8,8 +8,8 @@ export const isComposing = ({ nativeEvent }: Pick<KeyboardEvent, 'nativeEvent'>)
   isComposingKey(nativeEvent)
 
 /**
- * Whether the keys save or send the text of a multi-line field. Ignored during a composition, because the
- * unfinished letter would be missing.
+ * Whether this key press saves or sends the text of a multi-line field. Returns false while an input method
+ * is composing a character, because that character would be missing.
  */
 export const isSubmitChord = (event: KeyboardEvent): boolean =>
   event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isComposing(event)

@@ -1,4 +1,4 @@
-/** Phones read the file only once the user has agreed to the download. */
+/** How long the content stays available. Phones only read it once the user has agreed to the download. */
 const KEPT_MS = 5 * 60_000
 
 /** Offers content as a download. */

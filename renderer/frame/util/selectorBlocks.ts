@@ -1,7 +1,10 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { parseJson } from '../../contracts/helpers/parseJson.ts'
 
-/* If the user picks an element in the embedded browser, the message has its selector in a fenced block. */
+/*
+ * When the user picks an element in the embedded browser, its CSS selector is put into a fenced code block in
+ * the message.
+ */
 
 export const SELECTOR_FENCE_LANGUAGE = 'xv-selector'
 

@@ -1,16 +1,16 @@
 export type SharedAnswers<Value> = ReturnType<typeof createSharedAnswers<Value>>
 
 type Options = {
-  /** How long an answer is shown to later views, while they read again in the background. */
+  /** How long an answer can be reused. A view shows it immediately, and reads again in the background. */
   lifetimeMs?: number
-  /** How long an answer is fresh, so that later views don't read again. */
+  /** How long an answer counts as fresh. Until then, views that reuse it don't read again. */
   freshMs?: number
   most?: number
 }
 
 /**
- * A cache for `useLoaded`. Views that need the same at the same time share one request, and later ones get
- * its answer at once.
+ * A cache for `useLoaded`. Views that show the same data share one request, and views that open later show
+ * its answer immediately.
  */
 export function createSharedAnswers<Value>({ lifetimeMs = Infinity, freshMs = 0, most = 100 }: Options = {}) {
   const kept = new Map<string, { value: Value; attempt: string; keptAt: number }>()

@@ -16,8 +16,8 @@ export function useEdit<Value extends object>(stored: Value, begun?: Edit<Value>
   const { opened, before } = edit
   let { draft } = edit
   if (!isSameData(stored, opened)) {
-    // The stored value changes as soon as the user saves, and changes back if saving fails. Restore the
-    // user's edit in that case.
+    // The stored value changes as soon as the user saves, and changes back if saving fails. In that case,
+    // restore what the user had entered.
     const isTakenBack = before && isSameData(stored, before.opened)
     draft = mergeEdit(opened, draft, isTakenBack ? before.draft : stored)
     setEdit({ opened: stored, draft, before: { opened, draft: edit.draft } })

@@ -95,8 +95,8 @@ it('shows nothing of another subject unless it is to stay until there is an answ
     await rerender({ subject: 'c', keepsFormer })
     expect(result.current.error).toEqual(keepsFormer ? new Error('no b') : undefined)
 
-    // Without a subject, nothing is read. Afterwards, the value of the former subject must not appear as that
-    // of `c`.
+    // Select nothing for a moment, then `c` again. The value that was shown before must not appear as that of
+    // `c`.
     await rerender({ keepsFormer })
     await rerender({ subject: 'c', keepsFormer })
     expect(result.current.value).toBeUndefined()

@@ -47,7 +47,10 @@ type Settled<Value> = {
 const neverChanges = () => () => undefined
 
 let reloads = 0
-/** A counter for all views. If two views had the same number, one would get an old answer of the other. */
+/**
+ * Numbers the reloads of all views together. If each view counted separately, two of them could have the same
+ * number, and one would get an outdated answer that the other has cached.
+ */
 const nextReload = () => (reloads += 1)
 
 /**
@@ -72,8 +75,8 @@ export function useLoaded<Value>(
     setSettled(keepsFormer ? undefined : { ...settled, attempt: undefined })
   const isLoading = key !== undefined && (settled?.key !== key || settled.attempt !== attempt)
   /**
-   * The reads of the current data. They are numbered, because the answer of a later read replaces that of an
-   * earlier one.
+   * The requests for the current subject. They are numbered, because the answer to a later one replaces that
+   * to an earlier one.
    */
   const scope = useRef<Scope>(undefined)
   const waiting = useRef<(() => void)[]>([])
@@ -171,7 +174,7 @@ export function useLoaded<Value>(
     isLoading,
     reload() {
       readAgain()
-      // If this screen was closed, only other views that share the answer read again.
+      // After this screen was closed, it doesn't read again itself, so there is nothing to wait for.
       return scope.current ? new Promise((resolve) => waiting.current.push(resolve)) : Promise.resolve()
     },
     change(next) {

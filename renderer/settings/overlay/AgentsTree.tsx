@@ -16,7 +16,10 @@ import type { SectionLinkProps } from './SettingsSidebar.tsx'
 
 type Props = SectionLinkProps & { isRail: boolean }
 
-/** The entry of the agents in the sidebar. Expanded while one of its pages is open. */
+/**
+ * The "Agents" entry in the sidebar of the settings, with a page for each agent. Expanded while one of these
+ * pages is open.
+ */
 export function AgentsTree(props: Props) {
   const { isRail, activeSection, onSectionChange } = props
   const isOpen = isInAgentsTree(activeSection)

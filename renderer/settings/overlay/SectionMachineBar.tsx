@@ -38,7 +38,8 @@ function MachineControl({ section, choice, onChoose, archivedMachineProps }: Pro
   if (section === 'usage' && !isRemoteHttpWebsocketTransport()) return <UsageHostSelector />
   if (!isRemoteHttpWebsocketTransport() || !MACHINE_SELECTOR_SECTIONS.has(section) || candidates.length < 2)
     return null
-  // In a browser, `local` is the host of the whole window. Choosing another one switches the window to it.
+  // In a browser, the machine `local` is the host that the whole window uses. Selecting another one switches
+  // the window to it.
   return (
     <SettingsMachineSelect
       machines={candidates}

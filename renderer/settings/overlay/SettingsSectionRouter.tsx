@@ -20,8 +20,8 @@ export function SettingsSectionRouter({ section, machine, ...props }: SectionRou
     return <AgentKindPage agentKind={agentKindOfSection(section)} onOpenProfile={openAgent} />
 
   const isRemote = isRemoteHttpWebsocketTransport()
-  // `paired` has a connection key only for a paired host. In a remote session, the window's own host has one,
-  // too, but these pages reach that host without it.
+  // In a remote session, `desktopId` is also set for the window's own host. These pages need no connection
+  // key for that host, so only pass one for a paired host.
   const connectionKey = machine?.desktopId
   const paired = {
     connectionKey: machine?.ref.host === 'remote' ? connectionKey : undefined,

@@ -6,8 +6,8 @@ export type SettingsRequest = {
   anchor: string | null
   machineId: string | null
   /**
-   * How many steps back were left inside the settings. Set when a phone returns to them through its page
-   * history.
+   * How many times the user can go back inside the settings. Set when a phone restores the settings after Back,
+   * Forward or a reload.
    */
   level?: number | null
 }

@@ -99,7 +99,10 @@ function applyActionChange(actions: ProjectAction[], change: ProjectActionChange
   return at < 0 ? [...actions, change.action] : actions.with(at, change.action)
 }
 
-/** Changes the scripts of each copy separately, so that each keeps its own setup and cleanup commands. */
+/**
+ * Changes the project's scripts on each machine separately, because its setup and cleanup commands may differ
+ * there.
+ */
 function updateGroupProjectScripts(
   projectId: string,
   change: (scripts: ProjectScripts) => ProjectScripts,

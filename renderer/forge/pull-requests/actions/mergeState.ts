@@ -62,7 +62,7 @@ const REASONS: Record<string, Message> = {
 }
 /**
  * States that don't block a merge. `HAS_HOOKS` means that the forge accepts any merge and runs its hooks
- * afterwards. As a block, it would prevent every merge.
+ * afterwards, so treating it as a block would prevent every merge.
  */
 const FREE = new Set(['CLEAN', 'DRAFT', 'UNKNOWN', 'HAS_HOOKS'])
 

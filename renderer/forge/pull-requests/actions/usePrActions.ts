@@ -32,12 +32,12 @@ type Options = {
    * branch.
    */
   localSyncLocation?: ProjectLocation | undefined
-  /** The key of that folder's lock in `useGitReviewActionStore`. */
+  /** The key of the checkout's lock in `useGitReviewActionStore`. */
   checkoutKey: string
   skipLocalSync?: boolean | undefined
   /** The pull request's key in the git status store. */
   prKey?: string | undefined
-  /** Only needed to refresh. */
+  /** The local branch for which the pull request was looked up, if there is one. */
   branch?: string | undefined
   projectId?: string | undefined
   /** Called when the displayed data is outdated. */
@@ -46,7 +46,10 @@ type Options = {
 
 export type PrActions = ReturnType<typeof usePrActions>
 
-/** How long to show an error that asks the user to reload, although the page already reloads itself. */
+/**
+ * How long to show an error that asks the user to reload. It can close soon, because the page also reloads
+ * itself.
+ */
 export const RELOADED_TIMEOUT_MS = 10_000
 
 const store = useGitStatusStore.getState
@@ -67,15 +70,15 @@ export function usePrActions(options: Options) {
     if (prKey === undefined) return
     const { prData, prDetails, setPrDataBatch } = store()
     const head = (projectId && prDetails[prDetailsKey(projectId, summary.number)]?.headBranch) || branch
-    // The list of pull requests and the threads store the same one under different keys, so update all of
-    // them.
+    // The list of pull requests and the threads store the same pull request under different keys, so update
+    // all of them.
     const keys = Object.keys(prData).filter((key) => prData[key]?.url === summary.url)
     if (projectId && head) keys.push(listedPrKey(projectId, head, summary.number))
     setPrDataBatch(Object.fromEntries([...keys, prKey].map((key) => [key, summary])))
   }
   /**
-   * Compares only number and repository: a poll may have updated the pull request, but the answer is still
-   * valid.
+   * Whether the pull request is still displayed. Compares only number and repository, because a poll may have
+   * updated the rest in the meantime.
    */
   const isSamePr = (pr: PrSummary) => {
     const now = current()
@@ -114,7 +117,10 @@ export function usePrActions(options: Options) {
     }
   }
 
-  /** `seenHead` is the commit that the user agreed to merge, in case a question was shown in between. */
+  /**
+   * `seenHead` is the newest commit that the user saw when confirming the merge. By default, it is the one
+   * that is displayed now.
+   */
   async function handleMergePr(method: PrMergeMethod, admin = false, seenHead?: string): Promise<void> {
     if (current()) useSharedSettingsStore.getState().setPrMergeMethod(method)
     const merge = run(
@@ -123,8 +129,8 @@ export function usePrActions(options: Options) {
         const api = pullRequestApi(pr.source)
         await api.merge({ ...on, method, admin }, (seenHead ?? pr.headSha) || undefined)
         if (!isSamePr(pr)) return
-        // The forge may have put the pull request into a merge queue, so read its state again. Without
-        // `source`, assume that it was merged.
+        // The forge may have put the pull request into a merge queue, so read its state again. If its
+        // repository is unknown, assume that it was merged.
         const read = pr.source && (await api.details(on).catch(() => undefined))
         if (!isSamePr(pr)) return
         const merged = read?.pr ?? (pr.source ? pr : { ...pr, state: 'merged' })
@@ -142,8 +148,8 @@ export function usePrActions(options: Options) {
   function tellRefusedMerge(error: unknown, method: PrMergeMethod, admin: boolean): void {
     const text = translateErrorMessage(error)
     const pr = current()
-    // Ignore method and commit when matching a merge with an earlier error, so that a successful merge
-    // removes the error even if one of them has changed.
+    // Match a merge with an earlier error by folder and number only, so that a successful merge removes the
+    // error even if the merge method or the commit has changed.
     const identify: FailureOptions['identify'] = ([payload]) =>
       isRecord(payload) && [payload.projectLocation, payload.prNumber]
     if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') {
@@ -233,7 +239,8 @@ export function usePrActions(options: Options) {
     const headBranch =
       (projectId && store().prDetails[prDetailsKey(projectId, pr.number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
-    // If the host found the pull request through this checkout's branch, that branch belongs to it.
+    // If the host found the pull request by the name of this checkout's branch, the names are enough to
+    // compare.
     const ofCheckout = [checkoutKey, mainBranchPrKey(checkoutKey), branchPrKey(checkoutKey, status.branch)]
     const foundFor = branch ?? (prKey && ofCheckout.includes(prKey) ? headBranch : undefined)
     if (foundFor && status.branch === foundFor) return status

@@ -46,8 +46,8 @@ export const filterBadgeCount = (state: PrListState, filters: PrListFilters): nu
   countActiveFilters(filters) + (state === 'open' ? 0 : 1)
 
 /**
- * Returns the key of a row. A pull request that is reached through two projects has one key, if its source is
- * known.
+ * Returns the key of a row in the list. If two projects have the same repository, its pull requests have the
+ * same key in both. Falls back to the project if the repository is unknown.
  */
 export const prListKey = (source: PrSource | undefined, projectId: string, prNumber: number): string =>
   `${prSourceKey(source) ?? `project:${projectId}`}#${prNumber}`

@@ -32,7 +32,10 @@ export type PrListController = {
   clearFilters: () => void
 }
 
-/** The list with its search settings. They last as long as the component that calls this. */
+/**
+ * Returns the list of pull requests with its filters and sort order, which are reset when the component
+ * unmounts.
+ */
 export function usePullRequestListController(remoteDesktopId?: string): PrListController {
   const [state, setState] = useState<PrListState>('open')
   const [sort, setSort] = useState<PrListSort>('updated')

@@ -28,7 +28,7 @@ export function PrListSidePanel({ controller, selectedKey, onClose }: Props) {
         >
           <PrListPanel controller={controller} selectedKey={selectedKey} onOpen={openPullRequestFromList} />
         </div>
-        {/* While no pull request is open, the page shows the whole list beside the rail. */}
+        {/* While no pull request is open, the page shows the whole list, so the narrow one isn't needed. */}
         {isRail && selectedKey && <PrListRail controller={controller} selectedKey={selectedKey} />}
       </div>
       <SettingsNavFooter onClose={onClose} />

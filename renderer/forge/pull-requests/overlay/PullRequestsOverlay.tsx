@@ -47,8 +47,7 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
   const escapeRef = useCloseOnEscape(ask.open ? closeAsk : close)
   const isCovered = isCompact && scope !== undefined && ask.open
   useClosedByBack(isCovered, closeAsk)
-  // Not needed while the questions to the agent are shown, because their composer avoids the keyboard by
-  // itself.
+  // Keep the page above the phone's keyboard. The conversation about the pull request does this by itself.
   usePageAboveKeyboard(!isCovered)
   const askPanel = scope && ask.open && (
     <PrAskPanel key={key} prNumber={scope.prNumber} session={ask} variant={isCompact ? 'page' : 'panel'} />

@@ -15,8 +15,8 @@ type Props = {
   keptAs: string
   disabled: boolean
   /**
-   * Also gets the text from when editing began, because somebody else may have changed it since. Return false
-   * to keep the form open.
+   * `before` is the text when editing began, because somebody else may have changed it since. Return false to
+   * keep the form open.
    */
   onSave?: ((text: string, before: string) => Promise<boolean>) | undefined
 }

@@ -65,7 +65,9 @@ export function PrEditSheet(props: Props) {
   )
 }
 
-/** A separate component, because the hook only works inside the sheet. */
+/**
+ * Asks before typed text is lost. This is a separate component, because the hook only works inside the sheet.
+ */
 function AskedBeforeLeaving({ isEdited }: { isEdited: boolean }) {
   useConfirmBeforeLeaving(isEdited)
   return null

@@ -23,8 +23,8 @@ export type PrContentRequest = {
 
 export type PrContentOutcome =
   /**
-   * If loaded, `loadError` is only about the changes. `cached` means that the host is away and an earlier
-   * version is shown.
+   * Even if the pull request was loaded, its diff may be missing. `loadError` then says why. `cached` means that
+   * the host is unreachable, so an earlier version is shown.
    */
   { isLoaded: true; cached: boolean; loadError: string | null } | { isLoaded: false; loadError: string }
 
@@ -90,7 +90,10 @@ export async function readPrDetails(request: PrContentRequest, isWanted: () => b
   if (isCurrent()) store().setPrDetails(cacheKey, withThreads(details, threads))
 }
 
-/** Adds the review threads. A single comment that isn't on a file is already part of `comments`. */
+/**
+ * Adds the review threads. Leaves out a single comment that isn't on a file, because forges also list it
+ * among the normal comments.
+ */
 function withThreads(details: PrDetails, threads: readonly PrReviewThread[]): PrDetails {
   const reviewThreads = threads.filter(
     ({ path, comments, isResolved }) => path || comments.length > 1 || isResolved,
@@ -110,7 +113,7 @@ function isStillShown({ prKey, prNumber, source, headSha }: PrContentRequest): b
 }
 
 function isAway(error: unknown): boolean {
-  // Only the forge hasn't answered. The host has, so it isn't away.
+  // The host has reported that the forge didn't answer in time, so the host itself is reachable.
   if (error instanceof RemoteRequestError && error.code === 'forge_timeout') return false
   return isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
 }

@@ -24,8 +24,8 @@ export type PrViewedFiles = {
   mark: (path: string, fingerprint: string) => void
   clear: (path: string) => void
   /**
-   * Replaces fingerprints that were stored before the diff was loaded. Only set if the marks are stored on
-   * this device.
+   * Updates the fingerprints of files that were marked as viewed before the diff was loaded. Only set if the
+   * marks are stored on this device.
    */
   absorb?: (current: readonly FileFingerprint[]) => void
 }

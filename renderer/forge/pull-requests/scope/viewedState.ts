@@ -56,7 +56,7 @@ export const writeDeviceMarks = (all: DeviceMarks): void =>
 
 export type FileFingerprint = { path: string; fingerprint: string }
 
-/** Replaces fingerprints from before the diff was loaded with exact ones. */
+/** Replaces the inexact fingerprints of files that were marked as viewed before the diff was loaded. */
 export function absorbFingerprints(marks: ViewedMarks, current: readonly FileFingerprint[]): ViewedMarks {
   const exact = current.filter(({ path, fingerprint }) => {
     const marked = markOf(marks, path)

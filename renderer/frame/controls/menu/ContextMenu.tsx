@@ -33,7 +33,7 @@ function OpenContextMenu({
   withBackdrop = false,
 }: ContextMenuProps & { position: MenuPosition }) {
   const anchor = useRef<HTMLDivElement>(null)
-  // Some screens are rendered into another browser window.
+  // Some screens are rendered into another browser window, where the menu must open, too.
   const container = useUNSAFE_PortalContext().getContainer?.() ?? document.body
   const [draggedId, setDraggedId] = useState<string>()
   const close = useEffectEvent(onClose)

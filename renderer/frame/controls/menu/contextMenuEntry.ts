@@ -1,7 +1,10 @@
 import type { ReactNode } from 'react'
 
 export interface ContextMenuEndAction {
-  /** Passed to `onAction` instead of the row's id. */
+  /**
+   * Passed to the menu's `onAction` when the user presses this button at the end of a menu row, instead of
+   * the row's own id.
+   */
   id: string
   label: string
   icon: ReactNode

@@ -20,7 +20,8 @@ const openMenus: (() => void)[] = []
 
 /** Registers an open menu, so that a press outside closes it. Returns a function that removes it. */
 export function registerOpenMenu(close: () => void, page: Document = document): () => void {
-  // For a second menu of the page this is a no-op, because the listener is the same.
+  // If another menu is already open on this page, this does nothing, because the browser ignores a listener
+  // that was already added.
   page.addEventListener('pointerdown', closeTopMenuOnPressOutside, true)
   openMenus.push(close)
   return () => {
@@ -41,12 +42,16 @@ function closeTopMenuOnPressOutside(event: PointerEvent) {
   if ((event.target as Partial<Element> | null)?.closest?.(INSIDE_OVERLAYS)) return
   const close = openMenus.at(-1)
   if (!close) return
-  // A mouse press reaches its target before the menu closes. A tap only closes the menu, as with sheets.
+  // Close the menu only after a mouse press has reached its target. A tap must not reach its target, only
+  // close the menu, as with bottom sheets.
   setTimeout(close)
   if (event.pointerType !== 'mouse' && event.view) withholdTap(event.view)
 }
 
-/** Blocks the mouse events that follow when the finger is lifted. None follow if it scrolls. */
+/**
+ * Blocks the mouse events that browsers create when the finger is lifted. If the finger scrolls, there are
+ * none.
+ */
 function withholdTap(page: Window): void {
   const tap = new AbortController()
   const options = { capture: true, signal: tap.signal }
@@ -54,7 +59,8 @@ function withholdTap(page: Window): void {
   // Stop blocking after the browser's own click. If that is late, the component library creates another click
   // before it, which must be blocked, too.
   page.addEventListener('click', ({ isTrusted }) => isTrusted && tap.abort(), options)
-  // Also stop after these events. Then the tap causes no click, or the next click belongs to something else.
+  // After these events, the tap no longer causes a click, or the next click belongs to something else. So
+  // stop blocking.
   for (const type of ['pointercancel', 'pointerdown', 'keydown'])
     page.addEventListener(type, () => tap.abort(), options)
 }

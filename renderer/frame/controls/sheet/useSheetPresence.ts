@@ -10,9 +10,9 @@ interface SheetPresenceOptions {
 }
 
 /**
- * Returns whether a sheet is on screen or closing, and a way to close it. The caller controls the open state
- * (`isOpen`), runs the closing itself (`closing`), or leaves both to the sheet, which then only reports the
- * end.
+ * Tracks whether a bottom sheet is visible or closing. A caller that controls the sheet passes `isOpen`, or
+ * `closing` if it also runs the closing animation itself. Without either, the sheet closes by itself and then
+ * calls `onClose`.
  */
 export function useSheetPresence({ isOpen, closing, onClose }: SheetPresenceOptions) {
   const [phase, setPhase] = useState<'shown' | 'leaving' | 'hidden'>(isOpen === false ? 'hidden' : 'shown')

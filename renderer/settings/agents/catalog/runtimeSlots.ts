@@ -10,7 +10,7 @@ export type InstallOption = {
   id: string
   installLabel: Message
   installCommand?: InstallCommand
-  /** The runtime that `installCommand` installs, for an option that installs several runtimes. */
+  /** Which runtime `installCommand` installs, if this option installs several runtimes in different ways. */
   commandRuntimeId?: string
   /** A registry agent that the host installs, after the command if there is one. */
   registryAgentId?: string
@@ -26,7 +26,10 @@ export type RuntimeSlot = InstallOption & {
   badge: string
   installedTag: Message
   notInstalledTag: Message
-  /** The agent setting that selects this runtime. A host that ignores the setting never runs this runtime. */
+  /**
+   * The agent setting that selects this runtime. Older hosts don't have that setting, and never use this
+   * runtime.
+   */
   chosenBy?: string
   detect?: (status: AgentStatus) => SlotState
   sourceLabel?: typeof installSourceLabel

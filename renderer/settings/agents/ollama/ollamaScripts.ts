@@ -20,8 +20,9 @@ type Shell = ProjectLocation['kind']
 const CURL = `curl -q --noproxy '*' -sS -H 'Content-Type: application/json'`
 
 /**
- * Creates the alias, or reuses one with the same context length. Never overwrites an alias with another
- * length. Throws if a value isn't safe to type into a shell.
+ * Creates an alias, which is a copy of an Ollama model with another context length. Reuses an alias of this
+ * name if its length is the same, but never overwrites another one. Throws if a value isn't safe to type into
+ * a shell.
  */
 export function buildOllamaContextAliasScript(request: ContextAlias, shell: Shell): string {
   const { baseModel, alias, contextLength } = request
@@ -47,7 +48,7 @@ export function contextLengthBounds(): string {
 
 /**
  * Downloads a model and prints Ollama's progress reports. Ollama responds with status 200 before the download
- * starts, so only the last report shows whether it succeeded.
+ * starts, so only its last report says whether the download has succeeded.
  */
 export function buildOllamaPullScript(tag: string, shell: Shell): string {
   if (!isOllamaModelName(tag)) throw new Error(t('Invalid Ollama model tag.'))

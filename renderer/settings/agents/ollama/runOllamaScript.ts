@@ -38,7 +38,8 @@ export function runOllamaScript(
   const projectLocation = { ...project.location, ...(remoteServerId && { remoteServerId }) }
   let state: 'running' | 'completed' | 'cancelled' = 'running'
   let closing: Promise<void> | undefined
-  // Whether the next text is a snapshot. The terminal sends one as a reset, followed by its whole text.
+  // Whether the terminal sends its whole text again. It first sends a reset, then the text, which replaces
+  // what was received before.
   let isRedrawn = false
 
   function complete(end: Parameters<Script['onComplete']>[0]) {

@@ -58,7 +58,7 @@ export function AgentProfileList({
 
   function refresh() {
     const { connectionKey: key } = host
-    // Read the profiles again, too: after a failed read, nothing else does.
+    // This button is the only way to retry if the profiles couldn't be read, so read them again, too.
     if (key) loadRemoteAgentProfiles(key, connectionGeneration(key))
     void runRefresh('all', () => host.rediscoverAgents())
   }
@@ -185,9 +185,9 @@ export function AgentProfileList({
 }
 
 /**
- * Whether the profile is selected for background tasks such as writing titles. After its removal no other
- * agent takes them over automatically, because only the user decides which agent receives their messages and
- * changes.
+ * Whether the user has selected this profile for background tasks such as writing titles. If it is removed,
+ * no other agent takes over these tasks, because an agent must not receive the user's messages and changes
+ * unless the user has selected it.
  */
 function hasTasks(connectionKey: string | undefined, kind: string): boolean {
   const settings: Partial<SharedSettings> | undefined = connectionKey

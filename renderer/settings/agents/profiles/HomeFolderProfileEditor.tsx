@@ -38,8 +38,8 @@ const typedFields = createTypedForm(
 /** Edits a profile's name, and the folder in which its agent keeps the sign-in and sessions. */
 export function HomeFolderProfileEditor({ instance, description, homeDir, isInvalid = false }: Props) {
   const host = useAgentHostAdapter()
-  // The typed values are undefined until the user types, so that the fields follow the host, where another
-  // window may change them.
+  // Only keep what the user has typed. Another window may change the profile, so all other fields show what
+  // the host has stored.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [typed] = useState(() => typedFields.read(formPlace))
   const [typedName, setName] = useState(typed?.name)

@@ -64,8 +64,8 @@ function place(agent: AcpRegistryAgent, { statuses, records, environment }: Mach
   const record = recordedVersion ? stored : undefined
   const isFromRegistry = records ? record !== undefined : own !== undefined
   const installedVersion = isFromRegistry ? (recordedVersion ?? own?.version) : undefined
-  // The host installs built-in agents in their latest version, which the registry may not list yet. For them,
-  // only a newer version is an update.
+  // For built-in agents, the host installs the latest version, which may be newer than the one in the
+  // registry. So only a newer version in the registry counts as an update.
   const differs = (version: string) =>
     record?.installKind === 'first-class' ? isVersionNewer(agent.version, version) : agent.version !== version
   return {

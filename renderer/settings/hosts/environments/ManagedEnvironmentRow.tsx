@@ -24,7 +24,7 @@ const TRUST_LABELS: Partial<Record<string, ReturnType<typeof msg>>> = {
   observed: msg('Observed'),
 }
 
-/** The order of the buttons on the desktop: the most used first. */
+/** The order of the row's buttons on the desktop. The most frequently used ones come first. */
 const BAR_ORDER = ['connection', 'pair', 'toggle', 'edit', 'trust', 'upgrade', 'adopt', 'delete']
 
 /**

@@ -31,7 +31,7 @@ type Asked = { what: EnvironmentAsk; environment: ManagedEnvironment }
  */
 type Place = 'add' | Asked
 
-/** Lists the machines that a host connects to over SSH. Each runs a host of its own. */
+/** Lists the machines that a host connects to over SSH. Each of them runs its own host. */
 export function ManagedEnvironmentsSection({ parent, parentScopes, compact = false }: Props) {
   const controller = useManagedEnvironments(parent, parentScopes)
   const { busy, error, run } = useAsyncOperation()

@@ -42,7 +42,10 @@ type Options = {
   onRefused?: (reason: { message: string }) => void
 }
 
-/** Returns the actions for one environment, in the order used on phones. */
+/**
+ * Returns the actions for an environment, which is a machine that a host reaches over SSH. They are in the
+ * order used on phones.
+ */
 export function useEnvironmentActions(
   environment: ManagedEnvironment,
   controller: EnvironmentController,
@@ -67,7 +70,10 @@ export function useEnvironmentActions(
       .catch(showFailure)
       .finally(() => setRunning(undefined))
   }
-  /** Waits for the host's answer, which is the environment's new state, connected or not. */
+  /**
+   * Waits until the host has tried to connect to the environment. Then shows the reason for a failure, or
+   * offers to pair this device.
+   */
   async function connect(work: Promise<ManagedEnvironment>): Promise<void> {
     const { state: outcome, lastError } = await work
     if (outcome !== 'connected' && lastError) onRefused?.(lastError)

@@ -42,7 +42,7 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
   const entry = useManagedEnvironmentsStore(({ byParent }) => byParent[parentKey]) ?? NOTHING
   const canRead = parentScopes.includes('session:read')
   const store = useManagedEnvironmentsStore.getState()
-  // The store keeps the error, and the page shows it from there.
+  // Errors are ignored here, because the store also keeps them, and the page shows them from there.
   const read = useEffectEvent(() => ignoreFailure(store.refreshEnvironments(parent)))
   useEffect(() => {
     if (canRead) read()

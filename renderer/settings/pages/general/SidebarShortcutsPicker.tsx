@@ -108,7 +108,8 @@ function SidebarShortcutOption({
       <Check aria-hidden className={`size-3.5 shrink-0 text-accent ${isVisible ? '' : 'invisible'}`} />
       <span className="text-muted *:size-4">{icon}</span>
       <span className="min-w-0 flex-1 truncate">{label}</span>
-      {/* Not a button, because an option can't contain one. Keyboard users move the option itself. */}
+      {/* This drag handle isn't a button, because a list option can't contain one. Keyboard users move
+          the option itself. */}
       <span
         ref={handleRef}
         aria-hidden

@@ -9,7 +9,9 @@ import { formatKeybinding, keybindingFromEvent } from '../../../shell/keys/keyCh
 import { setShortcutCaptureActive } from '../../../shell/keys/shortcutCapture.ts'
 
 type Props = {
-  /** Whether the chord may be saved although another command has it. This command wins then. */
+  /**
+   * Whether a key combination that another command already uses may be saved. It then runs only this command.
+   */
   allowOverride: boolean
   platform: string
   resolveConflict: (chord: string) => string | undefined

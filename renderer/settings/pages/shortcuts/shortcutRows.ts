@@ -21,7 +21,7 @@ export type ShortcutRow = {
   keys: string[]
   bindings: KeybindingEntry[]
   defaultBindings: KeybindingEntry[]
-  /** The condition under which newly recorded shortcuts apply. */
+  /** The condition (such as "the terminal has the focus") that is stored with newly recorded shortcuts. */
   whenTemplate: string | undefined
   searchText: string
 }
@@ -117,7 +117,10 @@ const SCOPES: Record<string, RegExp> = {
   thread: /threadview|hasthread|\[thread]/,
 }
 
-/** Returns the places where a chord works, as search terms. Leaves out those that the condition excludes. */
+/**
+ * Returns search terms for the parts of the app in which a shortcut works, such as the browser. Leaves out
+ * those that its condition excludes.
+ */
 export function deriveShortcutScopes(condition = '', group: string, commandId: string): string[] {
   const text = `${condition} [${group}] ${commandId}`.toLowerCase()
   const mentioned = text.replace(/!\w+/g, '')

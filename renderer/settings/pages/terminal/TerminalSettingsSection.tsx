@@ -75,7 +75,8 @@ export function TerminalSettingsSection() {
 
 function moveTerminal(position: 'right' | 'bottom'): void {
   useSharedSettingsStore.getState().setTerminalPosition(position)
-  // On the right, the terminal is one tab of several. Select it, so that an open terminal stays visible.
+  // In the right panel, the terminal is one of several tabs. Select its tab, so that an open terminal stays
+  // visible after the move.
   if (position === 'right' && useShellTabStore.getState().isOpen)
     usePanelStore.getState().setRightPanelTab('terminal')
 }

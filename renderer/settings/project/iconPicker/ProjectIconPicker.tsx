@@ -87,7 +87,7 @@ function IconChoices({ project, onClose }: { project: Project; onClose: () => vo
   }
 
   function handleSearchKey(event: KeyboardEvent): void {
-    // Let the Tab key reach the popover, which keeps the focus inside.
+    // Only pass on the Tab key. The popover around this field needs it to keep the focus inside.
     if (event.key !== 'Tab') event.stopPropagation()
     if (isComposing(event)) return
     const [first] = results ?? []

@@ -2,7 +2,10 @@ import { msg } from '../../../frame/text/t.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { defineRows } from '../defineRows.ts'
 
-/* Search entries for whole pages. They exist where no row of a page describes it. */
+/*
+ * Search entries that lead to a whole page. Only for pages without a row that a search for the page's name
+ * would find.
+ */
 
 export const PAGE_ROWS = {
   ...defineRows('workspaces', {

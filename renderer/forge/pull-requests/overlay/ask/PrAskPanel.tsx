@@ -31,7 +31,7 @@ export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
     if (conversationId && isUnclaimed) useAppStore.getState().requestComposerFocus(conversationId)
   }, [conversationId])
   useEffect(() => {
-    // Settings or a CI run may cover the pull request, which stays open below.
+    // Settings or a CI run may cover the pull request. Don't mark the agent's answers as read then.
     const isInSight = () => !panel.current?.closest('[data-covered]')
     return conversationId ? trackReadingOutsidePanes(conversationId, isInSight) : undefined
   }, [conversationId])

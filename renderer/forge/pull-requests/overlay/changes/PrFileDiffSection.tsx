@@ -137,7 +137,7 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
         drafts={props.drafts}
         draftKey={props.draftKey}
         headSha={props.headSha}
-        // A reload must not close an open form.
+        // Comments are disabled during a reload, but that must not close a form that is already open.
         commentsEnabled={props.commentsEnabled || isEditing}
         onEditingChange={setEditing}
         onBuiltChange={setBuilt}

@@ -25,7 +25,7 @@ export function hideWhitespaceInPatch(patch: string): WhitespaceRewrite {
   const kept = folded.filter((hunk) => countChanges([hunk]) > 0)
   return {
     patch: [...header, ...kept.flatMap(writeHunk), ...tail].join('\n'),
-    // Each matched pair removes one changed line from either side.
+    // A line that differs only in white space was counted twice, as removed and as added.
     hiddenLines: (before - remainingChanges) / 2,
     remainingChanges,
     whitespaceOnly: remainingChanges === 0,

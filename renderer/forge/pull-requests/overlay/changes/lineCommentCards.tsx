@@ -192,7 +192,8 @@ export function NewCommentForm({
 }
 
 /**
- * Replaces the diff view's own comment box with our form. The box only lasts as long as the diff is rendered.
+ * Opens our own form instead of the diff view's comment box, which would disappear with its text when the
+ * diff is scrolled out of sight.
  */
 export function BeginComment({ onBegin, onClose }: { onBegin: () => void; onClose: () => void }) {
   const begin = useEffectEvent(() => {

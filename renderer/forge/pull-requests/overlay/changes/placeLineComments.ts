@@ -40,7 +40,8 @@ export function placeLineComments(
   }
   return {
     placed,
-    // An outdated thread has the line number of an older version, which is another line by now.
+    // The line number of an outdated thread refers to an older version of the file, so it may be another line
+    // now.
     unplacedThreads: threads.filter(
       (thread) => thread.isOutdated || !at(thread.side, thread.line)?.threads.push(thread),
     ),

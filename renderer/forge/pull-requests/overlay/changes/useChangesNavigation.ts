@@ -12,7 +12,7 @@ type Options = {
   /** A new key resets the state. */
   resetKey: string
   entries: readonly ChangedFileEntry[]
-  /** Undefined if only a part of the changes is shown. */
+  /** Which files the user has marked as viewed. Undefined if only a part of the changes is shown. */
   viewStates: ViewStates | undefined
   focusedFile: FocusedFile | null
 }
@@ -27,7 +27,10 @@ type State = {
   focus: FocusedFile | null
 }
 
-/** How long a target line may take to render. After that, the user has probably scrolled elsewhere. */
+/**
+ * How long to wait until the line to scroll to is rendered. After that, the user has probably scrolled
+ * elsewhere.
+ */
 const LINE_PATIENCE_MS = 5000
 
 export type ChangesNavigation = ReturnType<typeof useChangesNavigation>
@@ -53,7 +56,10 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
     stopHolding.current = holdInView(element, block, () => (wanted.current = undefined))
   }, [])
 
-  /** Scrolls to the target line if it is rendered. With `isBuilt`, falls back to the start of the file. */
+  /**
+   * Scrolls to the requested line if it is rendered. If it isn't, although the diff is complete (`isBuilt`),
+   * scrolls to the start of the file.
+   */
   const reach = useCallback(
     (path: string, isBuilt: boolean): void => {
       const target = wanted.current

@@ -159,7 +159,8 @@ export function usePrCheckout() {
           if (held) git().setStatus(projectId, { ...held, ...head })
           isSwitched = true
         }
-        // Wait for a running commit, because it belongs to the previous branch.
+        // If the user is just committing in this folder, wait for that, because the commit belongs on the
+        // previous branch.
         const checkout = { storeKey: gitReviewPanelKey(projectId) }
         await withActionPhase(checkout, 'switching-branch', switchBranch, { waits: true })
         if (!isSwitched) return

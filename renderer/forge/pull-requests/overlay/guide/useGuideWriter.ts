@@ -12,7 +12,7 @@ import {
 } from '../../../../git/agents/commitGen.ts'
 import type { GuideWriter } from './useReviewGuide.ts'
 
-/** The agent that writes the guide. Defaults to the one for commit messages. */
+/** Selects the agent that writes the review guide. By default, it is the one that writes commit messages. */
 export function useGuideWriter(location: ProjectLocation) {
   const statuses = useHostAgentStatuses(location.remoteServerId, location)
   const settings = useSharedSettingsStore()

@@ -10,7 +10,8 @@ export type GuideWriter = Omit<ProcedurePayload<'forgeWritePrReviewGuide'>, keyo
 const POLL_MS = 5000
 
 /**
- * The guide that is stored on the host. An agent may be writing it, even if another client has started that.
+ * Reads the review guide that is stored on the host, and polls, because an agent may be writing it for
+ * another client.
  */
 export function useReviewGuide(
   input: PrReviewGuideInput,

@@ -17,7 +17,7 @@ function usePrUpdateBranchPrompt() {
     canUpdate: updateBranch === true || rebaseBranch === true,
     disabled: readOnly || loading || actions.prLoading,
     pending: actions.pendingAction === 'update',
-    // Rebase if the forge can't merge the base branch.
+    // If the forge can't merge the base branch into the pull request's branch, rebase that instead.
     update: () => actions.handleUpdatePrBranch(source?.capabilities.updateBranch === false),
   }
 }

@@ -152,7 +152,8 @@ export function PrReviewSubmitControl(props: Props) {
     try {
       const on = { projectLocation, prNumber }
       const from = scoped ?? source
-      // Read the reviews again, because an earlier review of the user may have arrived in the meantime.
+      // If an earlier review was sent without an answer, read the reviews again: it may have arrived in the
+      // meantime.
       const now = unconfirmed ? await readConversation(on, from) : details
       const known = now?.reviews ?? []
       const said = unconfirmed && now && hasArrivedWhole(unconfirmed, now, from) ? unconfirmed : undefined
@@ -220,7 +221,7 @@ export function PrReviewSubmitControl(props: Props) {
     >
       <div
         className="flex flex-col gap-3 in-[.m-sheet]:overflow-y-auto in-[.m-sheet]:p-4"
-        // Capture the key, because the decision's radio buttons stop it.
+        // Listen in the capture phase, because the radio buttons for the decision stop the event.
         onKeyDownCapture={submitByKey}
       >
         {!mobile && <h2 className="text-sm font-semibold">{t('Your review')}</h2>}

@@ -34,8 +34,9 @@ export async function readConversation(on: Review['on'], source: PrSource | unde
 }
 
 /**
- * How long to look for the review while the user waits, since a review that is sent twice can't be undone. A
- * lost connection to the host is usually back within a minute.
+ * How long to check whether a review has arrived after its answer was lost. The user has to wait for it,
+ * because a review that is sent twice can't be undone. A lost connection to the host is usually back within a
+ * minute.
  */
 const PATIENCE_MS = 90_000
 const PAUSE_MS = 2500
@@ -68,8 +69,8 @@ async function send({ on, source, decision, body, drafts, headSha }: Review): Pr
 const STATES = { comment: 'COMMENTED', approve: 'APPROVED', 'request-changes': 'CHANGES_REQUESTED' } as const
 
 /**
- * Whether a review from an earlier session has arrived with all its comments. Text and author aren't enough:
- * a later answer in a thread also counts as a review without text.
+ * Whether a review from an earlier session has arrived with all its comments on lines. Text and author aren't
+ * enough, because forges also report each later reply in a thread as a review without text.
  */
 export function hasArrivedWhole(
   sent: SentReview,
@@ -83,7 +84,10 @@ export function hasArrivedWhole(
   return hasArrived(sent, reviews, source) && sent.drafts.every(isThere)
 }
 
-/** Whether the forge has a new review that matches. Many reviews have no text, so compare more than that. */
+/**
+ * Whether the forge has a new review that matches the sent one. Many reviews have no text, so compare more
+ * than that.
+ */
 function hasArrived(
   { decision, body: text, earlier }: SentReview,
   reviews: readonly PrReview[],

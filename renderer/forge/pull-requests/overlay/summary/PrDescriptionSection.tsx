@@ -26,7 +26,8 @@ export function PrDescriptionSection() {
   const [isSaving, setSaving] = useState(false)
 
   const isWriting = isOpen && edited !== undefined
-  // Keep the current layout while the user writes: in the other one, the text would seem lost.
+  // Don't switch between the layouts for phones and wide windows while the user writes. The typed text isn't
+  // visible in the other one at first, and would seem lost.
   useEffect(() => (isWriting ? holdLayout() : undefined), [isWriting])
 
   const body = details?.body

@@ -25,7 +25,8 @@ export function PrNewCommentBox() {
   const [draft, setDraft] = useKeptDraft(`${draftKey}:comment`)
   const [isPosting, setPosting] = useState(false)
   /**
-   * A comment that was sent without an answer, perhaps before a reload. Sending it again might post it twice.
+   * A comment that was sent, perhaps before a reload, but whose answer was lost. Sending it again might post
+   * it twice.
    */
   const [sent, setSent] = useKeptSent(`${draftKey}:sent-comment`)
   const [isLookedFor, setLookedFor] = useState(false)
@@ -34,7 +35,7 @@ export function PrNewCommentBox() {
   const isDisabled = readOnly || isPosting || (sent !== undefined && !isLookedFor)
   const body = draft.trim()
 
-  /** Whether the sent comment is among these. If so, clears it. */
+  /** Returns whether these comments include the one that was sent. If so, clears `sent`. */
   function settleSent(now: readonly PrComment[] = []): boolean {
     const login = source?.account?.login
     const hasArrived = now.some(

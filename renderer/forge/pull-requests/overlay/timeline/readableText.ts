@@ -8,7 +8,7 @@ export function readableText(markdown: string): string {
       .replaceAll(/\n{3,}/g, '\n\n')
       .trim()
   } catch {
-    // The text takes too long to parse, or is nested too deeply for the stack.
+    // Show the Markdown itself, because it takes too long to parse, or is nested too deeply for the stack.
     return markdown
   }
 }

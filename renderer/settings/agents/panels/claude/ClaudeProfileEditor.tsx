@@ -67,8 +67,8 @@ export function ClaudeProfileEditor({
     models: modelRowsFrom(config),
     tiers: config.efforts ?? CLAUDE_EFFORT_TIERS,
   }
-  // `edits` holds only what the user has changed. Everything else follows the host, where another window may
-  // change it.
+  // Only keep what the user has changed in the form. Another window may change the rest of the profile, so
+  // everything else is shown as the host has it.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [edits, setEdits] = useState<ProfileEdits>(() => typedClaudeProfile.read(formPlace) ?? {})
   const form = applyEdits(edits, stored)
@@ -107,8 +107,8 @@ export function ClaudeProfileEditor({
     if (entered.variables !== before.variables) {
       const environment = environmentPayloadFromRows(variables)
       await host.setProfileEnvironment({ instanceId: instance.id, environment })
-      // Drop these edits now: if saving the rest fails, a renamed secret is already stored under its new
-      // name.
+      // The host has stored the variables, so they no longer count as edited. If saving the rest fails, a
+      // second attempt must not send them again, because renamed secrets already have their new names.
       settle('variables')
     }
     const { defaultEffort } = config
@@ -300,8 +300,8 @@ const HIDDEN_TEXT = { WebkitTextSecurity: 'disc' } as CSSProperties
 function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> & { row: EnvironmentRow }) {
   const { key, value, sensitive, storedAs, replacing } = row
   const [isPasted, setPasted] = useState(false)
-  // `storedAs` stays while the user marks the row as plain, so marking it as secret again restores the stored
-  // value.
+  // The host still has the secret value while the user marks the variable as not secret. Marking it as secret
+  // again therefore restores that value.
   const isSealed = sensitive && storedAs !== undefined
   const isMasked = isSealed && !replacing
   const name = key.trim() || t(msg('the variable', 'in place of its name, as in “Remove {name}”'))

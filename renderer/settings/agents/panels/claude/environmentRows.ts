@@ -8,8 +8,8 @@ export type EnvironmentRow = {
   value: string
   sensitive: boolean
   /**
-   * The name under which the host stores a value for this row. The value is kept as long as the row is
-   * sensitive.
+   * The name under which the host stores the secret value of this row. The host keeps that value as long as
+   * the row is marked as sensitive.
    */
   storedAs?: string | undefined
   /** Whether the user is typing a new value in place of the masked one. */
