@@ -8,7 +8,7 @@ import { environmentSessionFor } from './environments/sessions.ts'
 import { remoteThreadPorts } from '../threads/history/remote/remoteThreadPorts.ts'
 import { remoteRouteHost } from './servers/routeHost.ts'
 
-/** Provides the functions that lower folders need for hosts and their projects and threads. */
+/** Provides the functions for paired hosts that `runtime` and `threads` need, but can't import from here. */
 export function fillRemotePorts(): void {
   environmentSessions.sessionFor = environmentSessionFor
   fillRuntimePorts({

@@ -34,7 +34,8 @@ export function startRemoteHosts(): void {
     const isOneBack = hosts.some(
       ([key, { status }]) => status === 'online' && before.runtime[key]?.status !== 'online',
     )
-    // Don't wait for all hosts: one that is always offline would keep the notices about the others.
+    // Once any host is back, withdraw the error messages about unreachable hosts. If this waited for all
+    // hosts, one that is always offline would keep the messages about the others.
     if (isOneBack || hosts.every(([, { status }]) => status === 'online')) noteHostsReached()
   })
 }

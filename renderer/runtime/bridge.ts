@@ -139,7 +139,10 @@ function createBridge({ procedures, native }: ClientRuntime): HostBridge {
   ) as HostBridge
 }
 
-/** In a browser, the window's own function also updates the stores, so its calls must not be routed. */
+/**
+ * In a browser, the page's own `refreshAgentStatuses` also updates the stores, so its calls must not be sent
+ * directly to a host.
+ */
 const answersItself = (name: string) => isBrowserHost() && name === 'refreshAgentStatuses'
 
 function routed(name: string, member: HostFunction, owner: HostObject): HostFunction {

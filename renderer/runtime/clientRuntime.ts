@@ -30,9 +30,9 @@ export interface ClientRuntime {
   readonly transport: ClientTransportKind
   readonly capabilities: Readonly<ClientCapabilities>
   readonly hostCapabilities: HostCapabilities
-  /** The catalogue's procedures by name. */
+  /** The procedures that hosts offer to all clients, by name. */
   readonly procedures: HostObject
-  /** The host's own functions and values by name. */
+  /** Further functions and values of the host, which not every kind of window has, by name. */
   readonly native: HostObject
 }
 

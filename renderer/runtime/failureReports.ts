@@ -63,8 +63,8 @@ const READING_MS = 8000
 const ofUnreachable = new Set<() => void>()
 
 /**
- * For a message that only says that a host is unreachable. It is withdrawn some time after the host is back,
- * so that the user can still read what wasn't done.
+ * Registers the function that withdraws a message about an unreachable host. It is called some time after a
+ * host is back, so that the user can still read what wasn't done.
  */
 export const withdrawOnceReached = (withdraw: () => void): void => void ofUnreachable.add(withdraw)
 

@@ -38,7 +38,10 @@ export async function resolveDesktopAttachMode(host: HostObject): Promise<Deskto
   return answer == null ? { kind: 'managed' } : { kind: 'attached', attach: readAttachInfo(answer) }
 }
 
-/** The shell has no functions for these, so the window asks its host like any paired client. */
+/**
+ * The shell doesn't provide the user's usage of AI providers, so the window asks its host like any paired
+ * client.
+ */
 const usageFunctions: HostObject = {
   getProviderUsage: (request: unknown) => requestHostProcedure('getProviderUsage', [request]),
   refreshProviderUsage: (request: unknown) => requestHostProcedure('refreshProviderUsage', [request]),
@@ -70,7 +73,10 @@ export function installManagedDesktopRuntime(host: HostObject): void {
   bindManagedImageReadiness(shell)
 }
 
-/** The server's events arrive over a socket of its own, like those of any paired host. */
+/**
+ * Installs the runtime of a window that is attached to a standalone server. The server's events arrive over a
+ * separate socket, like those of any paired host.
+ */
 export function installAttachedDesktopRuntime(host: HostObject, attach: unknown): void {
   const shell = requireFittingShell(host)
   const hostCapabilities = readHostCapabilities(readAttachInfo(attach).capabilities)

@@ -12,7 +12,10 @@ const LAST_WORD_MS = 5000
 interface QueuedWrite {
   coalesceKey: string | undefined
   isStarted: boolean
-  /** If a later write has replaced this one and also sends its value, the result of that write. */
+  /**
+   * Set once a later write has replaced this one and also sends its value. Settles with the result of that
+   * write.
+   */
   replacement: Promise<void> | undefined
   /** Settles together with the write. Never rejects. */
   settled: Promise<unknown>

@@ -129,8 +129,8 @@ export function createTokenLifecycle(
       forgetRefreshToken(subject)
       dropRefusedRefreshToken(subject)
       setSessionExpired(key)
-      // Only mark hosts that the user can pair again directly, not those that are reached through another
-      // host.
+      // The user can only pair a host again directly, and not a machine that is reached through another host.
+      // So only mark the former as refused.
       if (subject.kind === 'connection') updateServerRecord(key, (server) => ({ ...server, isRefused: true }))
     },
   }

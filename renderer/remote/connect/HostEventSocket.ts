@@ -70,8 +70,8 @@ const SHORT_BREAK_MS = 5 * 60_000
 const lastHeard = new PerHost<number>()
 
 /**
- * Keeps an event socket to a host open. Each socket resumes where the last one ended. An instance does
- * nothing more once the registry has replaced it, and ignores sockets that it has replaced itself.
+ * Keeps an event socket to a host open. Each socket resumes where the last one ended. Events of replaced
+ * sockets are ignored, and an instance does nothing more once a newer one has taken over the host.
  */
 export class HostEventSocket implements HostSocketEntry {
   readonly serverKey: string
@@ -122,7 +122,9 @@ export class HostEventSocket implements HostSocketEntry {
     this.#decoder = new FrameDecoder(connectionKey, () => this.noteLostEvents())
   }
 
-  /** Resolves when the attempt has ended. The host may not have responded on the new socket yet. */
+  /**
+   * Resolves when the attempt to open a socket has ended. The host may not have sent anything over it yet.
+   */
   async connect(): Promise<void> {
     if (!this.#isCurrent() || this.connecting || this.socket) return
     this.connecting = true
@@ -157,7 +159,8 @@ export class HostEventSocket implements HostSocketEntry {
   /** Opens a new socket that resumes after the last event that arrived in order. */
   noteLostEvents(): void {
     const sequence = connectionSequence(this.#key)
-    // Events were lost at the same position before, so the host can't deliver the next one.
+    // Events were lost at the same position before, so the host can't deliver the next one. Skip to the
+    // newest.
     if (this.#lostAfter === sequence) this.#startsFromNewest = true
     this.#lostAfter = sequence
     this.#hasLostEvents = true

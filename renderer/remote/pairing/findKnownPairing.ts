@@ -16,7 +16,7 @@ type NewHost = Pick<RemoteServer, 'desktopId' | 'endpoint' | 'transport' | 'host
  */
 export async function findKnownPairing(host: NewHost): Promise<RemoteServer | undefined> {
   const { servers } = remoteServers.getState()
-  // The latest pairing comes last.
+  // Start with the latest pairing, which is the last in the list.
   for (const known of namesakesOf(host, servers).toReversed())
     if (isSamePlace(known, host) || (await isSameHost(known, host))) return known
   return undefined

@@ -34,7 +34,7 @@ export interface PairingIntentContext {
   candidate: PairingCandidate | null
   tracker: PairingDuplicateTracker
   consumedFingerprints: ReadonlySet<string>
-  /** Whether the candidate would replace an existing pairing. */
+  /** Whether pairing with the host of this link would replace an existing pairing. */
   hasExistingPair: boolean
 }
 

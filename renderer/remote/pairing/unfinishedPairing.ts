@@ -23,7 +23,8 @@ export const unfinishedPairing = {
       UnfinishedPairingSchema.parse(JSON.parse(storage.getItem(STORAGE_KEY) ?? '')),
     )
     if (before?.credential !== credential) return keep({ endpoint, credential, proof: crypto.randomUUID() })
-    // The user may try the same link at another address of the host.
+    // The user may try the same link at another address of the host. Keep the proof, by which the host
+    // recognizes that the link is used by the same client again.
     return before.endpoint === endpoint ? before : keep({ endpoint, credential, proof: before.proof })
   },
   keep,

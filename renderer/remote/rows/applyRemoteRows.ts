@@ -149,7 +149,7 @@ function refreshGitStates(key: string): void {
     const status = statuses[project.id]
     // Poll only repositories with a remote, because the host reports all other changes itself.
     if (status?.remoteInfo) ignoreFailure(refreshProjectGitStatus(project, 'poll', 'status'))
-    // Rows arrive several times during start-up, but the status only has to be read once.
+    // This runs several times during start-up, but each project's full git status only has to be read once.
     else if (!status) ignoreFailure(refreshProjectGitStatus(project, 'initial', 'full'))
   }
 }

@@ -13,7 +13,9 @@ export const localThreads = derived(
   () => useAppStore.getState().threads,
   (threads) => threads.filter(isLocalRow),
 )
-/** Returns the local projects without the home project, which isn't part of any list. */
+/**
+ * Returns the local projects, except for the one that holds threads outside any folder (the home project).
+ */
 export const localProjects = derived(
   () => useAppStore.getState().projects,
   (projects) => projects.filter((project) => isLocalRow(project) && !isHomeProject(project)),

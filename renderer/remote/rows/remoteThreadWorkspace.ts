@@ -9,9 +9,8 @@ import { remoteServers } from '../servers/state.ts'
 const filedRows = new WeakMap<Thread, Thread>()
 
 /**
- * Returns the host's thread with the workspace in which this client shows it. Threads are in the same
- * workspace as their project, except for those of a host's home project, whose workspace is selected in this
- * client.
+ * Returns the host's thread with the workspace in which this client shows it. That is the workspace of its
+ * project, except for threads outside any folder, whose workspace is selected in this client.
  */
 export function remoteThreadWorkspace(row: Thread, existing: Thread | undefined): Thread {
   const isHomeThread = isHomeProjectId(row.projectId)
@@ -29,7 +28,7 @@ export function remoteThreadWorkspace(row: Thread, existing: Thread | undefined)
   return next
 }
 
-/** Stores the workspace that the user selected for a thread of a home project. The host doesn't store it. */
+/** Stores the workspace that the user selected for a thread outside any folder. The host doesn't store it. */
 export function recordHomeThreadWorkspace(
   { id, projectId, remoteServerId }: Pick<Thread, 'id' | 'projectId' | 'remoteServerId'>,
   workspaceId: string | undefined,

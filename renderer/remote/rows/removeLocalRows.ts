@@ -28,8 +28,8 @@ export function removeLocalProjectRows(projectIds: readonly string[]): void {
   const kept = projects.filter((project) => !ids.has(project.id) || !isLocalRow(project))
   if (kept.length === projects.length) return
   replaceProjectList(kept)
-  // Do this last, after the contents of duplicates were moved to the remaining project. It also removes the
-  // project's threads, including visible ones, whose panes would otherwise be empty.
+  // Do this after `replaceProjectList` has moved the threads of duplicate projects to the remaining one,
+  // because it deletes all threads that are still in a removed project, and closes their panes.
   for (const project of projects)
     if (!kept.includes(project)) forgetProjectLocally(project.id, { removedElsewhere: project })
 }

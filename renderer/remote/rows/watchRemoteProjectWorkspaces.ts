@@ -39,8 +39,8 @@ function followMoves(projects: readonly Project[], before: readonly Project[]): 
     if (!project.remoteServerId || isHomeProject(project) || isMoved(project) || hasChoice(project))
       return project
     const namesake = projects.find((local) => !local.remoteServerId && local.name === project.name)
-    // If there is no such project, keep the workspace. Otherwise removing a local project would also move
-    // this one.
+    // If no local project has the same name, keep the workspace. Otherwise removing a local project would
+    // also move this one.
     return namesake ? withFields(project, { workspaceId: namesake.workspaceId }) : project
   })
   if (next.some((project, index) => project !== projects[index])) {

@@ -3,8 +3,8 @@ import { remoteServers } from './state.ts'
 import type { RemoteServerStatus } from './types.ts'
 
 /**
- * Whether the machine of a record can't be reached, given the status of its host. This machine is always
- * available.
+ * Whether the machine of a project or thread can't be reached, given the status of its host. This machine is
+ * always available.
  */
 export function isRemoteServerUnavailable(
   { remoteServerId }: { remoteServerId?: string | undefined },

@@ -29,8 +29,8 @@ export function watchRefusedHosts(): () => void {
       if (!server.isRefused) emptied.delete(key)
       else if (!emptied.has(key)) {
         emptied.add(key)
-        // Notify the user only when it happens. After a reload, the host is in the list, but it has no live
-        // state.
+        // Only notify the user if the host has refused this device just now. If that happened before a
+        // reload, the host has no live state yet.
         const isNews = remoteServers.getState().runtime[key] !== undefined
         empty(server)
         const toastKey = isNews ? tell(server) : undefined
@@ -50,8 +50,8 @@ export function watchRefusedHosts(): () => void {
   }
   const stops = [
     remoteServers.subscribe(sync),
-    // Subscribe to both, so that this is done before a new pairing starts. Pairing waits for the same stores,
-    // and its data would otherwise be deleted together with the old one's.
+    // Run `sync` as soon as both stores are loaded. A new pairing waits for them as well, and if it started
+    // first, its data would be deleted together with that of the refused host.
     remoteServers.persist.onFinishHydration(sync),
     useAppStore.persist.onFinishHydration(sync),
   ]

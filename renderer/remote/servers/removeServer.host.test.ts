@@ -81,7 +81,8 @@ it('leaves nothing of a removed host behind, and the other as it was', async () 
     for (const trace of [key, gone.endpoint, threadId, gone.accessToken]) expect(left).not.toContain(trace)
   })
   expect(JSON.stringify(state())).not.toContain(key)
-  // Otherwise the host's list of paired devices would contain this one for half a year.
+  // The host must have ended the session. Otherwise its list of paired devices would contain this one for
+  // half a year.
   const answer = await fetch(`${gone.endpoint}/api/projects`, {
     headers: { authorization: `Bearer ${gone.accessToken}` },
   })

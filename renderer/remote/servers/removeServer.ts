@@ -96,7 +96,8 @@ async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Pro
   const subject = tokenSubjectOf(server)
   if (subject) {
     forgetRefreshToken(subject)
-    // The window that removed the host may have paired it again by now, and stored the new token there.
+    // If another window removed the host, it may have paired it again by now and stored a new token, which
+    // must be kept.
     if (!isGoneElsewhere) await deleteRefreshTokenFromVault(subject)
   }
   // Do this last. Other windows that still have the host in their list would conclude that it refuses this

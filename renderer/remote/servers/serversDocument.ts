@@ -85,7 +85,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
         try {
           writeDocument(name, withStoredTokens(stored ?? { state: { ...state } }, tokens))
         } catch {
-          // The storage is full. The next read tries again.
+          // The storage is full. The next read tries to write the document again.
         }
       }
       this.#known = { ...state, servers: moved.map(({ live }) => live) }

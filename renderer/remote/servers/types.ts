@@ -73,7 +73,7 @@ export type RemoteServerStatus =
   | 'error'
 
 export interface RemoteAgentStatuses {
-  /** The host's native agents, on any platform. */
+  /** The agents that are installed on the host itself, on any platform. Those inside WSL are separate. */
   windows: AgentStatus[]
   wsl: AgentStatus[]
   detecting?: boolean
@@ -110,7 +110,7 @@ export interface StoredServersState {
   projectWorkspaceIds: ByHostProject<string | null>
   /** Set if the user chose the project's workspace. */
   explicitProjectWorkspaceIds: ByHostProject<true>
-  /** The workspaces of threads in a host's home project, keyed by the composite id of the thread. */
+  /** The workspaces of threads outside any folder, keyed by the thread's id in this client. */
   homeThreadWorkspaceIds: Readonly<Record<string, string>>
   hostWorkspaces: ByConnection<readonly Workspace[]>
   /** Names that the user gave to a host's projects in this client. */

@@ -67,7 +67,7 @@ export async function workThroughTroubles(
     async renameElsewhere() {
       const path = `/api/threads/${pick(threadIds)}/command`
       const rename = { kind: 'rename', title: `Other ${below(1000)}` }
-      // The host may not have received the thread yet.
+      // Ignore errors, because the host may not have received the thread yet.
       await host.client.post(path, rename, { commandId: randomUUID() }).catch(() => undefined)
     },
     look: () => client.toggleThread(pick(threadIds)),

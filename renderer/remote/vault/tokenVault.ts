@@ -108,7 +108,10 @@ export class TokenVault {
     })
   }
 
-  /** Resolves with the delivered result once the transaction is complete. */
+  /**
+   * Runs a transaction in the token database. Once it is complete, resolves with the value that `body` has
+   * passed to `deliver`.
+   */
   async transact<T>(
     mode: IDBTransactionMode,
     failureText: string,

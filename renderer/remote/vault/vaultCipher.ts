@@ -10,8 +10,8 @@ let keyInUse: Promise<CryptoKey> | undefined
 export const vault = new TokenVault(() => (keyInUse = undefined))
 
 /**
- * Whether the browser blocks storage, in which case `localStorage` throws or is null. Its database would only
- * fail later, when something has to be stored.
+ * Whether the browser blocks storage. `localStorage` shows that immediately, because it throws or is null.
+ * The database would only fail later, when something has to be stored.
  */
 export function isStorageForbidden(): boolean {
   try {

@@ -88,8 +88,8 @@ export function restartCatalogSync(key: string): void {
 }
 
 /**
- * Call when the host can't serve its lists in pages. Their owner reads them as a whole until the connection
- * is replaced.
+ * Call when the host can't serve its lists in pages. They are then read as a whole until the connection is
+ * replaced.
  */
 export function retireCatalogSync(key: string): void {
   retired.set(key, catalogSyncStates.get(key)?.generation ?? generationOf(key) ?? 0)

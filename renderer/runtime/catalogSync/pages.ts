@@ -89,7 +89,7 @@ export function commitCatalogProjectRows(
   deps.commitProjectRows(key, mergeRowsById(existing, reconcileRowList(existing, incoming)))
 }
 
-/** Reports only violations of the protocol. Lost connections are handled by the connection's owner. */
+/** Reports an error only if the host has violated the protocol. Lost connections are handled elsewhere. */
 export function reportCatalogProtocolError(
   { deps, key, kind, isCurrent }: CatalogPass,
   error: unknown,

@@ -63,7 +63,10 @@ export class HostAutomations extends HostServices {
     return (await this.ask({ path, record: RunsSchema, label: 'schedule runs' })).runs
   }
 
-  /** Returns the schedules together with the first page of the run inbox. */
+  /**
+   * Returns the schedules together with the first page of the inbox, which lists the results of scheduled
+   * runs.
+   */
   automationsSnapshot(query: ScheduleRunQuery): Promise<AutomationsSnapshot> {
     const path = inboxPath('/api/automations', query)
     return this.ask({ path, record: AutomationsSnapshotSchema, label: 'automation results' })

@@ -38,8 +38,8 @@ import { checkProjectInventoryFrontier, checkThreadInventoryFrontier } from './i
 import { HostSession } from './tokens.ts'
 
 /**
- * `page` returns projects or threads in display order. `inventory` returns all of them, up to a last one that
- * the first page determines.
+ * `page` returns projects or threads in display order. `inventory` returns all of them, except for those that
+ * are created after its first page was read.
  */
 export type ListMode = 'page' | 'inventory'
 

@@ -63,7 +63,7 @@ export type RemoteRequestOptions = {
   mutation?: boolean
   /** The request changes nothing, though it is a POST. */
   readsOnly?: boolean
-  /** The user wrote it, so it waits longer for a lost connection. */
+  /** The user wrote the content of this request, so it waits longer for a lost connection. */
   isMessage?: boolean
   /** The host recognizes duplicates by an id in the body, so the request can be repeated. */
   isDeduplicated?: boolean
@@ -341,8 +341,8 @@ export class HostRequests extends CertPinnedEndpoint {
         this.requestScheduler.noteOverload(this.requestOrigin, delay)
         const again = attempt < this.maxOverloadRetries && mayBeSentAgain(method, headers, error)
         if (!again || !call.hasTimeFor(delay)) throw error
-        // If the caller aborts during the delay, it must not be told that the host may have acted, unless
-        // this refusal left that open.
+        // Record whether the host may have acted despite this refusal. If the caller aborts during the delay,
+        // the error has to say so.
         call.dispatched = leavesOutcomeOpen(error)
         await abortableDelay(delay, call.signal)
       }
@@ -417,8 +417,8 @@ export const platformFetch: HostFetch = (url, { method, headers, body, signal, k
   fetch(url, { method, headers, body: body as BodyInit | undefined, signal, keepalive, redirect: 'error' })
 
 /**
- * Browsers limit the total size of such requests to 64 KB, so only use them for short texts from a hidden
- * page.
+ * Whether to let a request finish after the page is closed. Browsers limit the total size of such requests to
+ * 64 KB, so this is only for short texts from a hidden page.
  */
 const mayOutlivePage = (text = '') =>
   globalThis.document?.visibilityState === 'hidden' && text.length < 10_000

@@ -29,7 +29,10 @@ export type DevicePreviewChannel = 'ios' | 'ios-video' | 'android'
 const PreviewRequestSchema = lazy(() => z.object({ version: z.literal(1), generation: z.number() }))
 const AdoptedSessionSchema = lazy(() => z.looseObject({ session: DeviceSessionSchema.nullish() }))
 
-/** Answers of the platform vendor's own tools. Only the viewer reads them, so just check their basic type. */
+/**
+ * Answers of the tools that stream a simulator's screen. Only the device viewer uses their content, so just
+ * check the basic type.
+ */
 const previewMetadata = {
   'ios-api': z.looseObject({}),
   'ios-config': z.looseObject({}),
@@ -147,12 +150,14 @@ export class HostDevices extends HostEnvironments {
     })
   }
 
-  /** Returns the URL under which the viewer finds the platform vendor's tools. */
+  /**
+   * Returns the base URL under which the device viewer expects the tools that stream a simulator's screen.
+   */
   devicePreviewBaseUrl(threadId: string, preview: DevicePreview): string {
     return this.hostUrl(vendorPath(threadId, preview)).href
   }
 
-  /** Returns a response in the format of the platform vendor's tools, which the viewer expects. */
+  /** Describes the simulated device, in the response format that the device viewer expects. */
   async devicePreviewMetadata(
     threadId: string,
     preview: DevicePreview,

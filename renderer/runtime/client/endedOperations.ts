@@ -4,7 +4,7 @@
  */
 
 const waiting = new Map<string, () => void>()
-/** Events that arrived before `operationEnded` was called. */
+/** Ids of operations whose end was reported before anybody waited for it. */
 const early = new Set<string>()
 const MAX_EARLY = 100
 
@@ -18,7 +18,10 @@ export function noteEndedOperation(event: { type: string; operationId?: unknown 
   if (early.size > MAX_EARLY) early.delete([...early][0]!)
 }
 
-/** Resolves when the event arrives, or after `limitMs`, since the event can get lost. */
+/**
+ * Waits until the host reports the end of an operation, but at most for `limitMs`, since that event can get
+ * lost.
+ */
 export async function operationEnded(operationId: string, limitMs: number): Promise<void> {
   if (early.delete(operationId)) return
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -57,8 +57,8 @@ const PairingAnswerSchema = lazy(() => z.looseObject({ pairing: EnvironmentPairi
 type Reading = { signal?: AbortSignal }
 
 /**
- * Requests for environments behind a host, experiments, transferring threads to another host, and searching
- * conversations.
+ * Requests for environments (machines behind a host), experiments (one prompt given to several agents),
+ * transferring threads to another host, and searching conversations.
  */
 export class HostEnvironments extends HostAutomations {
   async listEnvironments(): Promise<ManagedEnvironment[]> {
@@ -181,7 +181,9 @@ export class HostEnvironments extends HostAutomations {
     throw new RemoteRequestError('The host answered a different transfer step.', 502, 'invalid_response')
   }
 
-  /** Returns how many bytes of the package the host has received. */
+  /**
+   * Uploads a part of the data of a transferred thread. Returns how many bytes the host has received so far.
+   */
   async uploadThreadTransferChunk(
     chunk: { transferId: string; offset: number; total: number; sha256: string; data: Uint8Array },
     { signal }: Reading = {},

@@ -157,7 +157,10 @@ export class HostHistory extends HostProjects {
   async boundedThreadHistoryItems(
     request: HistoryItemsRequest &
       ByteLimits & {
-        /** The page that returned `beforePosition`. */
+        /**
+         * The earlier page from which `beforePosition` was taken. It shows whether the host can limit the
+         * size of pages.
+         */
         after?: BoundedReadProof
         compactDetails?: boolean
         noticesCapable?: boolean

@@ -6,9 +6,9 @@ import { decodeInventoryCursor } from '../../contracts/wire/cursors.ts'
 import { BoundedReadError } from './boundedReads.ts'
 
 /*
- * An inventory lists all projects or threads of a host up to a last one, the frontier, which its first page
- * determines. If that is missing, or if the cursor has another one, some could be missed and then treated as
- * deleted.
+ * An inventory lists all projects or threads of a host, up to a last one that its first page names (the
+ * frontier). These checks reject pages with a missing or different frontier: they could lack some projects or
+ * threads, which this window would then treat as deleted.
  */
 
 export function checkThreadInventoryFrontier(page: BoundedThreadListPage): void {

@@ -79,7 +79,7 @@ it.each<[string, () => Promise<unknown>, () => unknown, unknown]>([
   ],
   ['a schedule', () => client.createSchedule(task), async () => (await client.schedules()).length, 1],
 ])('takes %s for done when only its answer got lost', async (_what, change, look, outcome) => {
-  // Asking for the outcome fails once, too.
+  // The answer to the change gets lost, and then the first request for its outcome fails as well.
   troubles = ['lost', 'away']
   await change()
   expect(await look()).toEqual(outcome)

@@ -29,7 +29,10 @@ const WAKING_MS = 30_000
 const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
 const NoAnswerSchema = z.union([
   z.strictObject({ knownForMs: z.number() }),
-  /** The answer of older hosts, which can't take into account how long the question took to arrive. */
+  /**
+   * Older hosts decide themselves whether the request never arrived, although they can't know how long this
+   * question was delayed.
+   */
   z.strictObject({ neverCame: z.boolean() }),
 ])
 

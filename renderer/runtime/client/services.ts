@@ -169,7 +169,9 @@ export class HostServices extends HostNotes {
     throw new Error('Memory catalog response mismatched its request.')
   }
 
-  /** Sends this client's memory to the host, and returns that of the host. */
+  /**
+   * Sends what agents have remembered on other machines to the host, which merges it and returns the result.
+   */
   memorySync(state: unknown): Promise<MemorySyncResult> {
     return this.ask({
       method: 'POST',

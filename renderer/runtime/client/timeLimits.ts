@@ -15,6 +15,6 @@ export const TIME_LIMITS = {
   agentMaintenance: 15 * 60_000,
   /** For uploading files to a host, including histories and repositories. */
   transfer: 15 * 60_000,
-  /** The host first installs itself on the other machine. */
+  /** For connecting another machine, on which the host first installs itself. */
   environment: 15 * 60_000,
 }

@@ -7,7 +7,7 @@ interface AppliedEvents {
 
 /**
  * Records which events of a host this window has applied. Readers of a thread's history use it to find out
- * whether an event is already in their result, and use the fence to detect that the connection was reset
+ * whether an event is already in their result. With `resumeFence`, they detect that the connection was reset
  * during the read.
  */
 export class EventSequenceTracker {

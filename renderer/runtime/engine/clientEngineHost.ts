@@ -22,7 +22,7 @@ const ANSWER_LIMIT_MS = 10_000
 const HUNG_WORKER_MS = 10_000
 
 export interface ClientEngineOptions {
-  /** These limits apply to the queues of all users together. */
+  /** These limits apply to all queues of the engine together. */
   maxPending?: number
   maxBytes?: number
   maxInFlight?: number

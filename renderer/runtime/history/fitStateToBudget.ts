@@ -6,7 +6,10 @@ export const STATE_BUDGET_BYTES = 8 * 1024 * 1024
 export type StateBudgetResult<Value> =
   | { kind: 'unchanged'; value: Value; bytes: number }
   | { kind: 'truncated'; value: Value; bytes: number; droppedThreadCount: number }
-  /** The state doesn't fit even without the threads that may be dropped. `bytes` is its original size. */
+  /**
+   * The state exceeds the storage budget even without the threads that may be dropped. `bytes` is its
+   * original size.
+   */
   | { kind: 'oversized'; bytes: number }
 
 /**

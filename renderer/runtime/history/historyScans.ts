@@ -10,7 +10,9 @@ interface Coverage {
   readonly authority: string
   /** Every event up to here is in the loaded history. */
   appliedSeq: number
-  /** Up to here, every event was applied, except perhaps for those with the conversation itself. */
+  /**
+   * All events up to this one were applied, except perhaps for those that contain parts of the conversation.
+   */
   controlSeq: number
   coverageLost: boolean
   unsafe: boolean

@@ -3,14 +3,14 @@ import { forgetThreadPromptIndex } from './threadPromptIndex.ts'
 /** Compared by identity: async work must not apply its results if the generation changed since it began. */
 export type HistoryGeneration = Readonly<Record<never, never>>
 
-/** An interrupted walk through older pages, taken up again later. */
+/** The progress of a search through older pages that was interrupted and will be continued later. */
 export interface OlderHistoryScan {
   beforePosition: number
   boundaryItemId: string | null
   findingBoundary: boolean
 }
 
-/** A goal whose place in the timeline lies before the loaded items. */
+/** A goal that belongs before the oldest loaded item of the timeline. */
 export interface UnlocatedControl {
   id: string
   beforeItemId: string

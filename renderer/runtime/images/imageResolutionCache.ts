@@ -244,8 +244,8 @@ export class ImageResolutionCache {
     clearTimeout(entry.retryTimer)
     const untilStale = entry.readAt! + FRESH_MS - Date.now()
     if (untilStale > 0) {
-      // The agent may have written the file again by the time the image is stale, so check once more, however
-      // many rows subscribe until then.
+      // The agent may write the file again while the cached image still counts as fresh. So read it once more
+      // when that time is over, but only once, however many views show the image.
       entry.retryTimer = setTimeout(() => {
         if (this.#onScreen.has(key)) this.#readAgain(key)
       }, untilStale)

@@ -18,8 +18,8 @@ export interface DesktopShell {
 }
 
 /**
- * Calls the shell's own procedures, and delivers all events of the window's own back end, over either
- * channel.
+ * Calls the desktop shell's own procedures. Also delivers all events of the window's own back end, whether
+ * they arrive through the shell or over the socket.
  */
 export class ManagedIpcTransport {
   readonly #shell: DesktopShell

@@ -126,8 +126,8 @@ function terminalTarget(payload: Payload, host: RemoteRouteHost | null): RouteTa
 
 /**
  * Skills can only be copied between folders of the same host. Sources and destinations without a location,
- * such as a user's global skills, are on the host of the others. If none has a location, the call goes to the
- * desktop that counts as this window's local machine.
+ * such as a user's global skills, are assumed to be on the host of those that have one. If none has a
+ * location, the call goes to the desktop that counts as this window's local machine.
  */
 function skillTarget(payload: Payload, host: RemoteRouteHost | null): RouteTarget | undefined {
   const skills = Array.isArray(payload.skills) ? payload.skills.filter(isRecord) : []
