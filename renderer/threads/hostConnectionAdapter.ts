@@ -25,29 +25,34 @@ export interface HostConnectionAdapter {
   sendThreadCommand: (command: ThreadCommand, options?: CommandOptions) => Promise<unknown>
   runProjectCommand: (command: ProjectCommand, options?: CommandOptions) => Promise<unknown>
   supportsBulkThreadRemoval: () => boolean | Promise<boolean>
-  /** Keeps the thread's row even if the host's lists lack it. Returns a function that releases the row. */
+  /**
+   * Keeps the thread in the store even if the host's lists don't contain it. Returns a function that ends
+   * this.
+   */
   pinThread: (threadId: string) => () => void
-  /** Removes rows whose deletion the host has confirmed, without waiting for its next list. */
+  /**
+   * Removes threads from the store whose deletion the host has confirmed, without waiting for its next list.
+   */
   removeConfirmedThreads: (localThreadIds: readonly string[]) => void
   hostThreadId: (localThreadId: string) => string | undefined
   hostProjectId: (localProjectId: string) => string | undefined
   projectThreadRow: (hostThreadId: string) => ThreadRowIdentity
   toHostSegments: (segments: PromptSegment[]) => PromptSegment[]
-  /** Schedules a reload of the host's lists. */
+  /** Schedules a reload of the host's lists of threads and projects. */
   refreshCatalog: () => void
-  /** Adds the host's row to the store, and returns the store's version of it. */
+  /** Adds a thread of the host to the store, and returns it as it is stored there. */
   adoptThreadRow: (hostRow: Thread) => Thread
 }
 
 export type ThreadRowIdentity = { threadId: string; remoteServerId?: string; remoteId?: string }
 
-/** The fields of a row that identify the host that owns it. */
+/** The fields of a thread or project that identify the host that owns it. */
 export type OwnedRecord = { id: string; remoteServerId?: string | undefined; remoteId?: string | undefined }
 
 export type CatalogRowKind = 'thread' | 'project'
 export type CatalogRow<Kind extends CatalogRowKind> = Kind extends 'thread' ? Thread : Project
 
-/** An optimistic change to a row, which the host may refuse. */
+/** A change to a thread or project that is shown at once, although the host may still refuse it. */
 export interface CatalogEdit<Kind extends CatalogRowKind> {
   kind: Kind
   /** The row before the change. */

@@ -8,8 +8,8 @@ import { addToDraft } from './followUps/addToDraft.ts'
 const offered = new Map<string, string>()
 
 /**
- * Returns the text that the agent's own interface never received. Only the error message of the thread still
- * contains it, and the next message removes that error.
+ * Returns the message that couldn't be delivered to an agent in a terminal. Only the thread's error contains
+ * that text, and the next message removes the error.
  */
 export function unreadMessageIn(error: string): string | undefined {
   const start = error.indexOf(WRITTEN_BEFORE)

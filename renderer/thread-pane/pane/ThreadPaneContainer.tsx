@@ -22,7 +22,7 @@ import { projectLabel } from '../../projects/projectLabel.ts'
 export type ThreadPaneContainerProps = ThreadSurfaceProps &
   Pick<ThreadBodyProps, 'onOpenProjectRelativePath'> & {
     threadId: string
-    /** Only the main window can offer another agent. */
+    /** Whether to offer to continue the thread with another agent. Only the main window can do that. */
     canContinueInProvider?: boolean
   }
 
@@ -62,8 +62,9 @@ function BoundPane({
       (one) => one.threadId === threadId && one.worktreeState === 'removed',
     ),
   )
-  // An experiment removes its worktrees once the winner is merged, and only the conversations stay. So a
-  // thread can only wait for its worktree while the experiment is running.
+  // In an experiment, several agents work on the same task, each in its own worktree. The worktrees are
+  // removed once the best result is merged, so a thread can only wait for its worktree while the experiment
+  // is running.
   const awaitsWorktree = experimentStatus === 'running' && !worktreePath
   const handleRendered = (surface.paneCount ?? 1) > 1 && !awaitsWorktree
   const mayOperate = useHostRight(thread.remoteServerId, 'session:operate')

@@ -19,7 +19,10 @@ type Props = {
   onTerminalResize?: (size: TerminalSize) => void
 }
 
-/** The agent's own interface. For threads that were shown recently, it stays mounted but hidden. */
+/**
+ * A terminal with the agent's own interface. For threads that were shown recently, it stays mounted but
+ * hidden.
+ */
 export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalResize }: Props) {
   const surface = useRef<TerminalHandle>(null)
   const fontSize = useSharedSettingsStore((settings) => settings.agentTerminalFontSize)

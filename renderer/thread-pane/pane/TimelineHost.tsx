@@ -42,9 +42,11 @@ import { useTurnCheckpoints } from './useTurnCheckpoints.ts'
 
 type Props = {
   thread: Thread
-  /** Whether a dock shows something, because the thread then isn't empty. */
+  /**
+   * Whether a panel around the conversation shows something. An empty conversation then needs no placeholder.
+   */
   hasSupplementaryContent?: boolean
-  /** An item that a dock already shows. */
+  /** An item to omit from the conversation, because a panel above the composer already shows it. */
   hiddenRuntimeItemId?: string
   layoutChangeToken?: string
   bottomInset?: number

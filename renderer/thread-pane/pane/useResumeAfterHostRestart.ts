@@ -9,8 +9,8 @@ import { resumeUnlessHeld } from '../../threads/actions/sessions/resumeThread.ts
 import { retainThreadHistory } from '../../threads/history/retainThreadHistory.ts'
 
 /**
- * Keyed by thread: the run of its host in which the agent was last resumed. An agent that the user ends after
- * that stays ended.
+ * For each thread, an id that its host changes with every restart, as it was when the agent was last resumed.
+ * Resume the agent only once per restart, so that it stays ended if the user ends it.
  */
 const seenToIn = new Map<string, string | undefined>()
 

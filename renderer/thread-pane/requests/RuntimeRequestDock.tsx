@@ -74,7 +74,7 @@ export function RuntimeRequestDock({
       return isTaken
     } catch (error) {
       if (!isAnswerTooLate(error)) showFailure(error)
-      // A typed answer is offered above the composer instead, with the same explanation.
+      // If the user typed an answer, a notice above the composer explains this, and offers the text.
       else if (!givenAnswers(threadId)[requestId])
         // Name the thread, because the user may now be looking at another one, which may also have a
         // question.

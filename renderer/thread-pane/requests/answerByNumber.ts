@@ -21,7 +21,8 @@ export function answerByNumber(threadId: string, content: DraftContent): 'given'
   const dock = document.querySelector(`[data-compose-dock="${CSS.escape(threadId)}"]`)
   const question = dock?.querySelector('[data-runtime-request], [data-message-reply-form]')
   const answers = [...(question?.querySelectorAll<HTMLElement>(ANSWERS) ?? [])]
-  // Phones show no numbers beside permissions.
+  // Phones show no numbers beside the answers to a request for permission, so there a number is a normal
+  // message.
   if (number === undefined || !answers.some(showsNumber)) return 'message'
 
   const [request] = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []

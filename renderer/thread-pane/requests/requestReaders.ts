@@ -33,7 +33,7 @@ export type ReadRequest =
 
 export type RequestWithOptions = Extract<ReadRequest, WithOptions>
 
-/** Determines what a request asks for. If that can't be read, its text and options remain. */
+/** Determines what an agent asks for. If the details can't be read, returns only the text and the options. */
 export function readRequest({
   requestType,
   payload,

@@ -64,7 +64,7 @@ function readRecord(
 ): QuestionAnswerRecord['questions'] | undefined {
   const record = state.runtimeItemsByIdByThread[threadId]?.[`question-${requestId}`]
   if (record) return record.payload.questions as QuestionAnswerRecord['questions']
-  // The questions in a message are answered by another message.
+  // If the agent asked within a message, the user's reply to that message contains the answers.
   const answers = [...projectThreadReplyForms(state, threadId).answers.values()]
   return answers.find(({ sourceItemId }) => sourceItemId === requestId)?.questions
 }

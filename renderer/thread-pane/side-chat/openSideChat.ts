@@ -33,7 +33,7 @@ export async function revealSideChat(threadId: string, { takesFocus = true } = {
     return true
   }
   await showInPanel(entry)
-  // A draft takes the focus itself.
+  // Without a thread, the side chat still shows a draft, which takes the focus itself.
   if (takesFocus && entry.existingThreadId)
     useAppStore.getState().requestComposerFocus(entry.existingThreadId)
   return true
@@ -119,7 +119,10 @@ async function startSideChat(
   return true
 }
 
-/** Hosts that support snapshots. Others are asked again, because they may have been updated since. */
+/**
+ * Hosts that can return the whole conversation for a side chat's agent. Others are asked again each time,
+ * because they may have been updated since.
+ */
 const snapshotHosts = new WeakSet<RemoteHostClient>()
 
 async function requireConversationSnapshots(client: RemoteHostClient) {

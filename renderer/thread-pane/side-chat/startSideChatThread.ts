@@ -23,8 +23,8 @@ import { captureParentConversationContext } from './parentSnapshot.ts'
 export type SideChatMessage = { prompt: string; segments: PromptSegment[]; selection: SideChatSelection }
 
 /**
- * Creates a side chat's thread and sends its first message. Calls `onCreated` before it returns its promise.
- * A failure is shown in the thread, and reported to the composer that waits for the submission.
+ * Creates a side chat's thread and sends its first message. Calls `onCreated` synchronously. A failure is
+ * shown in the thread, and reported to the composer that waits for the submission.
  */
 export async function startSideChatThread(
   entry: SideChatEntry,

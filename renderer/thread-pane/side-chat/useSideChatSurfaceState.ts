@@ -52,8 +52,8 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
   const readDraft = () => ({ ...sideChatPromptFromDraft(draftContent), selection })
 
   /**
-   * Copies the draft to the panel's store. It is sent to the shell from there when a quote is added, or the
-   * side chat is shown again.
+   * Copies the draft to the side panel's store. From there, the desktop shell receives it when a quote is
+   * added or the side chat is shown again.
    */
   function mirror(content: DraftContent, chosen: SideChatSelection, boundId?: string) {
     const { prompt, segments } = sideChatPromptFromDraft(content)

@@ -37,7 +37,7 @@ type Props = {
   renderRun: (run: RuntimeItem, taskOnly: boolean) => ReactNode
 }
 
-/** A thread's crew, with the current work of each member. */
+/** Shows a thread's lead agent and its helpers (its crew), with the current work of each. */
 export function CrewRunsPanel({ thread, binding, runs, showPlacementToggle, renderRun }: Props) {
   const [collapsed, setCollapsed] = useState(false)
   const project = useProject(thread.projectId)
@@ -131,7 +131,7 @@ export function CrewRunsPanel({ thread, binding, runs, showPlacementToggle, rend
 }
 
 type LineProps = {
-  /** Undefined for the lead. */
+  /** The role of a helper. Undefined for the lead agent. */
   role?: CrewRole
   selection: AgentSelection
   statuses: readonly AgentStatus[]

@@ -10,7 +10,10 @@ import { tokenLabel } from '../docks/context/contextUsageSummary.ts'
 
 type Props = { threadId: string; crewBinding?: CrewBinding | undefined; refreshKey: number }
 
-/** The host counts a turn's tokens shortly after it has reported the turn's context. */
+/**
+ * Wait this long before reading the tokens of a completed turn, because the host needs a moment to count
+ * them.
+ */
 const SETTLE_MS = 300
 const POLL_MS = 15_000
 

@@ -1,7 +1,9 @@
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { SubAgentOpenRequestWatcher } from './SubAgentOpenRequestWatcher.tsx'
 
-/** On a phone, a run that is opened from within this page replaces the page's content. */
+/**
+ * On a phone, the side panel is a page. Opening another sub-agent from within that page replaces its content.
+ */
 export function SubAgentPageBar({ threadId }: { threadId: string }) {
   const context = usePanelStore((state) => state.subAgentPanelContext)
   return (

@@ -47,7 +47,7 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
         nextInMs = Math.max(1, Math.floor(leaseMs / 3))
       }
     } catch {
-      // The view keeps what it has, and the next attempt catches up.
+      // Keep showing what was already received. The next attempt also gets what was missed.
       nextInMs = retryMs
       retryMs = Math.min(LONGEST_RETRY_MS, retryMs * 2)
     }

@@ -24,7 +24,8 @@ type Props<Info> = {
 }
 
 /**
- * The common root of the windows for threads and side chats. The agents' runtimes belong to the main window.
+ * The common root of the windows for threads and side chats. They don't manage the running agents, because
+ * the main window does that.
  */
 export function ConversationWindow<Info>({ readInfo, featureArea, isRemote, children }: Props<Info>) {
   const { initialConnectSettled } = useRemoteServerConnection()

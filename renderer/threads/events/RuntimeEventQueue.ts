@@ -33,8 +33,8 @@ export type SequenceArbitration = {
 /** Describes the host messages that a batch was made of. */
 export type DrainMarks = {
   /**
-   * The sequence number up to which all events have left the queue. Each event space numbers its messages
-   * separately.
+   * The sequence number up to which all events have left the queue. The desktop shell and the host's own
+   * socket number their messages separately, so there is one number for each.
    */
   sequences: Partial<Record<EventSpace, number>>
   hasUnsequenced: boolean

@@ -27,7 +27,7 @@ export function createFlushSchedule(options: {
 
   function run(mayDrain: ThreadFilter) {
     if (flush(mayDrain)) {
-      // The newest filter wins. Threads that it leaves out are scheduled again by `reschedule`.
+      // Continue with the threads of this pass. `reschedule` takes care of all others.
       continuation = mayDrain
       continuationTimer ??= setTimeout(runContinuation, 0)
     }

@@ -72,7 +72,7 @@ export function createSequenceResumeTracker(options: {
 
   function discardCovered(threadId: string, covered: SeenSequences): boolean {
     const { hasUnsequenced, discardThroughSequence } = getArbitration()
-    // It is unknown whether the history contains these events.
+    // For events without a sequence number, it is unknown whether the history contains them.
     if (hasUnsequenced(threadId)) return false
     for (const [space, sequence] of Object.entries(covered) as [EventSpace, number | undefined][]) {
       if (sequence !== undefined) discardThroughSequence(threadId, sequence, space)

@@ -12,10 +12,15 @@ import { createRuntimeEventPipeline, type RuntimeEventPipeline } from './createR
 import type { RuntimeEventPipelineHooks } from './pipelineOptions.ts'
 import { createSequenceResumeTracker } from './createSequenceResumeTracker.ts'
 
-/** To receive these events, set a function here, before or after the pipeline is created. */
+/**
+ * Functions that the pipeline below calls for certain events. They can be set before or after it is created.
+ */
 export const runtimeEventPipelineHooks: RuntimeEventPipelineHooks = {}
 
-/** Must be notified when the connection to this window's own host is replaced. */
+/**
+ * Finds out which threads have lost events, and recovers them. Must be notified when the connection to this
+ * window's own host is replaced.
+ */
 export const sequenceResumeTracker = createSequenceResumeTracker({
   getArbitration: () => getRuntimeEventPipeline().arbitration,
   reloadThreadHistory,

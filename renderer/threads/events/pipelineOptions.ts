@@ -53,7 +53,7 @@ export type EnqueueBatchesOptions = {
 }
 
 export type HostEventSideEffects = {
-  /** `oldThread` is the row before the event. */
+  /** `oldThread` is the thread as it was before the event. */
   onThreadState?: (change: {
     threadId: string
     status: Thread['status']

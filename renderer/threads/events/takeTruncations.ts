@@ -3,9 +3,9 @@ import { invalidateRuntimeHistoryState } from '../../runtime/history/runtimeHist
 import { RemoteTurnsPaging } from '../../runtime/history/viewedThreads.ts'
 
 /**
- * Handles reports that the user went back to an earlier point of a conversation, which invalidates the
- * position for reading older pages. Returns the batches without the reports that `isKnown` covers, and the
- * threads that must be read again because that point isn't loaded.
+ * Handles reports that the user went back to an earlier point of a conversation. The position for reading
+ * older pages is then no longer valid. Returns the batches without the reports that a thread's loaded history
+ * already includes (`isKnown`), and the threads to read again because that point isn't loaded.
  */
 export function takeTruncations(
   batches: readonly RuntimeEventBatch[],

@@ -49,7 +49,7 @@ export function reloadThreadHistory(threadId: string, options: HydrationOptions 
 function loadNewestHistory(threadId: string, options: HydrationOptions): Promise<boolean> {
   const { runtimeItemIdsByThread, runtimeHydrationStatus, setRuntimeHydrationStatus } = useAppStore.getState()
   if (!runtimeItemIdsByThread[threadId]?.length) setRuntimeHydrationStatus(threadId, 'pending')
-  // The read may take seconds on a slow connection. Until then, the previous failure would look final.
+  // Remove the status of the previous failure, which would look final while the new read is in progress.
   else if (runtimeHydrationStatus[threadId] === 'failed') setRuntimeHydrationStatus(threadId, null)
   return startNewestLoad(threadId, async ({ signal }) => {
     await whenHostCanKnowThread(threadId)

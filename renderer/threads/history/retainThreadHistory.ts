@@ -29,8 +29,8 @@ export function retainThreadHistory(threadId: string): ThreadHistoryLease {
     else if (!interest.continuous) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     return whenSettled(threadId)
   }
-  // The thread's row says which host to ask. A thread that began elsewhere may be opened before its row
-  // arrives.
+  // Load the history again once the thread is in the store, which says what host to ask. A thread that was
+  // just created elsewhere may be opened before that.
   const stopAwaitingRow = useAppStore.subscribe(
     ({ threads }) => threadsById(threads).has(threadId),
     (isListed) => isListed && ignoreFailure(load()),

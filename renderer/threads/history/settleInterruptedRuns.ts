@@ -1,7 +1,7 @@
 import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 
-/** Marks other agents' runs in a loaded history as stopped, unless the thread itself is still working. */
+/** Marks the sub-agents in a loaded history as stopped, unless the thread's own agent is still working. */
 export function settleInterruptedRuns(threadId: string): void {
   const { threads, reconcileStaleSubAgents } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)

@@ -48,7 +48,8 @@ export function FollowUpQueueRow({
     return () => {
       if (!element?.contains(document.activeElement)) return
       const neighbour = element.nextElementSibling ?? element.previousElementSibling
-      // The same update may remove the neighbour too, so check afterwards whether it is still there.
+      // If this row had the focus, move it to the next or previous message. Check first that the same update
+      // hasn't removed that message, too.
       queueMicrotask(() =>
         neighbour instanceof HTMLElement && neighbour.isConnected ? neighbour.focus() : restoreFocus(),
       )

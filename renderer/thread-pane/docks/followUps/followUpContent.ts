@@ -9,7 +9,10 @@ export function followUpSegments({ prompt, segments }: FollowUp): PromptSegment[
   return read?.length ? read : [{ kind: 'text', content: prompt }]
 }
 
-/** Removes the line that a comment is about, because a single row would have no room left for the comment. */
+/**
+ * Removes the quoted line of code from a review comment, because it would leave no room for the comment in a
+ * single row.
+ */
 export const withoutQuote = (segment: PromptSegment): PromptSegment =>
   segment.kind === 'diff_comment' ? { ...segment, lineText: undefined } : segment
 

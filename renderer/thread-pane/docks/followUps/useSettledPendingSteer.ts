@@ -23,7 +23,10 @@ export function useSettledPendingSteer(
   return id === settledId ? pending : undefined
 }
 
-/** The host's clock may be ahead of this device's. */
+/**
+ * Returns the rest of the waiting time, but never more than `settleMs`: the host's clock may be ahead of this
+ * device's.
+ */
 function timeToSettle(stagedAt: FollowUp['stagedAt'], settleMs: number): number {
   return Math.min(settleMs, Math.max(0, new Date(stagedAt).getTime() + settleMs - Date.now()))
 }

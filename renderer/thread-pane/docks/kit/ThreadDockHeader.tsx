@@ -3,7 +3,7 @@ import { keepFocusInPlace } from '../../../frame/util/keepFocusInPlace.ts'
 import { useThreadDockPlacement, useThreadDockSortable } from './dockContexts.tsx'
 
 export type ThreadDockHeaderProps = {
-  /** An element keeps its own size and colour. */
+  /** A component gets the size and colour of the header's icons. An element keeps its own. */
   icon: ComponentType<{ className?: string }> | ReactElement
   iconClassName?: string
   title: string

@@ -11,7 +11,10 @@ export type RailPrompt = {
   text: string
 }
 
-/** All prompts of a thread: first those that only the index has, then the loaded ones. */
+/**
+ * Returns all prompts of a thread: first those whose part of the history isn't loaded yet, which only the
+ * host's index of prompts contains, then the loaded ones.
+ */
 export function buildRailPrompts(
   index: ThreadPromptIndex | null | undefined,
   loaded: readonly { id: string; loadedIndex: number }[],

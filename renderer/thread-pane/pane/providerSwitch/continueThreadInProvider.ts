@@ -115,7 +115,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
       ...(isFork ? { title: forkTitle(source.title), ...groupWith(source) } : { title: source.title }),
     })
     try {
-      // Do this before the thread's pane requests its history.
+      // Create the thread on its host before a pane shows it, because the pane reads the history from there.
       const message = await stageLaunchAttachments(thread, definedOnly({ prompt, segments }))
       const announcement = await announceLaunchThread(thread, project, message, { keepsTitle: true })
       if (announcement === 'cancelled') return source.id

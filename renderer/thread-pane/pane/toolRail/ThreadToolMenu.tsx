@@ -25,8 +25,8 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
   const isCompact = useCompactLayout()
   const hasOnScreenKeyboard = useOnScreenKeyboard()
   const [isOpen, setIsOpen] = useState(false)
-  // When the user comes from another pane, the side panel follows the focus, and would at once
-  // count as open for this pane.
+  // Pressing the button in an unfocused pane also focuses that pane, and the side panel then switches to it.
+  // The same press must open the menu, and not close the panel.
   const [isEntering, setIsEntering] = useState(false)
   const closesPanel = hidesPanel && !isEntering
   if (closesPanel && isOpen) setIsOpen(false)

@@ -14,12 +14,14 @@ import { ThreadToolMenu } from './ThreadToolMenu.tsx'
 import { type ThreadTool, type ThreadToolScope, useThreadTools } from './useThreadTools.ts'
 import { useToolRailDrag } from './useToolRailDrag.ts'
 
-/** The width of the conversation's column, with room for the rail beside it. */
+/** The width of the conversation's text, with room for a column of buttons beside it. */
 const MIN_SIDE_RAIL_PANE_WIDTH = 1000
 
 type Props = ThreadToolScope & { paneCount: number }
 
-/** Shows a rail at the edge of a pane that has room for one, or else a menu in its header. */
+/**
+ * Shows the buttons that open a thread's tools: in a column at the edge of a wide pane, or else in a menu.
+ */
 export function ThreadToolRail(props: Props) {
   // Depends on the focused pane, so only this small component re-renders whenever that changes.
   const { sidePanelOpen } = usePanelVisibility()

@@ -199,7 +199,7 @@ function SingleChoice(props: ControlProps) {
   const { field, onChange, onChoice } = props
   const { placeholder, minLength, maxLength } = field
   const value = String(props.value)
-  // While the user types, the text may briefly equal the id of a choice.
+  // Remember that the text was typed, because it may briefly equal the id of a choice.
   const [wasTyped, setWasTyped] = useState(false)
   const isTyped = wasTyped || !isChoice(field, value)
   function handleChoose(optionId: string, submits: boolean) {

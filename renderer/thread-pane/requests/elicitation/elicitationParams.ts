@@ -11,7 +11,7 @@ export type ElicitationParams = { message: string; sourceText: string; _meta?: u
   | { mode: 'url'; url: string; elicitationId: string }
 )
 
-/** Hosts send the parameters either as the details or inside them. */
+/** Reads the form or address that a tool sends with its request. Some hosts wrap it in `elicitation`. */
 export function readElicitation(details: unknown): ElicitationParams | undefined {
   const raw = isRecord(details) && isRecord(details.elicitation) ? details.elicitation : details
   return parseElicitationParams(raw, ({ serverName }) =>

@@ -30,7 +30,9 @@ export function readUserInputForm(details: unknown): UserInputForm | undefined {
   return questions.length > 0 ? { questions, responseShape } : undefined
 }
 
-/** A `field` is labelled with its id, a `question` with its text. */
+/**
+ * An entry may have no short name. In that case, a `question` is named by its text, and a `field` by its id.
+ */
 export function parseUserInputQuestions(raw: unknown, kind: 'question' | 'field'): UserInputQuestion[] {
   if (!Array.isArray(raw)) return []
   return raw.filter(isRecord).flatMap((entry) => {

@@ -4,8 +4,8 @@ import type { WorkflowView } from '../../../state/conversation/projection/workfl
 export type WorkflowAgents = Pick<WorkflowRun, 'phases' | 'unphasedAgents'>
 
 /**
- * Assigns a run's agents to the planned phases. A manifest without phases lists them in the order in which
- * the script planned them.
+ * Assigns the agents of a workflow's run to its planned phases. If the run's file doesn't contain phases, its
+ * agents are in the order in which the workflow's script planned them.
  */
 export function mergePlannedAgents(run: WorkflowAgents | null, workflow: WorkflowView): WorkflowAgents {
   const planned = workflow.plannedAgents.length > 0 ? workflow.plannedAgents : workflow.liveAgents

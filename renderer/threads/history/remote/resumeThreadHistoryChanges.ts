@@ -134,7 +134,7 @@ export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
   return advanceRuntimeHistoryScan(threadId, captured, runtimeResumeCursor ?? captured.cursor, snapshotSeq)
 }
 
-/** A snapshot of only the host's row and turns. The rest stays as the changes left it. */
+/** A snapshot with only the thread's own data and its turns. Everything else is already up to date. */
 function snapshotOfRow(
   threadId: string,
   { thread, snapshotSeq, completedTurns = [] }: Extract<HistoryResume, { kind: 'events' }>,

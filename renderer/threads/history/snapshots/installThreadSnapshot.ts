@@ -49,7 +49,8 @@ export type InstallOptions = {
   /** Signal of the load that is installing. All other loads of the thread are cancelled. */
   installingSignal?: AbortSignal
   /**
-   * Keeps runs of other agents going, whatever the history says, because this machine's host continues them.
+   * Keeps showing other agents that work for this thread as running, even if the history says that they have
+   * stopped, because this machine's host continues them.
    */
   preserveCrossagentRows?: boolean
   /** This and the next two are captured before the read, to detect what changed during it. */

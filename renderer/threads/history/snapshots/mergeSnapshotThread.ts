@@ -7,7 +7,7 @@ import { prunePendingThreadConfigs } from '../../../state/threads/pendingConfig.
 import { seenThread } from '../../../state/threads/threadStatus.ts'
 import { shownPanes } from '../../../state/view/viewPanes.ts'
 
-/** Merges a snapshot's thread into the thread rows. Unchanged rows keep their identity. */
+/** Updates the thread in the list of threads. Returns the same list if nothing has changed. */
 export function mergeSnapshotThread(
   state: AppState,
   snapshot: ThreadSnapshot,

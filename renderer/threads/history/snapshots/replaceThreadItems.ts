@@ -68,7 +68,8 @@ export function replaceThreadItems(
       ...state.runtimeStructuralVersionByThread,
       [threadId]: (state.runtimeStructuralVersionByThread[threadId] ?? 0) + 1,
     },
-    // The events that opened or closed the turn may have been dropped, because the snapshot contains them.
+    // Set this here, because the events that opened or closed the turn may have been dropped as part of the
+    // snapshot.
     runtimeOpenTurnByThread: setOrDrop(state.runtimeOpenTurnByThread, threadId, isActive || undefined),
   }))
   failLostMessages(threadId)
