@@ -13,7 +13,7 @@ import type { AgentStatusLists } from './statuses/agentStatusRecords.ts'
 import { detectAgents } from './statuses/detectAgents.ts'
 import { useAgentDiscoveryStore } from './statuses/useAgentDiscoveryStore.ts'
 
-/** Manages the agents of one host: this window's own, or a paired one. */
+/** Manages the agents on one host: either this window's own host or a paired one. */
 export type AgentRegistryClient = {
   key: string
   connectionKey: string | undefined
@@ -96,7 +96,8 @@ function createRemoteClient(hostId: string): AgentRegistryClient {
     callProcedure: (name, payload) => callHostByKey(hostId, name, payload),
     rediscoverAgents: (wslDistros, scope) => detectAgents(hostId, wslDistros, scope).then(readStatuses),
     refreshAgentStatuses: readStatuses,
-    // A paired host records its installations itself, and opens the browser for a sign-in on its own screen.
+    // Nothing to do for a paired host: it records its installations itself, and a sign-in opens the browser
+    // on its own screen.
     recordRegistryInstalls: () => undefined,
     focusAfterAuth: () => undefined,
   }

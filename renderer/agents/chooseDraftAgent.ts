@@ -3,7 +3,8 @@ import { PRACTICE_AGENT_KIND } from '../contracts/records/agents/practiceAgentKi
 
 /**
  * Returns the agent for a new draft: the last used one, otherwise the one that needs the least setup. The
- * practice agent has no model, so it is only chosen if there is no other, even if it was used last.
+ * built-in practice agent can't do real work, so it is only chosen if there is no other, even if it was used
+ * last.
  */
 export function chooseDraftAgent(
   agents: readonly AgentStatus[],

@@ -1,6 +1,6 @@
 import { normalizeProviderKind } from '../contracts/records/agents/providerKind.ts'
 
-/** Looks up an agent's kind in a registry. Profiles and former names of a kind use the same entry. */
+/** Returns the registry's entry for an agent. An agent's profiles and its former names share one entry. */
 export function lookupByProviderKind<T>(registry: ReadonlyMap<string, T>, kind: string): T | undefined {
   return registry.get(kind) ?? registry.get(normalizeProviderKind(kind))
 }

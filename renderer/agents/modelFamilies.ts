@@ -87,7 +87,10 @@ function validateFamily(declared: ModelFamily, listed: ReadonlySet<string>): Mod
   }
 }
 
-/** Returns the same key for members that can't be told apart by the options. */
+/**
+ * Returns a key of the options that select this model in its family. Two models with the same key would be
+ * indistinguishable in the picker.
+ */
 function choicesKey(member: ModelFamilyMember, bindsEffort: boolean, bindsFast: boolean): string {
   const selections = Object.entries(member.selections ?? {}).sort(([a], [b]) => (a < b ? -1 : 1))
   return JSON.stringify([selections, bindsEffort && member.effort, bindsFast && member.fast])

@@ -144,7 +144,8 @@ export function canToggleFast(capabilities: ProviderCapabilities, config: ModelC
 }
 
 /**
- * Finds the member with these settings. Ignores effort and fast mode if they aren't fixed for each member.
+ * Finds the model of a family that has these settings. Only compares effort and fast mode if each model has a
+ * fixed value for them.
  */
 export function findMember(
   { members, bindings }: ModelFamily,
@@ -158,7 +159,10 @@ export function findMember(
   )
 }
 
-/** Whether the configuration has no values for the settings that are fixed for each member. */
+/**
+ * Whether the configuration leaves effort and fast mode at their defaults if the models of this family have
+ * fixed values for them.
+ */
 export function leavesBoundValuesAlone({ bindings }: ModelFamily, config: ModelConfig): boolean {
   return (
     (bindings.effort !== 'model' || isDefault(config.effort)) && (bindings.fast !== 'model' || !config.fast)

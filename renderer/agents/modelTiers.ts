@@ -9,7 +9,9 @@ export function classifyModelTier(model: string, label = ''): ModelTier {
   return /\b(opus|fable|pro|max|ultra|big|terra|astra)\b/i.test(text) ? 'max-capability' : 'balanced'
 }
 
-/** Returns the cheapest other model. Prefers one of the same agent. */
+/**
+ * Returns the cheapest model other than the current one, as its fallback. Prefers a model of the same agent.
+ */
 export function pickFallbackCandidateByTier<One extends Candidate>(
   candidates: readonly One[],
   current: Candidate,

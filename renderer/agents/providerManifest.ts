@@ -27,7 +27,7 @@ export type ProviderManifest = Readonly<{
   projectComposerCapabilities?: (capabilities: ProviderCapabilities) => ProviderCapabilities
   /** Returns the label for the usage of a profile with its own home folder, and therefore its own account. */
   profileUsageLabel?: (profile: AgentProfile) => string | undefined
-  /** The id of the usage provider. Defaults to the agent's kind. */
+  /** The id under which the agent's usage limits are listed. Defaults to the agent's kind. */
   usageProviderId?: string
   /** The names of the agent's two runtimes in older records. */
   legacyTerminalRuntimeLabel?: string

@@ -22,8 +22,8 @@ export function testAgent(kind: string, capabilities: ProviderCapabilities): Age
 }
 
 /**
- * Returns a family with one selector, `speed`, whose members determine their effort: "quick-high" is the
- * model with speed `quick` and effort `high`.
+ * Returns a model family with the option `speed`. The effort is part of each model: "quick-high" is the model
+ * with speed `quick` and effort `high`.
  */
 export function testFamily(members: readonly string[], fields: Partial<ModelFamily> = {}): ModelFamily {
   return {

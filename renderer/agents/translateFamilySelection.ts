@@ -12,7 +12,7 @@ import {
 
 export type FamilyTranslation =
   | { kind: 'translated'; patch: ModelConfig }
-  /** The model doesn't belong to a family, so it is carried over like any other. */
+  /** The model doesn't belong to a family, so there is nothing to convert. */
   | { kind: 'no-family' }
   | { kind: 'refused' }
 

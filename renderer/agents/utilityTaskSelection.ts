@@ -36,10 +36,7 @@ type Change = {
   next: GeneratorSelection
   owner: SelectionBinding['owner']
   isSameProvider: boolean
-  /**
-   * Whether selecting a member of a model family may create a binding, which lists the settings without
-   * effect.
-   */
+  /** Whether to store which settings have no effect for the new model, if it belongs to a model family. */
   mayMint: boolean
   edit: UtilityTaskSelectionEdit
 }

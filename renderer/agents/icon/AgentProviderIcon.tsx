@@ -6,7 +6,7 @@ import { getProviderIconComponent, type ProviderIconProps } from './providerIcon
 
 type Props = ProviderIconProps & {
   kind: string
-  /** The image from the agent's status. */
+  /** The URL of the icon that the host reports for the agent. Ignored if the app has an icon for it. */
   icon?: string
   /**
    * Set while the agent's status is loading. Keeps the space empty, instead of showing a letter for a moment.

@@ -59,8 +59,8 @@ export function resolveLaunchConfig(
 }
 
 /**
- * Returns the agent's capabilities in a mode, without the models that the user has hidden, unless that would
- * leave none.
+ * Returns what the agent supports in terminal or chat mode. Leaves out the models that the user has hidden,
+ * unless no model would remain.
  */
 export function launchCapabilities(
   { kind, capabilities }: AgentStatus,
@@ -119,7 +119,8 @@ function resolveModelSelection(
   requested: Partial<ThreadConfig>,
 ): ThreadConfig {
   const model = resolveModelId(capabilities, requested.model)
-  // A family member determines its own effort and speed, so separate values would contradict it.
+  // A model that belongs to a model family may have a fixed effort and speed, which other values would
+  // contradict.
   if (model === requested.model && findModelFamily(capabilities, model))
     return toModelSelection({ ...requested, model }, capabilities)
 

@@ -27,7 +27,7 @@ type Options = LaunchChoices & {
   isDisabled?: boolean
 }
 
-/** State and controls for screens that select an agent, a model and a mode. Nothing is stored. */
+/** State and controls for screens that select an agent, a model and a mode. The selection isn't saved. */
 export function useProviderTargetSelection(options: Options) {
   const { agents, hiddenModelsByAgent, isDisabled } = options
   const [target, setTarget] = useState(() => initialTarget(options))

@@ -30,9 +30,12 @@ export type ModelMenuRowsInput = {
   lockedAgentKind?: string
   currentAgentKind?: string
   currentModel?: string
-  /** The favourites as shown at the top of the menu. */
+  /** The favourites to list at the top of the menu. */
   favorites?: readonly ModelPick[]
-  /** The models with a star. Defaults to `favorites`. */
+  /**
+   * The models whose rows have a filled star. Differs from `favorites` after the user has clicked a star,
+   * because rows keep their places while the menu is open. Defaults to `favorites`.
+   */
   favoriteStateRefs?: readonly ModelPick[]
   recents?: readonly ModelPick[]
   recentsLimit?: number
@@ -283,7 +286,7 @@ function priceLineOf({ entry, cache }: Source, row: ModelPickRow): string | unde
   const prices = row.familyModelIds.flatMap(
     (id) => parseModelPrice(entry.kind, cache.modelById.get(id)?.tooltipDescription)?.price ?? [],
   )
-  // Only show a range if all members have a price.
+  // Only show a price range if the price of each model in the family is known.
   const range = prices.length === row.familyModelIds.length ? mergePriceRanges(prices) : undefined
   return range && formatPriceRange(range)
 }

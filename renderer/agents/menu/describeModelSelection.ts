@@ -9,7 +9,10 @@ export type ModelSelection = {
   model: string
   mainLine: string
   secondLine?: string
-  /** The ids of all rows for the selected model or crew, which may also be a favourite and a recent one. */
+  /**
+   * The ids of all rows that show the selected model or crew (a group of agents). It can also be listed among
+   * the favourites and the recent ones.
+   */
   keys: string[]
 }
 

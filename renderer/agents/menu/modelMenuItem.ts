@@ -38,7 +38,7 @@ export type ModelItem = ProviderFields & {
   optionHint?: string
   showProviderIcon?: boolean
   supportsFast?: boolean
-  /** The models of a family, if the row represents one. Another control selects one of them. */
+  /** Set if the row stands for a family of similar models. Another control then selects one of these. */
   familyModelIds?: string[]
   favoriteRef?: ModelPick
   recentRef?: ModelPick
@@ -52,7 +52,7 @@ export type CrewMenuEntry = {
   leadLabel: string
   leadKind: string
   helperKinds: readonly string[]
-  /** Describes the crew: one line for its lead, and one for each role. */
+  /** Describes the crew (a group of agents): one line for the lead agent, and one for each role. */
   details: string
 }
 
@@ -68,7 +68,7 @@ export type CrewMenuChoice = { crewId: string } | { newCrew: true }
 
 export type CrewMenuSection = {
   entries: readonly CrewMenuEntry[]
-  /** The currently selected crew, even if it isn't saved. */
+  /** The selected crew (a group of agents), even if the user hasn't saved it. */
   current?: { name: string }
   currentCrewId?: string
   canCreate?: boolean

@@ -10,7 +10,10 @@ export type ModelMenuProps = CollapsibleLabelProps & {
   onChange: (change: ModelMenuChange) => void
   lockedAgentKind?: string
   presentationMode?: PresentationMode
-  /** The machine whose provider order and crews are used. */
+  /**
+   * The machine whose crews (groups of agents) are listed, and whose settings determine the order of the
+   * providers.
+   */
   machineKey?: string
   optionScope?: ModelMenuOptionScope
   crewSection?: CrewMenuSection

@@ -2,7 +2,7 @@ import type { ProviderCapabilities } from '../../contracts/records/agents/capabi
 import { lookupByProviderKind } from '../lookupByProviderKind.ts'
 import type { PriceRange } from './priceRange.ts'
 
-/* What the agents' modules add to the model menu. */
+/* Lets the code for each agent customize how its models are shown in the model menu. */
 
 export type ModelPrice = { hint: string; explanation: string; price: PriceRange }
 type ModelPriceParser = (description: string) => ModelPrice | undefined

@@ -18,7 +18,7 @@ export type ModelPickRow = {
   tooltipDescription?: string
   /** Lowercase. */
   searchText: string
-  /** The members, if the row represents a family. */
+  /** The ids of the models in the family, if the row represents a model family. */
   familyModelIds?: string[]
 }
 

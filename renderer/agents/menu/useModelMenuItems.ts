@@ -34,8 +34,8 @@ export function useModelMenuItems(props: ModelMenuProps, currentModel: string, m
   const { crews, setCrewFavorite, setCrewLastUsedAt } = useCrewsForScope(machineKey)
   const [favorites, setFavorites] = useState(favoriteModels)
   const [recents, setRecents] = useState(() => useSharedSettingsStore.getState().recentModels)
-  // The list of crews when the menu was opened. Not available for another machine, whose crews may load
-  // later.
+  // Keep the crews (groups of agents) as they were when the menu was opened, so that their rows don't move.
+  // Crews of another machine may still be loading at that time, so their current list is used.
   const [localCrews, setLocalCrews] = useState<readonly SavedCrew[] | undefined>(
     machineKey === 'local' ? crews : undefined,
   )

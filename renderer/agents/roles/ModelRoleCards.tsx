@@ -27,7 +27,7 @@ type Props = {
   settings: DesktopSettingsPatch
   texts: Record<ModelRole, RoleTexts>
   agentStatuses: readonly AgentStatus[]
-  /** Whether these are the roles inside WSL, which have separate settings. */
+  /** Whether to change the settings for projects inside WSL, which are stored separately. */
   isWsl: boolean
   isReadOnly: boolean
   /** Pass a function that gets the latest settings, so that two quick changes don't overwrite each other. */

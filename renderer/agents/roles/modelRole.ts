@@ -94,7 +94,8 @@ function editedSelection(
   const isModel = edit.kind === 'model'
   const values: ModelConfig =
     edit.patch ?? (isModel ? {} : { ...previous, effort: next.effort, fast: next.fast })
-  // Ignore other fields of the patch, because a selection can't store them.
+  // `patch` may contain other fields, such as `workflows`. Leave them out, because the settings for a small
+  // task can't store them.
   const axes = isModel ? SELECTION_BINDING_AXES.filter((axis) => axis in values) : edit.axes
   const edited = { ...previous, ...(isModel && { model: next.model }) }
   for (const axis of axes) {

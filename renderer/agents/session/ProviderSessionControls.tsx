@@ -3,7 +3,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import { lookupByProviderKind } from '../lookupByProviderKind.ts'
 
-/** An additional action that a session supports. */
+/** An action that only some agents offer, listed in the composer's menu. */
 export type SessionAction = {
   id: string
   label: string
@@ -30,7 +30,7 @@ export function registerProviderSessionControls(
   controls.set(kind, component)
 }
 
-/** Passes the actions of the thread's session to its children. Most agents have none. */
+/** Calls `children` with the additional actions that the thread's agent offers. Most agents offer none. */
 export function ProviderSessionControls(props: ProviderSessionControlsProps): ReactNode {
   const registered =
     props.presentationMode === 'gui' && lookupByProviderKind(controls, props.thread.agentKind)

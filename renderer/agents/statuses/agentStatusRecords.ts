@@ -80,7 +80,10 @@ export function parseAgentStatusSnapshot(snapshot: unknown): ParsedSnapshot {
   }
 }
 
-/** Compares all fields: even the same version of an agent may report new policies, modes or families. */
+/**
+ * Compares all fields, not only the versions: an agent may report new policies, modes or models without an
+ * update.
+ */
 export const agentStatusListsEqual = (a: readonly AgentStatus[], b: readonly AgentStatus[]): boolean =>
   isSameData(a, b)
 
@@ -123,7 +126,7 @@ function parseSettingDefs(definitions: unknown): unknown[] {
   return repaired.every((definition) => AgentSettingDefSchema.safeParse(definition).success) ? repaired : []
 }
 
-/** Adds the type to older definitions of toggles, which had none. */
+/** Older versions of agents' on/off settings have no `type`, so add it. */
 function normalizeSettingDef(definition: unknown): unknown {
   if (!isRecord(definition) || typeof definition.default !== 'boolean') return definition
   const { type, envVar, env } = definition

@@ -144,7 +144,10 @@ export const useAgentDiscoveryStore = create<AgentDiscoveryState>()((set, get) =
 
 keepAgentStatusCache(useAgentDiscoveryStore)
 
-/** The scope can also be the location of a project. */
+/**
+ * Whether the agents are still loading, either inside WSL or on the machine itself. Also accepts a project's
+ * location.
+ */
 export function isAgentScopeLoading(state: AgentDiscoveryState, scope: { kind: string }): boolean {
   return scope.kind === 'wsl' ? !state.wslLoaded : !state.windowsLoaded
 }

@@ -13,8 +13,8 @@ import {
 } from '../../contracts/records/threads/threadConfig.ts'
 
 /*
- * Some members of a model family determine settings themselves: for a "fast" member, the fast mode switch has
- * no effect. The binding stores such inert values. It is only valid while the agent, the model and these
+ * Some models have fixed settings: for a model that is always fast, the fast mode switch has no effect. A
+ * selection binding stores the values of such settings. It is only valid while the agent, the model and these
  * values stay the same.
  */
 

@@ -41,7 +41,10 @@ export async function fetchLatestVersionNowAndThen(
   return version
 }
 
-/** Returns the same key for runtimes that have the same latest version, even in different environments. */
+/**
+ * Returns the cache key for the latest version of a runtime (a program that runs an agent). Installations
+ * that get their updates from the same place share a key.
+ */
 export function runtimeVersionKey(
   { kind }: AgentStatus,
   { channel }: ProviderRuntime,

@@ -20,7 +20,10 @@ import { updateAgentRuntime } from './updateAgentRuntime.ts'
 export type RuntimeEntry = ProviderRuntime & { latestVersion: string | undefined; updateAvailable: boolean }
 
 export type AgentUpdateEntry = {
-  /** Whether the agent's module defines its runtimes. */
+  /**
+   * Whether the app knows which separate programs run this agent. Otherwise, `runtimes` only contains the
+   * agent itself.
+   */
   supported: boolean
   runtimes: RuntimeEntry[]
   updateAvailable: boolean
@@ -91,7 +94,7 @@ export function useAgentRuntimeUpdates(
   return { entryFor, updateStatus }
 }
 
-/** Returns the agent's runtimes. If its module defines none, the agent itself is the only one. */
+/** Returns the programs that run the agent. For most agents, this is only the agent's own program. */
 function runtimesOf(agentStatus: AgentStatus): ProviderRuntime[] {
   const { kind, label, installed, version } = agentStatus
   const named = getProviderRuntimesBuilder(kind)?.({ agentStatus })

@@ -11,8 +11,8 @@ export type VisibleModelsPickerProps = {
   groups: readonly VisibleModelsGroup[]
   hiddenIdsByKey: HiddenModelsByKey
   /**
-   * Gets the complete list of hidden models for each changed key. Merge it, because other keys aren't
-   * included.
+   * Called with the new lists of hidden models. Only contains the agents and modes whose list has changed, so
+   * merge it into the stored lists.
    */
   onHiddenIdsChange: (hiddenIdsByKey: Record<string, string[]>) => void
   listAriaLabel: string

@@ -24,7 +24,8 @@ export function matchAcrossSurfaces(
 ): Map<string, Sighting[]> {
   const rows = new Map<string, Sighting[]>()
   for (const source of sources) {
-    // The rows that don't have a model of this mode or runtime yet. Each can have only one.
+    // A row can have only one model of each mode or runtime. These rows don't have one of the current
+    // `source` yet.
     const open = new Set(rows.values())
     for (const model of source.models) {
       const alike = [...open].filter(([first]) => !first!.model.familyModelIds === !model.familyModelIds)
@@ -96,8 +97,8 @@ const labelKey = ({ label, contextDescription = '' }: SurfaceModel) =>
   `${label}\n${contextDescription}`.toLowerCase().replace(/[ _-]+/g, ' ')
 
 /**
- * Returns the model whose sub-provider is the row's header. Primary models are listed without a header, so
- * there is none if the model is a primary one in any mode.
+ * Returns the model that determines under which sub-provider the row is listed. Returns undefined if the
+ * model is a primary one in any mode, because those are listed first, without a header.
  */
 function subProviderOf(row: readonly Sighting[]): SurfaceModel | undefined {
   if (row.some(({ model }) => model.isPrimary)) return undefined

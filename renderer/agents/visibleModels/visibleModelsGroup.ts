@@ -1,4 +1,7 @@
-/** Where the visibility of a row is stored. For a family, `modelIds` contains all its members. */
+/**
+ * The stored list of hidden models to which a row belongs, and the ids that it contains while the row is
+ * hidden. A row for a model family has several ids.
+ */
 export type VisibleModelsTarget = { hiddenModelsKey: string; modelIds: readonly string[] }
 
 export type VisibleModelRow = {
