@@ -10,7 +10,10 @@ import { useThreadDeepLink } from './useThreadDeepLink.ts'
 import { useViewHistory } from './useViewHistory.ts'
 import { useWebPushRegistration } from './useWebPushRegistration.ts'
 
-/** The tasks of a browser's page that the desktop shell does for its own windows. Render it once. */
+/**
+ * Notifications, links to threads and the back button for a page in a browser. Desktop windows get them from
+ * the desktop shell instead. Render this once.
+ */
 export function BrowserRuntimeServices() {
   return isBrowserHost() && <BrowserRuntimeServicesBody />
 }

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 
-/** Incremented when the app has asked the user. Browsers that report permission changes also increment it. */
+/** Incremented when the permission for notifications may have changed, so that components read it again. */
 let revision = 0
 const listeners = new Set<() => void>()
 let isWatching = false

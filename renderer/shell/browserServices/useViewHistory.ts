@@ -50,8 +50,8 @@ function followViews(): () => void {
     if (openDialogs.count() > 0) openDialogs.closeTop()
     else
       leavePage(() => {
-        // If the user was first asked about unsaved changes, the browser has returned to its former entry
-        // meanwhile, so the view gets a new one.
+        // This runs late if the user is first asked about unsaved changes. By then, the browser is back at
+        // the history entry that it came from, so the view gets a new entry.
         isTaken = readEntry()?.at === entry.at
         const view = withoutMissing(entry.view)
         if (isTaken) shown = { ...entry, view }

@@ -15,7 +15,8 @@ export const OVERLAY_PAGE_COLUMN_CLASS = 'flex h-full min-h-0 min-w-0 flex-col p
 export function scrollColumnClass(scrollbar: 'inside' | 'margin' = 'inside'): string {
   // Scrollbars on Windows already include a gap, so add none.
   const gap = devicePlatform() === 'win32' ? '' : 'pr-0.5'
-  // The width of a scrollbar. Touch screens need none, because their scrollbars take no space.
+  // A negative margin as wide as a scrollbar. Touch screens need none, because their scrollbars take no
+  // space.
   const place = scrollbar === 'margin' ? 'pointer-fine:-mr-2.5' : gap
   return `min-h-0 flex-1 overflow-x-hidden overflow-y-auto [scrollbar-gutter:stable] ${place}`
 }

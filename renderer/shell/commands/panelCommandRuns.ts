@@ -39,7 +39,8 @@ export async function runTerminalCommand(args: unknown): Promise<void> {
     { shellId: tab.id, projectLocation, ...(worktreePath && { worktreePath }) },
     name,
   )
-  // Call this before the shell has started, because the script waits for the first prompt.
+  // Call this before the shell has started. It types the command at the shell's first prompt, and must not
+  // miss that.
   const takeBack = runShellScript(tab.id, command, project.remoteServerId)
   if (!(await launched)) takeBack()
 }

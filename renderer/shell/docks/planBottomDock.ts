@@ -1,7 +1,9 @@
 import type { BottomDockSlot, BottomPanelDocks } from '../../state/panels/panelState.ts'
 
 export type BottomDockPlan = Record<BottomDockSlot, 'sized' | 'flexible' | null> & {
-  /** The part of the row whose size changes with the left divider. */
+  /**
+   * Which docked tab changes its size when the user drags the left divider. Null if there is no such divider.
+   */
   leftDivider: BottomDockSlot | null
   hasRightDivider: boolean
   /**

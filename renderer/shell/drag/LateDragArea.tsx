@@ -7,16 +7,17 @@ const LONGEST_WAIT_MS = 50
 
 type Props = {
   preload: () => Promise<void>
-  /** Renders `DragDropProvider` and everything that it needs. */
+  /** Renders the drag library's `DragDropProvider` and everything that it needs. */
   toolkit: (area: DragArea) => ReactNode
   children: ReactNode
 }
 
-/** Renders draggable content first, and loads the drag toolkit afterwards. */
+/** Renders draggable content first, and loads the drag library afterwards. */
 export function LateDragArea({ preload, toolkit, children }: Props) {
   const [area] = useState(() => new DragArea())
   const [isLoaded, setLoaded] = useState(false)
-  // Preloads before rendering. If the toolkit suspended, React would show it only after everything else.
+  // Load the drag library before rendering it. If it suspended, React would show it only after everything
+  // else.
   const load = useCallback(() => {
     const end = () => setLoaded(true) // Also after a failure, because rendering reports it.
     void preload().then(end, end)

@@ -100,7 +100,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
       plugins={withoutDropAnimation}
       onDragStart={({ operation }, manager) => handleStart(operation, manager)}
       onDragMove={({ operation, to, by }) => {
-        // The toolkit updates the operation's position only after this event, so calculate the new one.
+        // The drag library updates the operation's position only after this event, so calculate the new one.
         const { x, y } = operation.position.current
         track(operation, to ?? { x: x + (by?.x ?? 0), y: y + (by?.y ?? 0) })
       }}

@@ -4,8 +4,7 @@ import type { DragArea } from './dragArea.ts'
 const EVENTS = ['pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
 
 /**
- * Remembers the current press while the toolkit is still loading, so that it can start the drag once it has
- * loaded.
+ * Remembers a press that begins before the drag library has loaded, so that the press can still start a drag.
  */
 export function PressKeeper({ area, onPress }: { area: DragArea; onPress: () => unknown }) {
   useEffect(() => {

@@ -9,15 +9,15 @@ export type DragToolkit = {
   Sortable: typeof Sortable
 }
 
-/** Registers one element with the toolkit. Returns a function that unregisters it. */
+/** Registers one element with the drag library. Returns a function that unregisters it. */
 type Enter = (toolkit: DragToolkit) => () => void
 
-/** A press that began before the toolkit had loaded, and its latest move. */
+/** A press that began before the drag library had loaded, and its latest move. */
 export type HeldPress = { press: PointerEvent; move?: PointerEvent }
 
 /**
- * The draggable elements and drop targets of a window. They are kept here for the toolkit, which loads only
- * after the first paint.
+ * The draggable elements and drop targets of a window. They are collected here, because the drag library
+ * loads only after the first paint.
  */
 export class DragArea {
   held?: HeldPress

@@ -17,7 +17,7 @@ export type SidebarRowSource =
   | { type: 'project'; projectId: string }
   | { type: 'worktree-group'; projectId: string; worktreePath: string }
 
-/** The `data` of a draggable. The toolkit's own `type` has the same value as the one here. */
+/** The `data` of a draggable element. Its `type` is also passed to the drag library as the element's type. */
 export type DragSource =
   | SidebarRowSource
   | { type: 'pane'; paneId: string }

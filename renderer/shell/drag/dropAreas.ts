@@ -1,7 +1,10 @@
 import type { PanelDockIndicator, PanelDockZone } from './dragData.ts'
 import { containsPoint, dockPlacementAt, type Point } from './resolveDrop.ts'
 
-/* The areas that are found by the pointer's position alone, regardless of the toolkit's drop target. */
+/*
+ * Areas in which only the pointer's position decides about a drop, whatever drop target the drag library
+ * reports.
+ */
 
 const dockZones = new Map<string, { zone: PanelDockZone; element: Element }>()
 let mainPanel: Element | null = null

@@ -10,7 +10,10 @@ import {
 export type SortEnd = {
   initialIndex: number
   index: number
-  /** The last other row that the drag passed. More precise than the indexes, which count rows of any kind. */
+  /**
+   * The last row that the dragged row has passed. It is more reliable than the indexes, because a list may
+   * also contain rows of other kinds, which the indexes count.
+   */
   passed: SidebarRowSource | null
 }
 

@@ -2,7 +2,10 @@ import type { DroppableInput } from '@dnd-kit/dom'
 
 type Detector = NonNullable<DroppableInput['collisionDetector']>
 
-/* The toolkit's own values for a hit by the pointer, which outranks a hit by shape. */
+/*
+ * The drag library's own values for a drop target below the pointer. It prefers such a target to one that
+ * only the dragged element touches.
+ */
 const POINTER_HIT = { type: 2, priority: 3 } as const
 
 /**

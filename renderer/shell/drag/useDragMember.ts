@@ -6,8 +6,8 @@ import { DragAreaContext, type DragToolkit } from './dragArea.ts'
 import { pickUpKey } from './pickUpKey.ts'
 
 /*
- * Hooks for the elements of a drag area, either the window's or a separate one. The toolkit's own hooks
- * require that it is already loaded, so only screens that load late can use them.
+ * Hooks for elements that can be dragged or dropped on. The drag library has similar hooks, but they only
+ * work once it has loaded, and these elements render earlier.
  */
 
 export function useAreaDraggable(input: Pick<DraggableInput, 'id' | 'type' | 'data' | 'disabled'>) {
@@ -54,7 +54,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
   useLayoutEffect(() => {
     const before = latest.current.input
     latest.current = { input, make }
-    // Only assigns changed values, because the toolkit itself changes a row's `index` during a drag.
+    // Only assign changed values, because the drag library itself changes a row's `index` during a drag.
     if (entered.current) assignChanges(entered.current.entity, before, input)
   })
 
@@ -79,7 +79,8 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
           entity.unregister()
           entered.current = undefined
           if (shown) setDragging(false)
-          // The toolkit keeps a reference to the element, so everything rendered inside would stay in memory.
+          // The drag library keeps a reference to the element, so everything rendered inside would stay in
+          // memory.
           queueMicrotask(() => Object.assign(entity, { element: undefined, handle: undefined }))
         }
       }),
@@ -88,7 +89,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
 
   const attach = useCallback((name: keyof Elements, element: Element | null) => {
     const { entity, toolkit } = entered.current ?? {}
-    // React briefly clears the ref of a row that the toolkit has moved, so don't unregister such a row.
+    // React briefly clears the ref of a row that the drag library has moved, so don't unregister such a row.
     const isMoved = name === 'element' && !element && entity?.element?.isConnected
     if (isMoved && !toolkit?.manager.dragOperation.status.idle) return
     elements.current[name] = element ?? undefined
@@ -102,7 +103,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
 }
 
 /**
- * Sets the key that starts a drag, for screen readers. Only after the toolkit has loaded, because no key
+ * Tells screen readers which key starts a drag. Call it once the drag library has loaded, because no key
  * works before.
  */
 function tellKey(entity: Entity, { handle, element }: Elements): void {

@@ -22,6 +22,6 @@ export function usePaneDragTarget({ paneId, handleRendered }: { paneId: string; 
     collisionDetector: underPointer,
   })
 
-  // The toolkit gets only the handle. Without one, the whole pane would be draggable.
+  // The drag library gets only the handle. Without one, the whole pane would be draggable.
   return { paneElementRef, dragHandleRef }
 }

@@ -61,7 +61,8 @@ export function selectPrefetchImageRefs(
 }
 
 /**
- * Used instead of resolving a reference, which would load the image at once and with the highest priority.
+ * Returns an empty URL for each image, because resolving the real one would load the image at once and with
+ * the highest priority.
  */
 const unresolved = () => ''
 

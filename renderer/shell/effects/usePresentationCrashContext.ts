@@ -4,7 +4,9 @@ import { setCrashFeatureContext } from '../../frame/telemetry/crashReporting.ts'
 import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useProject, useThread } from '../../state/selectors/records.ts'
 
-/** Adds the kind of the focused thread to crash reports. */
+/**
+ * Adds to crash reports which agent the focused thread uses, and whether it is shown as a chat or a terminal.
+ */
 export function usePresentationCrashContext(): void {
   const thread = useThread(useFocusedPaneId())
   const provider = thread?.agentKind

@@ -27,7 +27,7 @@ export function isSearchMatchTargetCurrent(target: SearchMatchTarget): boolean {
     : connectionGeneration(source.connectionKey) === source.generation
 }
 
-/** Does nothing if there is a newer target. */
+/** Forgets which search result to show. Does nothing if the user has opened another result since. */
 export function clearSearchMatchTarget(target: SearchMatchTarget): void {
   if (useSearchMatchTargetStore.getState().target === target)
     useSearchMatchTargetStore.setState({ target: null })

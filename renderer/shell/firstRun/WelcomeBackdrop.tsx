@@ -42,8 +42,9 @@ export function WelcomeBackdrop({ children }: { children: ReactNode }) {
 }
 
 /**
- * Browsers send this event once per frame. The variables are set only on the code in the background, so that
- * nothing else is restyled.
+ * Makes the decorative code in the background visible around the mouse. Needs no throttling, because browsers
+ * send this event once per frame. The CSS variables are set only on the code, so that the browser doesn't
+ * restyle the whole page.
  */
 function followPointer({ pointerType, currentTarget, clientX, clientY }: PointerEvent): void {
   if (pointerType !== 'mouse') return

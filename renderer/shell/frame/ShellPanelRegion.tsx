@@ -43,7 +43,8 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   const isShown = overlay ? overlay.isReady : isOpen
   useFloatingRegionFocus(regionRef, isOpen && dismiss !== undefined && overlay?.isReady === true)
   const isInMotion = useLinger(!isShown, overlay ? SETTLE_MS.overlay : SETTLE_MS.docked)
-  // No transition while the region moves to its place off screen, or back into the row.
+  // Disable the transition while a floating panel is placed off screen before it slides in, and when it
+  // becomes a docked panel again after closing.
   const isStill = overlay ? isOpen && !isShown : !isOpen && wasOverlay
   const isBottom = kind === 'panel-bottom'
   const dimension = isBottom ? 'height' : 'width'

@@ -20,8 +20,8 @@ export const MIN_MAIN_HEIGHT = 300
 const OVERLAY_MARGIN = 80
 
 /**
- * Returns the limits for resizing a panel. A floating panel must keep floating, and a docked one must stay
- * docked, for which `cap` is the largest possible size.
+ * Returns the limits for resizing a panel. They prevent a floating panel from getting docked, and the other
+ * way round. `cap` is the largest size of a docked panel.
  */
 export function resolvePanelResizeBounds(own: Bounds, overlay: Bounds | undefined, cap = Infinity): Bounds {
   if (!overlay) return { min: own.min, max: Math.max(own.min, Math.min(own.max, cap)) }

@@ -6,7 +6,10 @@ const ROWS = `${CURRENT}, .sidebar-row`
 /** Buttons that only act on a row, or lead to pages with a sidebar of their own. */
 const LEADS_ELSEWHERE = '[data-row-controls], [data-leads-to-lists]'
 
-/** Closes a sidebar that covers the content once the user has chosen something, which is shown below it. */
+/**
+ * Closes a sidebar that covers the content as soon as the user has selected something in it. Otherwise, the
+ * sidebar would hide what they have selected.
+ */
 export function useCloseAfterChoice(isOverlay: boolean, collapse: () => void) {
   const leave = useEffectEvent(collapse)
   useEffect(() => (isOverlay ? useAppStore.subscribe((state) => state.view, leave) : undefined), [isOverlay])

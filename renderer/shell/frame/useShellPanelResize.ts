@@ -14,7 +14,10 @@ import {
 
 const KEY_STEP = 24
 
-/** Shared by the window, because a page over the workspace has its own frame, but the same sizes. */
+/**
+ * The sizes are shared by the whole window: a page that covers the workspace has a separate sidebar and
+ * panels, which must have the same sizes.
+ */
 export const useShellSizes = create<ShellSizes>()(() => ({
   sidebar: readSize('sidebar'),
   panel: readSize('panel'),

@@ -7,8 +7,8 @@ export type HomeSection = {
 }
 
 /**
- * Returns the home projects, then each workspace that has projects, then the rest. The rest is called "other"
- * only if there are workspaces with projects.
+ * Groups the projects of the home view: first the machines' home folders, then each workspace that has
+ * projects, then the remaining projects. These are called "other" only if there are workspaces with projects.
  */
 export function homeSections(projects: readonly Project[], workspaces: readonly Workspace[]): HomeSection[] {
   const regular = projects.filter((project) => !isHomeProject(project))

@@ -10,7 +10,7 @@ type FullPage = (typeof FULL_PAGES)[number]
 
 export const isFullPage = (page: string | null): page is FullPage => FULL_PAGES.some((full) => full === page)
 
-/** The phone pages that have their own frame. */
+/** Renders the phone pages that replace the whole workspace layout, including its header. */
 export function MobileFullPageRoute({ page }: { page: FullPage }) {
   const projectId = usePanelStore((state) => state.projectSettingsId)
   const section = usePanelStore((state) => state.projectSettingsSection)

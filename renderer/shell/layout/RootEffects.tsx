@@ -20,8 +20,8 @@ import { useStartupAgentStatuses } from './useStartupAgentStatuses.ts'
 export type Readiness = { storeHydrated: boolean; runtimeSnapshotsReady: boolean }
 
 /**
- * Effects of the main window that belong to no screen. They are in a component of their own, so that their
- * state changes render nothing else.
+ * Effects of the main window that don't belong to a single screen. They have a separate component, so that
+ * changes of their state don't render the whole window.
  */
 export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness) {
   const isCompact = useCompactLayout()

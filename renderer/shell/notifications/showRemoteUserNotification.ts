@@ -71,7 +71,8 @@ const watches = new Map<string, () => void>()
 function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): () => void {
   watches.get(threadId)?.()
   const isNews = () => threadsById(useAppStore.getState().threads).get(threadId)?.status === outcome
-  // Whether the thread's row has had the notification's status, which may arrive after the notification.
+  // Whether the thread's row has already shown the status that the notification is about. The notification
+  // may arrive first, so another status doesn't mean yet that the user has reacted.
   let wasNews = isNews()
   let timer: ReturnType<typeof setTimeout> | undefined
   const unsubscribe = useAppStore.subscribe(({ threads }, before) => {

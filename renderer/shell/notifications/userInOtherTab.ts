@@ -4,7 +4,10 @@ const PATIENCE_MS = 1500
 
 type Message = 'asked' | 'here'
 
-/** Answers other tabs of this browser that look for the user. Returns a function that stops this. */
+/**
+ * Answers other tabs of this browser that ask whether the user is in this tab. Returns a function that stops
+ * this.
+ */
 export function answerForUser(): () => void {
   const channel = new BroadcastChannel(CHANNEL)
   channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {

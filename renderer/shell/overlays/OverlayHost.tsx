@@ -48,8 +48,8 @@ export function OverlayHost() {
 const panels = usePanelStore.getState
 
 function Surface({ open, close, children }: { open: boolean; close: () => void; children: ReactNode }) {
-  // `dismissAll` only hides the surface, so it must then be closed in its store, too. After a normal close,
-  // the store may already be used by a phone's page.
+  // `dismissAll` only hides the overlay, so close it in its store afterwards. Don't do so if it was closed
+  // there first, because a phone's page may be using the store again by now.
   const closeIfOpen = () => open && close()
   return (
     <OverlaySurface instantEnter open={open} onExited={closeIfOpen}>

@@ -7,7 +7,7 @@ import type { NamedSectionId } from '../../settings/sections.ts'
 import type { CommandRegistryEntry } from '../commands/command.ts'
 import type { ConversationSearchSource } from '../find/useSearchMatchTargetStore.ts'
 
-/** In the order of their buttons. */
+/** What a search in the command palette can be limited to, in the order of the buttons for it. */
 export const PALETTE_SCOPES = [
   'all',
   'threads',

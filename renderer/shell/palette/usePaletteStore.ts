@@ -3,7 +3,10 @@ import { resolveFocusTarget } from '../commands/focusTargets.ts'
 
 interface PaletteState {
   isOpen: boolean
-  /** The element that had the focus when the palette opened. It decides where the palette searches. */
+  /**
+   * The element that had the focus when the palette opened. It determines which folder is searched and on
+   * which thread commands act, and gets the focus back afterwards.
+   */
   originTarget: Element | null
   open: () => void
   close: () => void

@@ -7,7 +7,10 @@ import { useProjectLastDraftConfig } from '../../threads/actions/projects/usePro
 
 type Props = Partial<ComponentProps<typeof ThreadDraftView>> & { project: Project }
 
-/** The view for a new thread in a project, with its machine's agents. In a pane, the thread replaces it. */
+/**
+ * The page for starting a thread in a project, with the agents of the project's machine. In a pane, the
+ * started thread replaces this page.
+ */
 export function DraftViewHost(props: Props) {
   const { project, paneId } = props
   const agents = useProjectAgentStatuses(project)

@@ -47,8 +47,7 @@ export function PaneArea({ view }: { view: ThreadView }) {
       )
       .join('\n'),
   ).split('\n')
-  // Leave out conversations whose pane now shows another thread, because that thread has taken over the
-  // element.
+  // A hidden conversation can't stay mounted if the thread that is now in its pane uses the same React key.
   const asideIds = usePanesPutAside(view.panes, isCompact ? 0 : MOST_ASIDE).filter(
     (paneId) => !domKeys.includes(paneDomKey(paneId, undefined, 'gui')),
   )

@@ -10,8 +10,8 @@ import { arePanesCovered, subscribeWorkspaceCovered } from '../overlays/useOverl
  */
 export function isPaneInSight(threadId: string): boolean {
   if (arePanesCovered()) return false
-  // Side chats and separate windows show only their thread, so it is always visible. They are as narrow as a
-  // phone, but have none of its pages.
+  // Side chats and separate windows show nothing but their thread, so it is always visible. Return early,
+  // because they are as narrow as a phone, but no phone page can cover the thread there.
   if (isSideChatOrThreadWindow()) return true
   const isOnPage = isCompactLayout() && usePanelStore.getState().mobileUtilityPage !== null
   return !isOnPage && !useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)

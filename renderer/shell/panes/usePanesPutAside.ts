@@ -40,7 +40,10 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
   return asideIds.slice(0, most)
 }
 
-/** Whether a conversation is idle. The text of an answer grows without any change that we could detect. */
+/**
+ * Whether no turn is running in a conversation. During a turn, the agent's answer may grow without any change
+ * that we could detect.
+ */
 function isAtRest(thread: Thread | undefined): boolean {
   return thread?.presentationMode === 'gui' && !isTurnActiveStatus(thread.status)
 }

@@ -15,7 +15,7 @@ let keyboardHeight: number | undefined
 const heightKey = () =>
   `quorvane-mobile-keyboard-height${detectClientPlatform() === 'android' ? ':android' : ''}`
 
-/** Returns the keyboard's height in pixels, or 0 until one has been seen. */
+/** Returns the height of the on-screen keyboard in pixels, or 0 if it has never been open on this device. */
 export function recallKeyboardHeight(): number {
   return (keyboardHeight ??= Math.max(0, readStoredNumber(heightKey(), 0)))
 }

@@ -29,7 +29,10 @@ const STEP_LIMIT_MS = 1000
 const ACTIONS = ['pointerup', 'keydown'] as const
 
 let trail: Trail = []
-/** The screens in the last entry that the browser still has. */
+/**
+ * The screens in the last entry of the browser's history that can still be used. Going forward can reach no
+ * further than this.
+ */
 let furthest: Trail = []
 let mayAdd = true
 let hasScreens = true
@@ -148,8 +151,8 @@ function followCovers(): Trail {
 function catchUp(): void {
   const held = readEntry() ?? []
   const shared = sharedDepth(held, trail)
-  // Keep the entries that both have in common. The first one that differs can be overwritten, if the trail
-  // continues there.
+  // How many of the browser's entries to keep: those that match the trail, and the first one that doesn't,
+  // because the trail's next screen can overwrite it.
   const depth = shared === held.length ? shared : Math.min(shared + 1, trail.length)
   if (depth < held.length) return step(depth - held.length)
   const kept = trail.slice(0, depth)

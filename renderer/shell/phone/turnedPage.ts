@@ -15,7 +15,7 @@ const panels = () => usePanelStore.getState()
 
 /** What replaces each phone page in a wide window. */
 const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
-  // The panel for this page opens by itself, because the page has set the context.
+  // Needs no `open`, because the page has already set `gitReviewContext`, which also opens the panel.
   workspace: { isOpen: () => panels().gitReviewContext !== null },
   terminal: { isOpen: () => useShellTabStore.getState().isOpen },
   settings: {
@@ -56,7 +56,7 @@ const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
   notes: { open: () => panels().openNotesPanel(), isOpen: () => panels().notesPanelOpen },
   ports: { open: () => panels().openPortsPanel(), isOpen: () => panels().portsPanelOpen },
   browser: { open: () => panels().openBrowserPanel(), isOpen: () => panels().browserPanelOpen },
-  // Only phones have this page.
+  // A wide window has nothing that replaces this page, so it can't have been closed there.
   projects: { isOpen: () => true },
 }
 

@@ -6,7 +6,10 @@ export type MessageActionRequest = {
   requestRevert: (() => void) | null
 }
 
-/** Keeps the request when the sheet closes, because the sheet still shows it during its exit animation. */
+/**
+ * The sheet with the actions for a message. Closing it keeps `request`, because the sheet still shows it
+ * while it slides out.
+ */
 export const useMessageActionStore = create<{
   request: MessageActionRequest | null
   isOpen: boolean
