@@ -30,7 +30,10 @@ export type ChatPaneFileActions = {
   showProjectEntryInExplorer?: (path: string) => void
 }
 
-/** What rows need from their conversation. Each view with a timeline provides what it has. */
+/**
+ * What a view passes to the rows of its conversation. A function is missing if the view doesn't support the
+ * action.
+ */
 export type ItemContext = ItemImageContext &
   ChatPaneFileActions &
   Pick<ProviderTranscriptHooks, 'formatTranscriptMarkdown' | 'splitHtmlVisualFileReferences'> & {

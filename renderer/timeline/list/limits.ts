@@ -4,14 +4,17 @@ export const ROW_INSET = 16
 /** The space below a row's content. */
 export const ROW_GAP = 8
 
-/** Never equal to a measured height, because those are whole pixels. */
+/**
+ * Not a whole number, unlike measured heights, because the list only reports a measured height if it differs
+ * from the estimate.
+ */
 export const ESTIMATED_ROW_HEIGHT = 72.5
 export const ROWS_WITHOUT_GUESS = 10
 export const CONTENT_BOTTOM_PADDING = 16
 export const DRAW_DISTANCE = 600
 export const TOUCH_DRAW_DISTANCE = 800
 export const TOUCH_SETTLE_MS = 150
-/** In viewport heights. */
+/** How near to the start the user must scroll before older history is loaded, in viewport heights. */
 export const START_REACHED_THRESHOLD = 0.5
 
 export const PROMPT_ANCHOR_OFFSET = 16

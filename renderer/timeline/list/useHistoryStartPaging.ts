@@ -7,7 +7,10 @@ import { FrameChain } from '../scroll/FrameChain.ts'
 import { createUnderfilledHistoryProbe, type StartReached } from './createUnderfilledHistoryProbe.ts'
 import { useStableCallback } from './useStableCallback.ts'
 
-/** In viewport heights. A request that had to wait is only made if the user is still this near the start. */
+/**
+ * A delayed request for older history is only sent if the user is still this near to the start, in viewport
+ * heights.
+ */
 const DEFERRED_REACH = 0.75
 const CONTROLS =
   'button, input, textarea, select, [role=button], [contenteditable]:not([contenteditable=false])'

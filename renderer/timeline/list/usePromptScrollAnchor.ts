@@ -17,7 +17,9 @@ type Inputs = {
   entries: readonly TimelineEntry[]
   list: LegendListRef | null
   scroller: HTMLElement | null
-  /** False for a list that shows only a part of a thread, because the thread's prompts aren't its own. */
+  /**
+   * False for a list that shows only a part of a thread, because it may not contain the thread's new prompts.
+   */
   isEnabled: boolean
   /** Returns the scroll position that puts the row at the top, or undefined if its position isn't known. */
   anchoredScrollTop: (key: string) => number | undefined
@@ -100,7 +102,8 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   })
   useLayoutEffect(() => {
     if (newPromptId) takePrompt(newPromptId)
-    // The list's effects have already run, and may have reported the space below the prompt.
+    // The list's effects run before this one, and may have already made space below the prompt. If so, scroll
+    // to it now.
     goToPendingAnchor()
   }, [newPromptId, list, takePrompt, goToPendingAnchor])
 

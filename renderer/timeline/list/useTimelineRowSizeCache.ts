@@ -12,14 +12,21 @@ import { readRuntimeItem } from '../useRuntimeItem.ts'
 import { CONVERSATION_WIDTH, MAX_CACHED_ROWS } from './limits.ts'
 import { useStableCallback } from './useStableCallback.ts'
 
-/** Stores the heights of a thread's finished rows, so that it has its real height when it opens again. */
+/**
+ * Stores the heights of a thread's finished rows, so that the list needn't estimate them when the thread is
+ * opened again.
+ */
 export function useTimelineRowSizeCache(
   threadId: string,
   entries: readonly TimelineEntry[],
   list: LegendListRef | null,
   scroller: HTMLElement | null,
 ): void {
-  /** The layout of this visit. Null once it has changed, because heights of two layouts would be mixed. */
+  /**
+   * Identifies the layout (such as the width) for which row heights are stored. Null if the layout has
+   * changed since the thread was opened: nothing is stored then, because heights of two layouts would be
+   * mixed.
+   */
   const signature = useRef<string | null>(undefined)
 
   const restore = useStableCallback((into: LegendListRef, scroller: HTMLElement) => {

@@ -4,7 +4,9 @@ import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import type { ImagePriority } from '../../runtime/images/imageResolutionCache.ts'
 import type { ToolImageRef } from '../../contracts/images/refs.ts'
 
-/** One size of an image that a host has to send first. Its address is empty until then. */
+/**
+ * An image in one size, which a host has to send first. `getSnapshot` returns an empty address until then.
+ */
 export type ImageVariant = {
   getSnapshot: () => string
   subscribe: (listener: () => void, priority?: ImagePriority) => () => void

@@ -8,7 +8,10 @@ const RETRY_DELAYS_MS = [5000, 10_000, 20_000]
 
 type Listener = { onChange: (state: MediaSourceState) => void; onEnd: (url: string) => void }
 
-/** Creates a source, and renews it as long as the host allows. Returns a function that releases it. */
+/**
+ * Requests a temporary address for a host's media file, and renews it as long as the host allows. Returns a
+ * function that releases the address.
+ */
 export function keepMediaSourceAlive(
   create: (signal: AbortSignal) => Promise<ChatMediaSource>,
   { onChange, onEnd }: Listener,

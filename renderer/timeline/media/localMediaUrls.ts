@@ -40,7 +40,10 @@ export function resolveDownloadableLinkUrl(written: string, roots: MediaRoots): 
   return absolute && localFileUrl(absolute)
 }
 
-/** Uses the first root, without checking whether the file exists. */
+/**
+ * Returns the full path of a file below the most likely root folder, without checking whether the file
+ * exists.
+ */
 export function joinUnderRoots(
   path: string,
   { projectRoot = '', extraRoots = [] }: MediaRoots,

@@ -26,7 +26,10 @@ export type HostImageSource = {
   refUrl: ImageRefResolver
   localImageUrl: (hostPath: string) => string
   readiness?: ImageReadiness
-  /** A different object for each connection that serves the images. */
+  /**
+   * A different object for each connection that serves the images, so that image lists that were cached for
+   * an earlier connection aren't used again.
+   */
   custody?: object
 }
 

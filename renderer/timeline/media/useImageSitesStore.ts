@@ -8,7 +8,7 @@ import { isWebUrl } from './localMediaUrls.ts'
 
 type Saved = { sites: readonly string[] }
 type ImageSitesStore = Saved & {
-  /** The addresses that the user has asked to see since the window opened. */
+  /** The addresses of images on other sites that the user has asked to see since the window opened. */
   wanted: ReadonlySet<string>
   setShown: (site: string, isShown: boolean) => void
   want: (address: string) => void
@@ -44,7 +44,7 @@ export const useImageSitesStore = create<ImageSitesStore>()(
 export const imageSiteOf = (address: string): string | undefined =>
   isWebUrl(address) ? parseUrl(address)?.host : undefined
 
-/** Whether an image may be loaded now. Images of this machine and its hosts always may. */
+/** Whether an image may be loaded without asking the user. Only images of other sites need their consent. */
 export function useMayFetchImage(address: string): boolean {
   const site = imageSiteOf(address)
   return useImageSitesStore(({ sites, wanted }) => !site || sites.includes(site) || wanted.has(address))

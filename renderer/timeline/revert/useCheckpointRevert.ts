@@ -23,7 +23,10 @@ const SKIP_CONFIRMATION_KEY = 'quorvane-skip-revert-confirmation'
 const NOTICE_AFTER_MS = 400
 
 type Question = CheckpointRevertRequest & {
-  /** Determined when asking, because the revert removes the records while the dialog is still visible. */
+  /**
+   * Whether the host has recorded the files, so that they can be reverted, too. Stored when the dialog opens,
+   * because the revert deletes that record while the dialog is still visible.
+   */
   canRestoreFiles: boolean
   files?: readonly string[]
   withOthersWork?: readonly string[] | undefined

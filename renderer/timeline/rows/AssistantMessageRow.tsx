@@ -66,7 +66,10 @@ export function AssistantMessageRow(props: Props) {
   )
 }
 
-/** Takes its space as soon as the message may be the turn's answer, so that nothing moves once it is. */
+/**
+ * The line below an answer, with its duration, its time and its buttons. Takes its space as soon as the
+ * message may be the turn's answer, so that nothing moves when the turn ends.
+ */
 function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: string }) {
   const turn = useAppStore(useShallow((state) => itemTurnInfo(state, threadId, item, isTurnActive)))
   const { finalAnswerStatus, completedTurnStartedAt: startedAt, completedTurnEndedAt: endedAt } = turn

@@ -5,7 +5,10 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { msg, t } from '../../frame/text/t.ts'
 import { CodeBlock } from '../markdown/CodeBlock.tsx'
 
-/* The frame and the small parts that are shared by all kinds of visuals. */
+/*
+ * Parts that are shared by all visuals. A visual is an interactive part of an agent's answer, such as a chart
+ * or a page.
+ */
 
 export type VisualProps = {
   source: string

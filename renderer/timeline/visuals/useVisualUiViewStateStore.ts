@@ -21,7 +21,10 @@ interface VisualUiViewStates {
   /** Oldest first. */
   entries: VisualUiEntries
   put: (key: string, entry: VisualUiViewState) => void
-  /** Call it when the panel is shown again, so that older ones are removed first. */
+  /**
+   * Call it when a visual (an interactive part of an answer) is shown again. If there are too many entries,
+   * those that weren't shown for the longest time are removed first.
+   */
   touch: (key: string) => void
   forgetThread: (hostId: string | undefined, threadId: string) => void
 }
@@ -57,7 +60,10 @@ export const useVisualUiViewStateStore = create<VisualUiViewStates>()(
   }),
 )
 
-/** Identifies a panel by its place in a thread and its specification. A changed panel starts afresh. */
+/**
+ * Returns the key under which the user's changes to a visual are stored. It depends on the visual's
+ * specification, so if the agent changes that, the user's changes no longer apply.
+ */
 export function visualViewStateKey(
   hostId: string | undefined,
   threadId: string,
@@ -68,7 +74,10 @@ export function visualViewStateKey(
   return JSON.stringify([2, hostId ?? null, threadId, place, ordinal, sha256Hex(specification)])
 }
 
-/** Each window writes the whole document, so it must have the changes of the others. */
+/**
+ * Takes over what other windows have stored. Each window writes all entries together, and would otherwise
+ * overwrite the changes of the others.
+ */
 function followOtherWindows({ key, newValue }: StorageEvent): void {
   const stored = key === STORAGE_KEY && newValue !== null ? parseVisualUiDocument(newValue) : undefined
   if (!stored) return

@@ -61,7 +61,10 @@ const DocumentSchema = <Entry extends z.ZodType>(version: number, entry: Entry) 
     entries: z.array(z.tuple([textUnits(0, MAX_KEY_LENGTH), entry])).max(MAX_ENTRIES),
   })
 
-/** Returns undefined if any part is invalid, so that the document of a newer client isn't overwritten. */
+/**
+ * Returns undefined if any part is invalid. A newer version of the app may have written the document, which
+ * must not be overwritten then.
+ */
 export function parseVisualUiDocument(document: string): VisualUiEntries | undefined {
   const read = DocumentSchema(2, VisualUiViewStateSchema).safeParse(parseDocument(document))
   if (!read.success || !read.data.entries.every(([key, entry]) => isKeyOf(key, entry, 2))) return undefined

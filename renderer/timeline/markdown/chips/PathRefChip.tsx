@@ -15,13 +15,16 @@ type Props = {
   reference: ProjectPathRef
   /** The path with its lines, as written in the text. */
   written?: string
-  /** Whether the text after the path names the line. It would otherwise be read, and copied, twice. */
+  /**
+   * Whether the text after the path also contains the line number. The chip then leaves it out, so that it
+   * isn't read or copied twice.
+   */
   isLineBehind?: boolean | undefined
   /** The link's text, if that isn't the path itself. */
   name?: string
   /**
-   * Whether it is written as a single word. A folder then stays text, because words such as `tools` or
-   * `tests` usually mean its content.
+   * Whether the path is a single word. If it is a folder, it stays plain text, because words such as `tools`
+   * or `tests` usually mean the folder's content.
    */
   isBareName?: boolean
   /** What was written. Shown if there is no such file. */

@@ -50,7 +50,10 @@ export function takeOnlyMeantMarkup(this: Processor, { tags }: { tags: ReadonlyS
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), extension]
 }
 
-/** Finds a construct of the parser, which is only available from its context. */
+/**
+ * Returns one of the parser's own syntax rules. They can only be reached through the context that the parser
+ * passes.
+ */
 type Lookup = (context: Context) => Construct
 
 function builtIn(level: 'text' | 'flow', code: number, name: string): Lookup {
@@ -82,8 +85,8 @@ function guard(find: Lookup, isMeant: (written: Written) => boolean): Construct 
       const start = this.now()
       const accept: typeof ok = (code) => {
         const text = this.sliceSerialize({ start, end: this.now() })
-        // Whether only the beginning was read. To find out if a line ends a paragraph, the parser first reads
-        // it only up to its mark.
+        // Whether `text` is incomplete. To find out if a line ends a paragraph, the parser first reads only
+        // the mark at its start.
         const isBeginning = this.interrupt === true
         return isMeant({ text, run, before, after: characterOf(code), isBeginning }) ? ok(code) : nok(code)
       }

@@ -35,7 +35,10 @@ const MAX_REMEMBERED = 20
  */
 const refused = new Set<string>()
 
-/** `parse` must use `parserBudget`. */
+/**
+ * Parses a text, and throws if that takes too long. `parse` must use the extension `parserBudget`, which
+ * enforces the time limit.
+ */
 export function parseWithinBudget<Tree extends Nodes>(text: string, parse: () => Tree): Tree {
   for (const beginning of refused) if (text.startsWith(beginning)) throw new ParserBudgetError()
   lettersToParse = text.length
@@ -68,7 +71,8 @@ function countNodes(tree: Nodes): number {
  */
 export const parserBudget: Extension = {
   document: {
-    // The parser tries this construct at the start of each line. It never matches.
+    // This syntax rule never matches. But the parser tries it at the start of each line, which lets us add
+    // the time limit to the parser.
     null: {
       tokenize(_effects, _ok, nok) {
         limit(this.parser)

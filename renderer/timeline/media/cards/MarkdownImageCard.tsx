@@ -33,8 +33,8 @@ const INTENT_MS = 150
 const MISSING = { src: '', size: undefined, hasFailed: true }
 
 /**
- * Shows the preview of an image with a `resource`. The full image is loaded when the user hovers over it,
- * focuses it or opens it.
+ * Shows an image. If a host has to send it first, only a small preview is loaded until the user hovers over
+ * the image, focuses it or opens it.
  */
 export function MarkdownImageCard({
   image,

@@ -37,8 +37,8 @@ export function validSize({ width = 0, height = 0 }: Partial<ImageSize>): ImageS
 }
 
 /**
- * Returns the announced size if its shape matches the loaded image, which may be a smaller copy, or rotated
- * as its camera said.
+ * Returns the size that was known in advance (`hint`), unless the loaded image has another shape. The loaded
+ * image may be a smaller copy, or rotated as its camera said.
  */
 export function chooseImageDimensions(
   hint: ImageSize | undefined,

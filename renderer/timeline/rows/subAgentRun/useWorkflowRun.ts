@@ -2,7 +2,10 @@ import { useEffect } from 'react'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useWorkflowRunStore } from '../../../threads/workflows/useWorkflowRunStore.ts'
 
-/** Loads a workflow's run and keeps it up to date, once the first three arguments are known. */
+/**
+ * Loads a workflow's run and keeps it up to date. Does nothing while one of the first three arguments is
+ * missing.
+ */
 export function useWorkflowRun(
   itemId: string | null | undefined,
   manifestPath: string | null | undefined,

@@ -81,7 +81,8 @@ function ToolApp({ threadId, item: { payload }, resource }: Props & { resource: 
 function ToolCallRow({ threadId, item }: Props) {
   const { payload } = item
   const hasChildren = useAppStore((state) => selectChildItemIds(state, threadId, item.id).length > 0)
-  // A failed compaction is shown like any other step, with its reason.
+  // If the agent has failed to compact the conversation, show that like any other failed step, with its
+  // reason.
   if (isCompactionCall(payload) && payload.status !== 'error') return <CompactionRow item={item} />
   if (isPlanProposalCall(payload)) return <PlanProposalRow item={item} />
   const runsAnAgent = hasChildren || isSubAgentToolCall(payload) || isWorkflowToolCall(payload)

@@ -14,8 +14,8 @@ export function useDeferredItemDetails(item: RuntimeItem, isExpanded: boolean) {
 }
 
 /**
- * `unmerged` means that the items are returned as they were given, because there are too many, or one
- * couldn't be read.
+ * Returns the complete items, which may have to be read from their host. The status `unmerged` means that the
+ * incomplete ones are returned, because there are too many to read, or one couldn't be read.
  */
 export function useDeferredItemsDetails(items: readonly RuntimeItem[]) {
   const threadId = useItemMarkdownContext()?.threadId
