@@ -40,7 +40,7 @@ export function mixColors(a: string, b: string, fraction: number): string {
 
 interface ContrastTarget {
   color: string
-  /** The minimum contrast ratio of the result on this colour. */
+  /** The minimum contrast of the text on this background colour. */
   floor: number
 }
 
@@ -51,8 +51,8 @@ interface FractionRange {
 }
 
 /**
- * Returns the mix with the lowest contrast that is still readable on every target, so that muted text is as
- * unobtrusive as each theme allows.
+ * Returns the faintest mix of two colours that is still readable on all these backgrounds, so that muted text
+ * is as unobtrusive as each theme allows.
  */
 export function findReadableMix(
   foreground: string,
