@@ -14,8 +14,8 @@ const REMOVALS: ReadonlySet<ThreadCommand['kind']> = new Set([
   'remove-threads',
 ])
 /**
- * After this time, most commands have been answered, and threads that this window has deleted are no longer
- * listed.
+ * Delay before checking again whether a deleted thread is still shown. By then, most of this window's own
+ * commands have finished and have removed their threads.
  */
 const ANSWERED_MS = 1000
 
@@ -33,11 +33,11 @@ export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey
   const meant = threads.filter(
     ({ id, remoteId = id, remoteServerId }) => remoteServerId === connectionKey && hostIds.has(remoteId),
   )
-  // A thread is pinned while this window runs a command on it. It is probably this command, and the code that
-  // sent it handles the rest.
+  // This window also receives its own commands. A thread is pinned while such a command is running, and the
+  // code that sent the command handles the rest, so skip pinned threads.
   const named = meant.filter(({ id }) => !isThreadPinned(id))
-  // However, the command can also come from another window. A thread that was deleted there would remain
-  // visible here, so try again later.
+  // A pinned thread may also have been deleted by another window. It would then stay visible here, so check
+  // again later.
   if (named.length < meant.length && REMOVALS.has(command.kind))
     setTimeout(() => applyIncomingThreadCommand(command, connectionKey), ANSWERED_MS)
   const [thread] = named

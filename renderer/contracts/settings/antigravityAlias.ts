@@ -38,7 +38,10 @@ const FOLDED_MODELS: Readonly<Record<string, readonly [model: string, effort: st
   'gemini-pro-agent': ['gemini-3.1-pro', 'High'],
   'gemini-3.1-pro-low': ['gemini-3.1-pro', 'Low'],
 }
-/** The current agent also has a model with this id. Only the generic agent used it with the old meaning. */
+/**
+ * Antigravity's current agent has another model with this id, so the id is only replaced in settings from the
+ * time of the generic agent.
+ */
 const AMBIGUOUS_MODEL = 'gemini-3.5-flash-low'
 
 export function foldAntigravityModel(
@@ -125,8 +128,8 @@ const newMembersWin = <T extends object>(moved: T, inPlace: T) => ({ ...moved, .
 const withoutAlias = (kinds: readonly string[]) => kinds.filter((kind) => kind !== ALIAS)
 
 /**
- * Keeps the agent disabled. It was disabled under a kind that no longer exists, so its profile is disabled as
- * well, and it won't be installed automatically.
+ * The user had disabled Antigravity when it was a generic agent. Keeps it disabled through its profile, and
+ * prevents its automatic installation.
  */
 function keepSwitchedOff(settings: SharedSettings): Partial<SharedSettings> {
   const profile = settings.agentInstances[REGISTRY_ID]
@@ -138,7 +141,10 @@ function keepSwitchedOff(settings: SharedSettings): Partial<SharedSettings> {
   }
 }
 
-/** Whether the value came from the generic agent. Only then do ambiguous model ids have their old meaning. */
+/**
+ * Whether these settings are from the time when Antigravity was a generic agent. Only then do ambiguous model
+ * ids have their old meaning.
+ */
 const cameFromAlias = (map: object) => Object.hasOwn(map, ALIAS) && !Object.hasOwn(map, KIND)
 
 function moveHiddenModels(hidden: Record<string, string[]>): Record<string, string[]> {

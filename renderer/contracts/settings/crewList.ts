@@ -3,7 +3,10 @@ import { CrewSchema, type Crew } from '../records/threads/threadConfig.ts'
 
 export const MAX_CREWS_PER_HOST = 24
 
-/** Returns the valid crews of a stored list, so that one invalid crew doesn't discard the others. */
+/**
+ * Returns the valid crews (teams of agents) of a stored list, so that one invalid crew doesn't discard the
+ * others.
+ */
 export function parseCrewList(value: unknown): Crew[] {
   if (!Array.isArray(value)) return []
   const crews = new Map<string, Crew>()

@@ -18,8 +18,8 @@ export const GeneratorSelectionSchema = z.strictObject({
 export type GeneratorSelection = z.infer<typeof GeneratorSelectionSchema>
 
 /**
- * The agents that a host runs on its own for short texts and decisions. The settings of each start with its
- * name: `commitGenProvider`, `commitGenModel` and so on. All but the judge of experiments have a separate
+ * The agents that a host runs automatically, for short texts and decisions. The settings of each start with
+ * its name: `commitGenProvider`, `commitGenModel` and so on. All except `experimentJudge` have a separate
  * variant for work inside WSL.
  */
 export const GENERATORS = [

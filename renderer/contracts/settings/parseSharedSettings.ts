@@ -32,7 +32,7 @@ export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSett
   return migrateSharedSettings(
     {
       ...settings,
-      // Users create these by hand, so an invalid entry must not discard the others.
+      // Users write these entries by hand, so an invalid one must not discard the others.
       agentInstances: validEntries(AgentProfileSchema, stored.agentInstances),
       mcpServers: validItems(McpServerConfigSchema, stored.mcpServers),
       workspaces: validItems(WorkspaceSchema, stored.workspaces),
@@ -73,7 +73,8 @@ function stripServerUrl(server: unknown): unknown {
   url.username = ''
   url.password = ''
   url.hash = ''
-  // Parsing has percent-encoded the masks, which are only recognized in their original form.
+  // Parsing the URL has percent-encoded the masks that replace secrets. Restore them, because they are only
+  // recognized in their original form.
   const href = url.href.replaceAll(encodeURIComponent(MCP_SECRET_MASK), MCP_SECRET_MASK)
   return { ...server, transport: { ...server.transport, url: href } }
 }

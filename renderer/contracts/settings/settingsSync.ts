@@ -45,7 +45,10 @@ export class SettingsSync {
   #waiting: { resolve: () => void; reject: (reason: unknown) => void }[] = []
   #reading: Promise<void> | undefined
   #writing: { settings: SharedSettings; done: Promise<void> } | undefined
-  /** Incremented whenever a document that is being read may have become outdated. */
+  /**
+   * Incremented when the host's settings may have changed. A document that was requested before that is read
+   * again.
+   */
   #revision = 0
   #retryMs = FIRST_RETRY_MS
   #retry: ReturnType<typeof setTimeout> | undefined

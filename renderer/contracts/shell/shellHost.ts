@@ -7,7 +7,10 @@ import type { NativeHost } from './nativeHost.ts'
 /** Increment when a client and a desktop shell from different builds could no longer work together. */
 export const CLIENT_RUNTIME_VERSION = 1
 
-/** The sign-ins for usage figures. A shell only has them if its host does. */
+/**
+ * Functions to sign in to a provider, so that the host can read the user's usage limits. Not every host has
+ * them.
+ */
 type UsageLogin = Extract<keyof NativeHost, `${string}UsageLogin${string}` | 'submitUsageApiKey'>
 
 /** `window.quorvaneHost`, which the desktop shell adds to each of its windows before any script runs. */

@@ -24,6 +24,6 @@ export type ThreadOpenRequest = { threadId: string; target?: ThreadTarget }
 export const QuickComposerLaunchSchema = lazy(() => z.object({ projectId: nonEmpty, input: z.unknown() }))
 export type QuickComposerLaunch = z.infer<typeof QuickComposerLaunchSchema>
 
-/** A blank window that the main page opens and fills. It runs no code of its own. */
+/** Name of a blank window, which the main page opens to show a device's screen separately. */
 export const DEVICE_WINDOW_NAME = 'quorvane-device-preview-v1'
 export const DEVICE_WINDOW_ADDRESS = `about:blank#${DEVICE_WINDOW_NAME}`

@@ -2,7 +2,7 @@ import type { ColumnChange } from './terminalWatch.ts'
 
 type ColumnSpan = { fromCursor: number; toCursor: number; columns: number | null }
 
-/** Many more width changes than a retained output of some hundred thousand characters can have. */
+/** Maximum number of stored width changes. Real output has far fewer. */
 const MAX_COLUMN_SPANS = 4096
 /** Terminals store their size in 16 bits. */
 const MAX_COLUMNS = 0xffff
@@ -30,7 +30,7 @@ export class TerminalColumnHistory {
     this.#maxSpans = maxSpans
   }
 
-  /** Appends a range. Ranges must be recorded in the order of the output. */
+  /** Records the terminal's width for the next part of its output. Parts must be recorded in order. */
   record(fromCursor: number, toCursor: number, columns: number | null): void {
     checkCursors(fromCursor, toCursor)
     const last = this.#spans.at(-1)
@@ -56,7 +56,7 @@ export class TerminalColumnHistory {
     let position = fromCursor
     let columns: number | null = null
     const recordUpTo = (cursor: number) => {
-      // Ranges of unknown width are left out.
+      // Don't record parts of the output whose width is unknown.
       if (columns !== null && cursor > position) this.record(position, cursor, columns)
       position = cursor
     }

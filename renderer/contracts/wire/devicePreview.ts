@@ -25,8 +25,8 @@ export const MAX_PREVIEW_INPUT_BYTES = 32 * 1024
 export const MAX_PREVIEW_INPUT_FRAME_BYTES = 64 * 1024
 
 /**
- * How much a host may send before it gets the first credit. Enough for the largest message, and the most that
- * clients buffer.
+ * How much a host may send before the client confirms that it has read anything. Enough for the largest
+ * message, and the most that clients buffer.
  */
 export const DEVICE_PREVIEW_CREDIT_BYTES = MAX_UNREAD_PREVIEW_BYTES
 

@@ -61,7 +61,10 @@ function toUrlText(address: string): string {
   return host ? `ssh://${host}/${path}` : address
 }
 
-/** Parsing a URL resolves `.` and `..`, and the path would then name another repository than git uses. */
+/**
+ * Whether the address contains `.` or `..` as a folder. Such addresses are rejected, because parsing a URL
+ * resolves these, and it would then name another repository than git uses.
+ */
 function hasDotSegment(address: string): boolean {
   return /[/\\:](?:\.|%2e){1,2}(?=[/\\?#]|$)/i.test(address)
 }

@@ -6,5 +6,8 @@ import type { TerminalProgramStatus } from './terminalControlSequences.ts'
  */
 export const SESSION_FILE_VARIABLE = 'QUORVANE_SESSION_FILE'
 
-/** The content of that session file. `session_id` has the same name as in Claude's hooks. */
+/**
+ * What an agent's terminal interface writes to the file that `SESSION_FILE_VARIABLE` names. `session_id` has
+ * the same name as in Claude's hooks.
+ */
 export type InterfaceNote = { session_id: string; state?: TerminalProgramStatus['state'] }

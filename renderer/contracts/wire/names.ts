@@ -24,18 +24,21 @@ export const HEADERS = {
   /** Set by the host if it refused the request before doing anything, so that the client can safely retry. */
   notAdmitted: 'x-quorvane-not-admitted',
   /**
-   * The token for the parent host, through which an environment is reached. Sent together with the
-   * environment's own token.
+   * An environment is a host that is reached through another one, its parent. Requests to it contain the
+   * token for the parent here, in addition to the token for the environment.
    */
   parentAuthorization: 'x-quorvane-parent-authorization',
   /**
-   * Set by the parent host on requests that it forwards to an environment. The client can then only reach
-   * this port of the environment, and not the ports that the environment forwards.
+   * Set by a parent host on requests that it forwards to another host. The client can then use the API of
+   * that host, but not the ports that it forwards.
    */
   throughParent: 'x-quorvane-through-parent',
-  /** Sent with `throughParent`: the scopes that the client has on the parent host. It has no others here. */
+  /** Sent with `throughParent`: the client's scopes on the parent host. On this host, it has no others. */
   parentScopes: 'x-quorvane-parent-scopes',
-  /** On a 401 response: `parent` if the parent host refused its own token. */
+  /**
+   * On a 401 response to a forwarded request: `parent` if the forwarding host refused its own token, and not
+   * the host behind it.
+   */
   environmentAuthority: 'x-quorvane-environment-auth-authority',
 } as const
 
@@ -46,10 +49,16 @@ export const SOCKET_QUERY = {
   threadItemInterests: 'threads',
   notices: 'notices',
   catalogChanges: 'catalogChanges',
-  /** Set by a desktop window of the host itself, which reloads everything with each new socket. */
+  /**
+   * Set by a desktop window of the host itself. It reloads everything when its socket reconnects, so the host
+   * doesn't repeat the events that it missed.
+   */
   desktopInternal: 'desktopInternal',
 } as const
-/** Tickets of the parent host, for requests to an environment that can't have headers. */
+/**
+ * Tickets for the parent host, when a forwarded request can't have headers: for sockets, and for images and
+ * other media.
+ */
 export const PARENT_TICKET_QUERY = { socket: 'parentTicket', media: 'parentMediaTicket' } as const
 
 export const SOCKET_NOTICES_VERSION = 'v1'

@@ -17,12 +17,12 @@ const LISTS = ['connectDomains', 'resourceDomains', 'frameDomains', 'baseUriDoma
 const MAX_DOMAINS = 32
 
 export type DeclaredDomains = Partial<Record<(typeof LISTS)[number], string[]>> & {
-  /** Whether the page may load published libraries. */
+  /** Whether the page may load JavaScript libraries from a public CDN. */
   usesLibraries?: true
 }
 
 /**
- * The folders in which public hosts keep libraries. Other addresses there are blocked, because a page could
+ * The folders of public CDNs that contain libraries. Other addresses there are blocked, because a page could
  * send data to them.
  */
 const LIBRARIES = [

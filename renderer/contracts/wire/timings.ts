@@ -18,7 +18,10 @@ export const REMOTE_CONNECTION_TIMINGS = {
   resumeHealthPingTimeoutMs: 2500,
   /** Also the timeout of the discovery request. */
   connectTimeoutMs: 15_000,
-  /** Minimum time between two requests that ask a host whether an uncertain request was executed. */
+  /**
+   * After a lost answer, the client asks the host whether it has executed the request. This is the minimum
+   * time between two such questions.
+   */
   evidenceRetryMinIntervalMs: 5000,
 } as const
 

@@ -5,7 +5,7 @@ import { callHost } from '../../runtime/bridge.ts'
 
 type AskedFolder = { start: string; answer: (path: string | undefined) => void }
 
-/** The open request for a folder, which `AskedFolderPicker` shows. */
+/** The start folder and the callback of the app's own folder picker, while it is open. */
 export const useAskedFolder = create<{ asked: AskedFolder | null }>(() => ({ asked: null }))
 
 /** Lets the user select a folder on this computer. Opens the app's own dialog if the system has none. */

@@ -56,7 +56,7 @@ export function cloneRemoteProject({
 async function addRemoteProject(connectionKey: string, command: ProjectCommand): Promise<void> {
   const { project, created } = await runProjectCommand(connectionKey, command)
   if (!project) return
-  // The user may have hidden this project on this client before.
+  // Show the project, because the user may have hidden it on this client before.
   setRemoteProjectSynced(connectionKey, project.id, true)
   if (created === false) toast.info(t('project.locationConflict'))
   openDraftWhenProjectListed(remoteProjectId(connectionKey, project.id))

@@ -138,8 +138,9 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
             value={address}
             onEnter={clone}
             onChange={(typed) => {
-              // Stay in this mode, because another runtime may have accounts, and their repositories would
-              // replace the typed address.
+              // By default, the dialog lists repositories if the selected machine has forge accounts. Stay
+              // with the text field now, even if the user selects such a machine, so that the typed address
+              // isn't replaced.
               setChosenMode('url')
               setAddress(typed)
               propose(projectNameFromCloneSource(typed))

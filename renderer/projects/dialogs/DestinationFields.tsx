@@ -12,7 +12,10 @@ import type { ProjectDestination } from './useProjectDestination.ts'
 
 type Props = {
   destination: ProjectDestination
-  /** Shown in the folder field instead of the parent folder. */
+  /**
+   * Shown in the folder field, for example the path of the new folder. By default, the parent folder is
+   * shown.
+   */
   preview?: string | undefined
   /** The name as typed. An empty one doesn't show an error. */
   name: string
@@ -21,7 +24,7 @@ type Props = {
   children: ReactNode
 }
 
-/** The runtime, name and folder of a new project, with their errors. */
+/** The fields for the machine, name and folder of a new project, with their errors. */
 export function DestinationFields({ destination, preview, name, submitError, children }: Props) {
   const { runtimeKey, machineKey, distros, folder, folderError, setFolder } = destination
   const machines = useManageableMachines()

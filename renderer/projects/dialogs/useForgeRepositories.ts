@@ -14,8 +14,8 @@ export type ForgeRepositories = ReturnType<typeof useForgeRepositories>
 export const forgeAccountKey = ({ host, login }: ForgeAccount) => `${host}\n${login}`
 
 /**
- * Returns the code forge accounts on a runtime and the repositories of the selected account, with the user's
- * selection.
+ * Returns the forge accounts on the selected machine, the repositories of the selected account, and the
+ * user's selection.
  */
 export function useForgeRepositories({ runtimeKey, readHome: readRuntime }: Runtime) {
   const accounts = useLoaded(

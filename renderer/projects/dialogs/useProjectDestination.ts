@@ -11,7 +11,10 @@ import { connectionKeyOfRuntimeKey, type RuntimeKey, runtimeChoiceOfKey } from '
 
 export type ProjectDestination = ReturnType<typeof useProjectDestination>
 
-/** Manages the location of a dialog's new project: the runtime, and the parent folder there. */
+/**
+ * Manages where a dialog creates a new project: on this system, in a WSL distribution or on a paired machine,
+ * and in which folder there.
+ */
 export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => void) {
   const [{ runtimeKey, picked }, setChosen] = typedDestination.useTyped(dialog, {
     runtimeKey: 'native',
@@ -29,7 +32,10 @@ export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => 
     machineKey,
     choice,
     distros: useListedWslDistros(),
-    /** Returns the runtime's home folder, which identifies the runtime in requests to the host. */
+    /**
+     * Returns the home folder on the selected machine or WSL distribution. Requests to the host use this
+     * location to select it.
+     */
     readHome,
     folder,
     folderError: machineKey ? machineFolderError : validateParentFolder(folder, choice),

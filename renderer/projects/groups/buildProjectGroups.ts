@@ -3,11 +3,14 @@ import { isLocalProject, projectEnvironmentKey } from '../machines/machine.ts'
 
 /** The copies of a project on several machines, with at most one copy on each. */
 export type ProjectGroup = {
-  /** The id of the first member. */
+  /** The id of the group's first project. */
   id: string
   anchor: Project
   members: Project[]
-  /** Members with the same key belong to the same repository, and share their settings. */
+  /**
+   * Maps project ids to keys. Projects with the same key belong to the same repository, and share their
+   * settings.
+   */
   syncKeys: Record<string, string | null>
 }
 
@@ -43,8 +46,8 @@ export function buildProjectGroups(
     return record
   }
   /**
-   * Returns the manual group with this id. If it already has a project in the same environment, starts a
-   * separate group.
+   * Returns the manual group with this id. A group has at most one project per machine or WSL distribution,
+   * so if it already has one there, returns a separate group.
    */
   const closedGroup = (id: string, project: Project) => {
     const known = closedGroups.get(id)

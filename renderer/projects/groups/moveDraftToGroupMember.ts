@@ -39,8 +39,9 @@ export function moveDraftToGroupMember(
   const { candidates } = draftChoices(sourceId)
   useProjectGroupStore.getState().markProjectUsed(targetId)
   if (isMoving) carryOver(content, source, target)
-  // The agents selected for an experiment belong to the moved text. If no text is moved, only take them along
-  // if the other project's draft is empty, because its text was written for something else.
+  // If the user has selected several agents for an experiment, move this selection together with the text.
+  // Without a text, only move it if the other project's draft is empty. Otherwise, it would apply to a text
+  // that was written for something else.
   const isTheirs = isMoving || isEmptyDraft(app.draftContents[targetId] ?? emptyDraft)
   if (candidates && isTheirs && canExperiment(target)) setDraftChoices(targetId, { candidates })
   app.discardDraftContent(sourceId)

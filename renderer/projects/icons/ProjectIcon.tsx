@@ -8,7 +8,6 @@ import { useProjectIconElement } from './useProjectIconElement.tsx'
 
 export type ProjectIconProps = {
   project: Project
-  /** The result of `useProjectRemoteInfo`. */
   remote: ProjectRemoteInfo
   className?: string
   /** Set to false if a label beside the icon already shows the machine. */
@@ -67,6 +66,6 @@ export function RemoteServerChip({
   )
 }
 
-/** The status of a machine that isn't paired with this client is unknown. */
+/** A machine that isn't paired with this client has no status. Show it as offline. */
 const shownStatus = ({ serverName, status }: ProjectRemoteInfo) =>
   serverName ? (status ?? 'offline') : undefined

@@ -1,8 +1,8 @@
 import type { RuntimeChoice } from '../locations.ts'
 
 /**
- * Identifies the place of a new project: `native`, the name of a WSL distribution, or `machine:` with a
- * connection key.
+ * Identifies where to create a new project: `native` for this system, the name of a WSL distribution, or
+ * `machine:` with the connection key of a paired machine.
  */
 export type RuntimeKey = string
 

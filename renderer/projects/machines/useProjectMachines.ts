@@ -19,8 +19,8 @@ import {
 import { stripDesktopLabelPrefix } from './machineLabels.ts'
 
 /**
- * Returns the statuses by connection key. The result stays the same object while only the hosts' other data
- * changes.
+ * Returns the connection status of each paired machine, keyed by its connection key. The result stays the
+ * same object until a status changes.
  */
 export function useRemoteServerStatuses(): Readonly<Record<string, RemoteServerStatus>> {
   return remoteServers(

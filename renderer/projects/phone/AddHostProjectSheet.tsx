@@ -24,7 +24,9 @@ const MODES = [
 ] as const
 type Mode = (typeof MODES)[number]
 
-/** The entered folder, and the name or address if the mode needs one. */
+/**
+ * What the user has entered. `text` is the name of a new project, or the address of a repository to clone.
+ */
 type Entries = { folder: string; text: string }
 const NO_ENTRIES: Entries = { folder: '', text: '' }
 

@@ -57,8 +57,8 @@ async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDial
     patchPanel(target, { pullStashCommit: (result.conflicting && result.stashCommit) || null })
     if (!result.merged) showOutcome(result)
     else showStashOutcome(result)
-    // A status read in the meantime may show changes as staged that no longer are, and a commit would find
-    // nothing.
+    // Read the git status again. One that was read during the merge may show changes as staged that no longer
+    // are, and a commit would then find nothing.
     await rereadGitStatus(target)
     if (result.conflicting) showConflicts(target)
   }

@@ -73,7 +73,8 @@ async function move(
     } else toast.success(t('Moved with its changes to {newBranch}.', { newBranch }))
     warnOfSubmodules(submodulesLeft)
   } catch (error) {
-    // Identify the failure by its thread, because each attempt uses a new branch.
+    // The error message closes when a retry succeeds. Recognize a retry by its thread, because each attempt
+    // uses a new branch.
     reportCommandFailure(error, { identify: ([request]) => isRecord(request) && request.threadId })
   }
 }

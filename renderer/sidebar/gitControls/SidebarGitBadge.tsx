@@ -26,7 +26,7 @@ import { useMainBranchPullRequest } from './useMainBranchPullRequest.ts'
 
 export type SidebarGitBadgeProps = {
   projectId: string
-  /** The branch, if this is a worktree. */
+  /** The name of the project, or the branch if this is a worktree. */
   projectName: string
   worktreePath?: string | undefined
   onPress: () => void

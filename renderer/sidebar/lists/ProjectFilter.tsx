@@ -23,7 +23,7 @@ import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 
 type Props = {
   model: SidebarModel
-  /** Renders a phone's own trigger, which opens the sheet itself. */
+  /** Renders the button for this filter on a phone. The button calls `open` to show the sheet. */
   renderTrigger?: (open: () => void) => ReactNode
   /** Further filters, shown above the projects. */
   children?: ReactNode

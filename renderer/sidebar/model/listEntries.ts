@@ -10,7 +10,10 @@ import type { ThreadSortMode } from '../../state/panels/panelState.ts'
 export const FLAT_LIST_ID = 'flat-list'
 
 export type SidebarWorktreeGroup = {
-  /** The `worktreeKey`, because a list may contain threads of several machines. */
+  /**
+   * The result of `threadWorktreeKey`. It includes the machine, because a list may contain threads of several
+   * ones.
+   */
   key: string
   worktreePath: string
   worktreeBranch: string
@@ -103,7 +106,8 @@ export function groupThreadsForSidebar(threads: readonly Thread[]): SidebarGroup
     const members = byWorktree.get(key) ?? byGroup.get(groupId)
     if (!members) return [{ kind: 'thread', thread }]
     if (members[0] !== thread) return []
-    // Some threads have no branch stored, such as a question about a pull request.
+    // Some threads have no branch stored, such as a question about a pull request. Use the branch of another
+    // thread in the same worktree, or else the path.
     const worktreeBranch = members.find((member) => member.worktreeBranch)?.worktreeBranch ?? worktreePath
     return byWorktree.has(key)
       ? [{ kind: 'worktree-group', group: { key, worktreePath, worktreeBranch, threads: members } }]
@@ -190,8 +194,8 @@ function orderEntries({ projectThreads, sortMode, experimentCandidateOrder: orde
 }
 
 /**
- * Returns a function that creates the rows of an entry. It counts the entries, because sorting needs the
- * position of each in its list.
+ * Returns a function that creates the rows for a thread or a group. It counts its calls, because sorting by
+ * drag and drop needs each row's position.
  */
 function makeRowWriter({ projectId, sortMode, collapsedWorktrees }: SidebarListInput) {
   const listGroup =

@@ -1,8 +1,8 @@
 import type { ProjectGrouping } from '../../projects/groups/buildProjectGroups.ts'
 
 /**
- * Returns the effective filter, with whole groups and only listed projects. Undefined if it would match none
- * or all of them.
+ * Returns the projects that the user's stored filter selects. Ignores projects that aren't listed any more,
+ * and adds the copies of each project on other machines. Undefined if this selects no project or all of them.
  */
 export function resolveProjectFilter(
   stored: readonly string[] | null,

@@ -55,8 +55,8 @@ export function useSidebarModel() {
   const projects = useMemo(() => {
     const statusOf = ({ remoteServerId }: Project) => (remoteServerId ? statuses[remoteServerId] : 'online')
     const isInReach = (project: Project) => ['online', 'connecting'].includes(statusOf(project) ?? '')
-    // If no host is reachable, such as a browser's only one, show all projects: an empty list would look like
-    // lost work.
+    // Projects on unreachable hosts are hidden. But if no host can be reached, show all projects, because an
+    // empty list would look like lost work.
     const showsAll = isCompact || !workspaceProjects.some(isInReach)
     const visibleProjects = workspaceProjects.filter(
       (one) => isHomeProject(one) || (!one.disabled && (showsAll || isInReach(one))),

@@ -20,8 +20,8 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
   const [launchedId, setLaunchedId] = useState<string>()
   if (!isExpanded && held.offeredId !== offeredId) setHeld({ offeredId, shownId: offeredId })
   const project = useProject(held.shownId)
-  // The project was removed, here or on another device. The user must still be able to start a thread
-  // elsewhere.
+  // The selected project was removed, here or on another device. Switch to the suggested one, so that the
+  // user can still start a thread.
   if (!project && (isExpanded || held.shownId !== offeredId)) {
     setExpanded(false)
     setHeld({ offeredId, shownId: offeredId })

@@ -58,7 +58,7 @@ type Props = {
   project: Project
   surface: MenuSurface
   canRename?: boolean
-  /** Set if no row of the project is shown above. */
+  /** Set if the list has no rows for projects, where the user would otherwise find these actions. */
   showProjectActions?: boolean
 }
 

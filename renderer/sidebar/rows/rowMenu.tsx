@@ -30,7 +30,10 @@ export type MenuSurface = {
 
 const SHEET_EXIT_MS = 320
 
-/** Add `handlers` to the row. While there is a `surface`, render the menu next to the row, not inside it. */
+/**
+ * Returns the `handlers` with which a row opens its menu, and a `surface` while the menu is open. Render the
+ * menu next to the row then, not inside it.
+ */
 export function useRowMenu() {
   const [opening, setOpening] = useState<{ position: MenuPosition; target: HTMLElement | null }>()
   const isCompact = useCompactLayout()

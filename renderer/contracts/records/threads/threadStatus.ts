@@ -10,7 +10,10 @@ export function isThreadAtRest(thread: Pick<Thread, 'status'>): boolean {
   return !isTurnActiveStatus(thread.status)
 }
 
-/** Whether the thread can be copied. Terminal threads can't, since they have no conversation of their own. */
+/**
+ * Whether the thread can be copied. Terminal threads can't, because their conversation is only in the
+ * terminal.
+ */
 export function isThreadForkEligible(thread: Pick<Thread, 'status' | 'presentationMode'>): boolean {
   return thread.presentationMode === 'gui' && isThreadAtRest(thread)
 }

@@ -117,7 +117,8 @@ export const ItemTypePresentationSchema = lazy(() =>
 export type ItemTypePresentation = z.infer<typeof ItemTypePresentationSchema>
 
 /**
- * Accepts any other object without interpreting it: a newer host may describe more than this client can show.
+ * Describes how to show an agent's tools. Newer hosts may send descriptions that this client can't interpret,
+ * so any object is valid.
  */
 export const ToolPresentationManifestSchema = lazy(() =>
   z.union([ItemTypePresentationSchema, z.record(text, z.unknown())]),

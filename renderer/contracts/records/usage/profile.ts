@@ -188,7 +188,7 @@ export const ActivityPeriodStatsSchema = lazy(() =>
 )
 export type ActivityPeriodStats = z.infer<typeof ActivityPeriodStatsSchema>
 
-/** The periods that the page compares. */
+/** The periods that the profile page compares, such as today with yesterday. */
 const recentPeriods = <T extends z.ZodType>(period: T) => ({
   today: period,
   yesterday: period,

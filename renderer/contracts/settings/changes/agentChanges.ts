@@ -79,7 +79,7 @@ export const agentChanges = {
     mode: MachineScopeMode,
   ): Change => ({ machineScopeModes: { ...settings.machineScopeModes, [list]: mode } }),
 
-  /** Uses the same order for all machines again, taken from this machine. */
+  /** Uses this machine's order of agents for all machines again. */
   syncProviderOrderFromMachine: (settings: SharedSettings, machineKey: string): Change => ({
     providerOrder: [...providerOrderForMachine(settings, machineKey)],
     machineScopeModes: { ...settings.machineScopeModes, providerOrder: 'synced' },

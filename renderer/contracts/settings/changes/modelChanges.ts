@@ -11,7 +11,10 @@ export const MAX_RECENT_MODELS = 20
 const MAX_SELECTION_USAGES = 200
 
 export const modelChanges = {
-  /** Records a launch for the recent models, for the ranking by use, and for the crew that was used. */
+  /**
+   * Records that a thread was started with this model, for the list of recent models and for sorting models
+   * by use. If a crew (a team of agents) was used, also records the time for that.
+   */
   pushRecentModel(
     settings: SharedSettings,
     agentKind: string,
