@@ -45,7 +45,8 @@ export function ReadOnlyPage({ section, machine, children }: Props) {
 export function LockedControls({ reason, children }: { reason: string | undefined; children: ReactNode }) {
   if (!reason) return children
   return (
-    // No set height: a page that fills the remaining space would push the reason out of view.
+    // Don't give this element a fixed height. Otherwise, a page that fills the remaining space would push the
+    // reason out of view.
     <div>
       <p role="status" className="mx-auto mb-4 flex w-full max-w-180 items-center gap-2 text-sm text-muted">
         <Eye aria-hidden className="size-4 shrink-0" />

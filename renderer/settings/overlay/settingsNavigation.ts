@@ -6,8 +6,8 @@ export type SettingsRequest = {
   anchor: string | null
   machineId: string | null
   /**
-   * How many times the user can go back inside the settings. Set when a phone restores the settings after Back,
-   * Forward or a reload.
+   * How many times the user can go back inside the settings. Set when a phone restores the settings after
+   * Back, Forward or a reload.
    */
   level?: number | null
 }

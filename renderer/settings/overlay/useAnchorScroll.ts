@@ -2,7 +2,9 @@ import { useEffect } from 'react'
 import { scrollToTopOfPage } from '../widgets/scrollToTopOfPage.ts'
 
 const HIGHLIGHT = 'quorvane-setting-highlight'
-/** How long to wait for the row. The rows of a paired host appear only after its answer. */
+/**
+ * How long to wait until the row to scroll to appears. The settings of a paired host must be loaded first.
+ */
 const PATIENCE_MS = 3000
 
 /**

@@ -19,8 +19,8 @@ export type PairedHostSettingsView = {
   settings: DesktopSettings | undefined
   canWrite: boolean
   /**
-   * Changes the settings. If `patch` is a function, it gets the host's latest settings when its turn comes.
-   * If the host refuses, the user sees the error.
+   * Changes the settings. Changes are sent one after another. If `patch` is a function, it is called with the
+   * host's latest settings just before it is sent. If the host refuses the change, the user sees an error.
    */
   update: (patch: DesktopSettingsPatch | HostSettingsPatch) => void
 }

@@ -25,7 +25,7 @@ export type PrMergeStateSummary = {
   mergeMethods: readonly PrMergeMethod[]
   preferredMethod: PrMergeMethod
   combinedChecksStatus: string | undefined
-  /** This and the next two are the forge's own values. */
+  /** As reported by the forge, like `mergeable` and `reviewDecision`. */
   mergeStateStatus: string | undefined
   mergeable: string | undefined
   reviewDecision: string | undefined

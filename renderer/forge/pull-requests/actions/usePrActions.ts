@@ -28,8 +28,8 @@ export type PrPendingAction = 'merge' | 'close' | 'ready' | 'reopen' | 'draft' |
 type Options = {
   projectLocation: ProjectLocation
   /**
-   * Where the branch is checked out, if not in the project's folder. Pulled after the forge has updated the
-   * branch.
+   * The worktree in which the branch is checked out, if it isn't in the project's folder. After the forge has
+   * updated the branch, the new commits are pulled there.
    */
   localSyncLocation?: ProjectLocation | undefined
   /** The key of the checkout's lock in `useGitReviewActionStore`. */
@@ -148,8 +148,8 @@ export function usePrActions(options: Options) {
   function tellRefusedMerge(error: unknown, method: PrMergeMethod, admin: boolean): void {
     const text = translateErrorMessage(error)
     const pr = current()
-    // Match a merge with an earlier error by folder and number only, so that a successful merge removes the
-    // error even if the merge method or the commit has changed.
+    // Match a merge with an earlier error by folder and pull request only, so that a successful merge removes
+    // the error even if the merge method or the commit has changed.
     const identify: FailureOptions['identify'] = ([payload]) =>
       isRecord(payload) && [payload.projectLocation, payload.prNumber]
     if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') {

@@ -55,7 +55,7 @@ export const prListKey = (source: PrSource | undefined, projectId: string, prNum
 export const prListEntryKey = ({ project, summary: { pr } }: PrListEntry): string =>
   prListKey(pr.source, project.id, pr.number)
 
-/** Returns the key of the account that read the pull request. */
+/** Returns the key of the forge account through which the pull request was loaded. */
 export function prListAccountKey({ pr }: PrListSummary, viewerLogin: string | undefined): string | undefined {
   const { account } = pr.source ?? {}
   return account ? JSON.stringify([account.forge, account.host, account.login]) : viewerLogin

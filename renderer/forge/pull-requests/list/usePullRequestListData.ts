@@ -43,7 +43,7 @@ type Answers = {
   /** Identifies the projects and the state (such as open or closed) for which `listed` was loaded. */
   scope: string
   listed: Readonly<Record<string, Listed>>
-  /** Identifies the attempt to load the projects in which `failures` occurred. */
+  /** Identifies the attempt to load the pull requests in which `failures` occurred. */
   load: string
   failures: readonly { projectId: string; message: string }[]
   isDone: boolean

@@ -23,8 +23,8 @@ export type PrContentRequest = {
 
 export type PrContentOutcome =
   /**
-   * Even if the pull request was loaded, its diff may be missing. `loadError` then says why. `cached` means that
-   * the host is unreachable, so an earlier version is shown.
+   * Even if the pull request was loaded, its diff may be missing. `loadError` then says why. `cached` means
+   * that the host is unreachable, so an earlier version is shown.
    */
   { isLoaded: true; cached: boolean; loadError: string | null } | { isLoaded: false; loadError: string }
 

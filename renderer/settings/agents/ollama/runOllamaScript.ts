@@ -38,8 +38,8 @@ export function runOllamaScript(
   const projectLocation = { ...project.location, ...(remoteServerId && { remoteServerId }) }
   let state: 'running' | 'completed' | 'cancelled' = 'running'
   let closing: Promise<void> | undefined
-  // Whether the terminal sends its whole text again. It first sends a reset, then the text, which replaces
-  // what was received before.
+  // Whether the next output replaces everything that was received before. The terminal announces this by a
+  // reset, then sends its whole text again.
   let isRedrawn = false
 
   function complete(end: Parameters<Script['onComplete']>[0]) {

@@ -104,7 +104,7 @@ export function ContextWindowsEditor({ agentKind, wslDistros, rules, description
             aria-label={t('Context window to add')}
             className="w-32"
             placeholder={t('Such as 400k')}
-            // Stays enabled while a value is being added. Otherwise it would lose the focus, and users often
+            // Don't disable the field while a value is being added. It would lose the focus, but users often
             // add several values.
             disabled={!canEdit}
             value={typed}

@@ -27,7 +27,7 @@ export type EnvironmentAsk = 'edit' | 'delete' | 'upgrade' | 'adopt'
 export type EnvironmentAction = {
   id: string
   label: string
-  /** A shorter label for the desktop, where the row shows the context. */
+  /** A shorter label for the buttons on the desktop, which are in the row of the machine that they affect. */
   shortLabel: string
   icon: ReactNode
   isDisabled: boolean

@@ -41,7 +41,7 @@ export function describeHexVoiceSetup(
   }
 }
 
-/** Describes the state of the engine and its model in one line. */
+/** Describes the state of the voice engine and its model in one line. */
 export function statusLine(state: HexVoiceState, errors: SetupErrors): SetupLine {
   const failure = errors.connectionError ?? errors.actionError?.message
   if (failure) return { text: failure, tone: 'danger' }

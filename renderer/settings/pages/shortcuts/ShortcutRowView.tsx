@@ -23,7 +23,7 @@ import type { ShortcutRow } from './shortcutRows.ts'
 
 export type ShortcutEditor = {
   platform: string
-  /** The recording in progress. The page has at most one. */
+  /** The shortcut that the user is recording now. Only one can be recorded at a time. */
   recording: ShortcutRecording | undefined
   setRecording: (recording: ShortcutRecording | undefined) => void
   conflictName: (chord: string, commandId: string) => string | undefined

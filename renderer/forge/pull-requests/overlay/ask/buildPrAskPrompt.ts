@@ -13,8 +13,8 @@ export type PrAskPromptInput = {
   description?: string | undefined
   files?: readonly PrFile[] | undefined
   /**
-   * Whether the agent's folder contains the newest commit of the pull request, or possibly another one.
-   * Undefined if the pull request isn't checked out.
+   * `head` if the newest commit of the pull request is checked out in the agent's folder, `unverified` if it
+   * may be another commit. Undefined if the pull request isn't checked out.
    */
   checkout?: 'head' | 'unverified' | undefined
   question: string

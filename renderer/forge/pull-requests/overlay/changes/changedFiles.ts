@@ -23,7 +23,8 @@ export type TreeNode = FileNode | FolderNode
 const LARGE_CHANGE = 1000
 
 /**
- * Builds the tree of changed files. On each level, files come before folders. The list uses the same order.
+ * Builds the tree of changed files. On each level, files come before folders. The diffs are shown in the same
+ * order.
  */
 export function buildChangedFileTree(paths: readonly string[]): TreeNode[] {
   const root: FolderNode = { kind: 'dir', name: '', path: '', children: [] }
