@@ -1,8 +1,8 @@
 import type { ClientDraftDatabase } from './drafts/clientDraftDatabase.ts'
 
 /*
- * What the stores and their selectors need from folders above them, which they must not import. At start,
- * `fillStatePorts` sets these before the first render.
+ * What the stores and their selectors need from modules that they must not import. `fillStatePorts` sets
+ * these functions and values at start, before the first render.
  */
 
 export interface StatePorts {

@@ -62,7 +62,10 @@ export type PanelActions = {
   returnToThreadDocksPanel: (threadId: string) => void
   setDeviceWorkspaceThreadId: (threadId: string | null) => void
   openAdoptedDeviceWorkspace: (threadId: string, session: unknown) => void
-  /** Returns a pending device session only once, and only to its own thread. */
+  /**
+   * Returns a session with a phone or simulator that an agent has started, if it belongs to this thread.
+   * Returns each session only once.
+   */
   consumePendingAdoptedDeviceSession: (threadId: string) => unknown
   setDeviceWorkspaceDetached: (detached: boolean) => void
 }

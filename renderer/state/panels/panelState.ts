@@ -60,7 +60,10 @@ export type SubAgentPanelContext = {
   returnToThreadInfo?: boolean
   projectLocation: ProjectLocation | null
 }
-/** The session comes from the device workspace, and only that interprets it. */
+/**
+ * A session with a phone or simulator that the thread's agent has started, and that is now shown to the user.
+ * Only the panel that shows the device uses the content of `session`.
+ */
 export type AdoptedDeviceSession = { threadId: string; session: unknown }
 
 export type ThreadSortMode = 'updated' | 'created' | 'manual'

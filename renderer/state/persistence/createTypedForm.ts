@@ -7,7 +7,7 @@ import { keepTyped } from './keepInSession.ts'
 
 /** What the user has typed into open forms. It is stored unencrypted, so secrets must stay out. */
 const useTypedForms = create<Record<string, unknown>>()(() => ({}))
-// Phones reload a page that was in the background for a while.
+// Phones reload a page that was in the background for a while, which must not lose the user's input.
 keepTyped(useTypedForms, 'quorvane-typed-forms', z.record(z.string(), z.unknown()))
 
 /**

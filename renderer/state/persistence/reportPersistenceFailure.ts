@@ -1,6 +1,9 @@
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 
-/** Reports to crash reporting only, not to the user, who can go on working from memory. */
+/**
+ * Reports to crash reporting only. The user isn't notified, because the app keeps working with the data in
+ * memory.
+ */
 export function reportPersistenceFailure(error: unknown): void {
   captureRendererException(error, { featureArea: 'app-state-persistence' })
 }

@@ -13,7 +13,10 @@ const pins = createHolders()
 export const pinThread = pins.hold
 export const isThreadPinned = pins.has
 
-/** Threads that must not be dropped although no pane shows them. */
+/**
+ * Returns the threads that are in use although no pane shows them: by a running command, as a side chat, or
+ * in a window of their own.
+ */
 export function threadHolds(): Set<string> {
   return new Set([
     ...pins.ids(),

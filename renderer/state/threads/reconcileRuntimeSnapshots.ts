@@ -32,8 +32,8 @@ export function reconcileRuntimeSnapshots(
     snapshots.filter((each) => !isOfOtherAgent(each)).map((each) => [each.threadId, each]),
   )
   /**
-   * Whether the snapshots say anything about the thread. Reading a single thread says nothing about the
-   * others.
+   * Whether the host's report would include the thread if its agent were running. A report on a single thread
+   * doesn't cover the others.
    */
   const isCovered = (id: string) => fresh.has(id) || (!stale.has(id) && (knownThreadIds?.has(id) ?? true))
 
@@ -89,7 +89,7 @@ export function reconcileRuntimeSnapshots(
   }
 }
 
-/** Replaces the values of all covered threads with those from the snapshots. */
+/** Replaces the values of all threads that the host's report covers. Other threads keep theirs. */
 function rebuild<T>(
   held: Record<string, T>,
   isCovered: (threadId: string) => boolean,
@@ -135,7 +135,10 @@ function isSameSessionRef(held: SessionRef | undefined, reported: SessionRef): b
   )
 }
 
-/** Whether a missing snapshot says nothing about the thread. */
+/**
+ * Whether a thread that is missing from the host's report keeps its state. The report doesn't include every
+ * running agent.
+ */
 function keepsState(
   thread: Thread,
   knownThreadIds: ReadonlySet<string> | undefined,

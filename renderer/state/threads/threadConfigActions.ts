@@ -28,9 +28,15 @@ export type ThreadConfigActions = {
   ) => void
   /** Call when the host has accepted the permissions of this configuration. */
   noteThreadPermissionsTaken: (threadId: string, config: ThreadConfig) => void
-  /** Call when the host keeps the permissions chosen elsewhere. */
+  /**
+   * Call when the host has refused the permissions chosen in this window, because another one has changed
+   * them since.
+   */
   dropPendingPermissions: (threadId: string) => void
-  /** Call when another window has since sent a message with the model chosen there. */
+  /**
+   * Call when a message with the chosen model has been sent, even by another window. From then on, the model
+   * that the host reports is shown.
+   */
   dropPendingModel: (threadId: string) => void
 }
 

@@ -23,8 +23,8 @@ export type ThreadsState = {
   provisioningWorktreeThreadIds: Record<string, true>
   pendingByThreadId: PendingThreads
   /**
-   * How often a host or this client has stated whether the thread's turn was interrupted. A failed send
-   * restores the old statement only if there is no newer one.
+   * How often it was reported whether the thread's last turn was interrupted. If sending a message fails, the
+   * value from before the message is restored, but only if there was no further report.
    */
   interruptedTurnStatementsByThreadId: Record<string, number>
   /** The configuration that the host last reported, or that this client last launched with. */

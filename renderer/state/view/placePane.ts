@@ -9,8 +9,8 @@ import {
 } from './paneLayout.ts'
 
 /**
- * Inserts a new leaf. If the target is a split with the target's axis, the leaf becomes one of its children.
- * Any other node is split.
+ * Inserts a pane into the tree of splits. If the target is a split in the same direction, the pane becomes
+ * one of its children. Otherwise the target is split to make room.
  */
 export function insertPaneAtTarget(
   layout: PaneLayout,

@@ -38,7 +38,7 @@ export type ViewState = {
   groupLayouts: Record<string, SavedGroupLayout>
 }
 
-/** Selects the row that a pane joins, in a view without a tree. */
+/** Used when a pane is inserted at the border of two rows: the index of the row that it joins. */
 export type RowHint = number
 
 export type ViewSlice = ViewState & {

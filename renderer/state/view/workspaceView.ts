@@ -6,7 +6,7 @@ export type ThreadView = {
   panes: string[]
   /** Determines the arrangement, if present. `panes` are then its leaves in tree order. */
   paneLayout?: PaneLayout
-  /** Panes per row, top to bottom, for a view without a tree. Absent means one row. */
+  /** Panes per row, top to bottom, for a view without `paneLayout`. Absent means one row. */
   rowLayout?: number[]
   /** Set while the view shows a group of threads. */
   activeGroupId?: string

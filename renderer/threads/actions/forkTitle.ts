@@ -1,6 +1,6 @@
 import { t } from '../../frame/text/t.ts'
 
-/** Doesn't mark a fork of a fork twice. */
+/** Adds "(fork)" to the title, but only once if a fork is forked again. */
 export const forkTitle = (title: string): string =>
   forkMarkOf(title) ? title : t('{title} (fork)', { title })
 

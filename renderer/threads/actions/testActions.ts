@@ -38,7 +38,7 @@ export function startFakeHost(functions: HostFunctions = {}) {
   }
 }
 
-/** Makes a fake host the owner of every row. Its client answers with the given functions. */
+/** Makes a fake host the owner of all projects and threads. Its client answers with the given functions. */
 export function startOwningHost(
   client: HostFunctions = {},
   fields: Partial<HostConnectionAdapter> = {},

@@ -12,9 +12,9 @@ import { withHostThreadCommand } from './withHostThreadCommand.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 /*
- * Commands for threads in a list. Each change is shown at once, whichever host owns the thread, and
- * undone if the host refuses it. Missing threads are ignored, and so are candidates of an experiment
- * where ending them would disrupt it.
+ * Commands for threads in a list. Each change is shown at once, whichever host owns the thread, and undone if
+ * the host refuses it. Missing threads are ignored. Threads of an experiment (several agents working on one
+ * prompt) can't be archived or marked as done here.
  */
 
 export function archiveThreadCommand(threadId: string): void {
@@ -22,7 +22,7 @@ export function archiveThreadCommand(threadId: string): void {
   if (thread) confirmStoppingAgents([thread], (terms) => archiveThreadAtOnce(threadId, terms))
 }
 
-/** Archives a thread without asking about its agent. */
+/** Archives a thread without asking the user whether its agent may be stopped. */
 export function archiveThreadAtOnce(threadId: string, terms: PutAwayTerms): void {
   const thread = getThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
@@ -48,7 +48,9 @@ export function markThreadDoneCommand(threadId: string): void {
   if (!getThread(threadId)?.done) toggleThreadDoneCommand(threadId)
 }
 
-/** Asks once for all threads, because a second question would answer the first one with no. */
+/**
+ * Asks once for all threads, because a second dialog would close the first one as if the user had declined.
+ */
 export function markThreadsDoneCommand(threads: readonly Thread[]): void {
   const open = threads.filter(({ id, done }) => !done && !findExperimentByCandidateThread(id))
   confirmStoppingAgents(open, () => {

@@ -5,8 +5,8 @@ import { catalogHostAdapter } from './catalogHostAdapter.ts'
 import { commitThreadEdit, type EditCallbacks } from './commitRowEdit.ts'
 
 /**
- * Makes a change at once and sends it as a command to the host that owns the thread. Returns false, without
- * doing anything, if this window owns the thread.
+ * Makes a change at once and sends it as a command to the host that stores the thread. Returns false, without
+ * doing anything, if this window stores the thread itself.
  */
 export function withHostThreadCommand(
   thread: Thread,

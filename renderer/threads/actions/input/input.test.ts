@@ -313,7 +313,10 @@ describe('a message to an agent', () => {
   })
 })
 
-/** None of these shows anything itself, because the host reports what is queued and answered. */
+/**
+ * While an agent works, sending, queuing, answering and interrupting change nothing on screen by themselves,
+ * because the host reports the result.
+ */
 describe('at an agent that works', () => {
   const steer = () => setThreadPendingSteer(threadOf('t1')!, 'Left, please')
   const queue = () => queueThreadFollowUp(threadOf('t1')!, 'Then test it')

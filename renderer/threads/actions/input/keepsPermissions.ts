@@ -8,6 +8,7 @@ import { holdsPermissions } from '../../../state/threads/pendingConfig.ts'
  */
 export function keepsPermissions({ id, presentationMode }: Thread): true | undefined {
   const pending = useAppStore.getState().pendingByThreadId[id]?.config
-  // The permissions that a terminal is started with aren't tracked.
+  // Only chats record which changes to permissions are still pending, so a terminal always gets the
+  // permissions that are set here.
   return (presentationMode === 'gui' && !(pending && holdsPermissions(pending))) || undefined
 }

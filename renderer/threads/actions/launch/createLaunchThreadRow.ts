@@ -52,7 +52,10 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
   return thread
 }
 
-/** The thread group that the window shows. Experiments choose their threads themselves. */
+/**
+ * Returns the thread group that the window shows. An experiment (several agents working on one prompt) is
+ * also shown as a group, but new threads don't join it.
+ */
 function shownGroup(): { groupId?: string; groupName?: string } {
   const { view, threads } = useAppStore.getState()
   const groupId = view.kind === 'thread' ? view.activeGroupId : undefined

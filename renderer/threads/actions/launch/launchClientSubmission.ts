@@ -32,7 +32,10 @@ export async function launchClientSubmission(
   return outcome
 }
 
-/** Ignores its own errors, because the user must see why the launch failed. */
+/**
+ * Records how the launch ended. Ignores a failure to do so, because the user must see the error of the launch
+ * instead.
+ */
 async function settleQuietly(submissionId: string | undefined, state: 'uncertain' | 'failed'): Promise<void> {
   await settleClientSubmission(submissionId, state).catch(() => undefined)
 }

@@ -72,7 +72,7 @@ function refuseWhenOffline(project: Project): void {
   throw error
 }
 
-/** Stores the choices as defaults for the project's next draft, on every device. */
+/** Stores the agent and options of a new thread as defaults for the project's next draft, on every device. */
 function rememberDraftConfig(
   project: Project,
   { agentKind, config: launched, presentationMode, worktreeIsNewBranch }: ProjectSubmission,

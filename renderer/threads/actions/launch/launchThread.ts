@@ -82,7 +82,10 @@ export async function stageLaunchAttachments<Message extends { segments?: Prompt
   return { ...message, segments: await stageSubmissionAttachments(thread, segments, hostThreadId) }
 }
 
-/** Records the model and crew as recently used, so that they are offered first next time. */
+/**
+ * Records the model and the crew (a team of agents) as recently used, so that they are offered first next
+ * time.
+ */
 function rememberChoices(thread: Thread, projectLocation: ProjectLocation): void {
   const { agentKind, config, presentationMode, remoteServerId } = thread
   const crewId = crewBindingFromConfig(config)?.crewId
@@ -108,7 +111,8 @@ function rememberChoices(thread: Thread, projectLocation: ProjectLocation): void
 async function showFirstMessage(request: LaunchRequest): Promise<LaunchRequest> {
   const { thread, projectLocation, prompt, segments, providerSwitch } = request
   const hasInput = thread.presentationMode === 'gui' && hasPromptContent(prompt, segments)
-  // Read this before a marker is inserted, because the marker would be the result.
+  // Read the previous model before the marker for a change of model is inserted, because afterwards the
+  // marker's model would be returned.
   const previousTurnModel =
     request.previousTurnModel ?? (hasInput && !providerSwitch ? lastTurnModel(thread.id) : undefined)
 

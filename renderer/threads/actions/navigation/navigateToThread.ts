@@ -20,7 +20,10 @@ import { setActiveWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 export type NavigationOptions = {
   /** Also switches to the thread's workspace. */
   switchWorkspace?: boolean
-  /** Shows the thread alone instead of among the panes. Defaults to true for candidates of experiments. */
+  /**
+   * Shows the thread alone instead of among the panes. Defaults to true for threads of an experiment, in
+   * which several agents work on one prompt.
+   */
   standalone?: boolean
   /** False opens the thread for reading, without resuming its agent. */
   reopenRuntime?: boolean

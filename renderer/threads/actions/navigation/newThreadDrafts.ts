@@ -56,7 +56,8 @@ function defaultDraftProject(): Project | undefined {
   const { projects, lastDraftProjectId } = state
   const { homeScopeEnabled } = useSharedSettingsStore.getState()
   const isInScope = projectsInWorkspace()
-  // While Home is disabled, no list would show the new thread.
+  // The home project is for work outside any folder. While the user has disabled it, no list would show its
+  // threads.
   const isEligible = (project: Project) =>
     isHomeProject(project)
       ? homeScopeEnabled && !isProjectHostOffline(project)

@@ -5,7 +5,10 @@ import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 
 export type ThreadPresence = 'present' | 'absent' | 'unknown'
 
-/** Asks the owning host whether it has the thread, and adopts its row if so. Never rejects. */
+/**
+ * Asks the owning host whether it has the thread. If so, also updates the thread in this window. Never
+ * rejects.
+ */
 export async function probeHostThreadPresence(
   host: HostConnectionAdapter,
   threadId: string,

@@ -29,7 +29,7 @@ function dockAtBottom(tab: RightPanelTab, placement: BottomDockSlot): void {
   const terminal = useShellTabStore.getState()
   const { bottomPanelDocks } = usePanelStore.getState()
   const other = bottomPanelDocks[placement === 'left' ? 'right' : 'left']
-  // The bottom has room for two tabs.
+  // There is only room for two tabs at the bottom, so close the terminal if another tab is there too.
   if (terminal.isOpen && other) terminal.closePanel()
   openPanelTabContent(tab)
   const { rightPanelSplit, setRightPanelSplit, setBottomPanelDock } = usePanelStore.getState()

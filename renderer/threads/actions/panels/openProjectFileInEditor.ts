@@ -14,7 +14,7 @@ import { routeWindowNavigation } from '../navigation/routeWindowNavigation.ts'
 export type OpenFileTarget = {
   lineNumber?: number
   markdownPreview?: boolean
-  /** Shows the file's git diff beside it. */
+  /** Set to mark the changed lines of the file in the editor. */
   gitDiff?: { status: string; staged: boolean }
 }
 
@@ -47,7 +47,10 @@ export async function openProjectFileInEditor(
   }
 }
 
-/** Whether a file opens with its diff. In a new file, everything would be marked as new. */
+/**
+ * Whether the editor marks the changes of a file with this git status. Not for new files, because all of
+ * their lines would be marked.
+ */
 export function opensWithGitDiff(status: string): boolean {
   return !['?', 'A'].includes(status)
 }

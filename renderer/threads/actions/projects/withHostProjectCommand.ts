@@ -6,12 +6,12 @@ import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
 /** The changed fields of a project. A field that is undefined is removed. */
 export type ProjectPatch = Partial<Project>
 
-/** Each project's scripts before the edits that haven't been sent yet, keyed by project. */
+/** The scripts of each project, keyed by project, as they were before edits that haven't been sent yet. */
 const scriptsBeforeEdits = new Map<string, ProjectScripts>()
 
 /**
- * Makes a change at once and sends it as a command to the host that owns the project. Returns false, without
- * doing anything, if this window owns the project.
+ * Makes a change at once and sends it as a command to the host that stores the project. Returns false,
+ * without doing anything, if this window stores the project itself.
  */
 export function withHostProjectCommand(
   project: Project,

@@ -30,8 +30,9 @@ export function confirmStoppingAgents(
 }
 
 /**
- * Terms for deleting threads without a separate question about their agents, because the user sees which ones
- * are working. A side chat is removed with its panel even if its agent is working.
+ * Returns the conditions under which a host may delete threads if the user isn't asked separately about their
+ * agents. Agents that the user sees working may be stopped. A side chat is removed with its panel even if its
+ * agent is working.
  */
 export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms => ({
   ...(!threads.some((thread) => thread.parentThreadId || isThreadAtWork(thread)) && { unlessAtWork: true }),
@@ -39,8 +40,8 @@ export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms => ({
 })
 
 /**
- * Terms for threads that can only be removed together. Agents that the user knows to be working may
- * be stopped, but no others.
+ * Returns the conditions under which a host may remove threads that can only be removed together. Agents that
+ * the user knows to be working may be stopped, but no others.
  */
 export function termsTogether(
   threads: readonly Thread[],

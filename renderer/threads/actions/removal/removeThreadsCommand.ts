@@ -85,7 +85,7 @@ function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: Put
   if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id, terms))
   const { asSeen } = terms
   const deleteOne = (thread: Thread) =>
-    // The list may show a working agent by now that the user didn't know of.
+    // An agent may have started working since the user agreed. `asSeen` says what the user saw then.
     deleteThreadCommand(thread.id, undefined, { ...termsAsSeen([thread]), ...(asSeen && { asSeen }) })
   if (removal === 'delete') return threads.forEach(deleteOne)
 
@@ -141,8 +141,9 @@ async function removeThreadsOnHost(
     cleanupRemovedWorktreeGroups(emptied)
   } catch (error) {
     settleRemovals(false)
-    // One thread may belong to an experiment, which browsers can't see, share its worktree with another
-    // project, or have a working agent by now. The others can still be removed.
+    // The host refuses all threads if a single one can't be removed: it belongs to an experiment (several
+    // agents working on one prompt), shares its worktree with another project, or has a working agent by now.
+    // So try them one by one.
     if (
       error instanceof RemoteRequestError &&
       ['experiment_owned', 'worktree_shared', 'agent_at_work', 'overtaken'].includes(error.code ?? '')

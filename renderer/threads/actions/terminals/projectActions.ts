@@ -40,7 +40,10 @@ export function stopProjectAction(projectId: string, actionId: string, worktreeP
   if (tab) endHeldRun(tab)
 }
 
-/** Adopts the tab first, because its run may have been started before a reload. */
+/**
+ * Stops a command that is running in the tab. After a reload, the window first has to find out again which
+ * host runs the tab's shell.
+ */
 function endHeldRun(tab: ShellTab): void {
   adoptTab(tab)
   endRun(tab.id)
@@ -65,7 +68,8 @@ function startRun(
     onOutput: (text) => appendOutput(tabId, text),
     onReset: () => clearOutput(tabId),
     onCompleted(exitCode, source) {
-      // The shell ends by itself, and the host keeps its output for a page that is reloaded.
+      // Don't close the shell, because it ends by itself. The host then keeps its output, which is shown
+      // again after a reload.
       if (source === 'marker' || source === 'exit') useShellTabStore.getState().markShellExited(tabId)
       else endRun(tabId)
       if (exitCode !== 0 && source !== 'lost')

@@ -8,7 +8,8 @@ import { callHost } from '../../../runtime/bridge.ts'
 import { runTitleGeneration } from './runTitleGeneration.ts'
 
 /**
- * Requests a title from an agent. Undefined if the user has disabled generated titles in that environment.
+ * Requests a title from an agent. Undefined if the user has disabled generated titles, for which projects in
+ * WSL have separate settings.
  */
 export function generateThreadTitle(
   projectLocation: ProjectLocation,

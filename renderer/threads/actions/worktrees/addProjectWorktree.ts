@@ -18,7 +18,8 @@ export function addProjectWorktree(
       branch,
       ...options,
       ...(startPoint && { startPoint }),
-      // Another host has its own folder for worktrees.
+      // The folder for new worktrees is a setting of this machine, which doesn't apply to projects on other
+      // hosts.
       ...(isFullyOnThisHost(project) && worktreeRootOptions(project)),
       ...(copyIgnoredPatterns.length > 0 && { copyIgnoredPatterns }),
     })

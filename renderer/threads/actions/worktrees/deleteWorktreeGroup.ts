@@ -38,7 +38,8 @@ export function deleteWorktreeGroup(
   const threadIds = seen.map(({ id }) => id)
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   if (!project || threadIds.some(findExperimentByCandidateThread)) return
-  // Hosts identify the group by its threads, so an empty worktree is deleted from here.
+  // The host's command needs at least one thread in the worktree. Without threads, this window deletes the
+  // worktree itself.
   const host = threadIds.length > 0 ? catalogHostAdapter(project) : undefined
   const location = locationAtPath(project.location, worktreePath)
   const isAgreed = options.agreesToLoss ?? (() => confirmLosses(searchForLosses([location])))
@@ -92,7 +93,8 @@ async function deleteOnHost(
     const isShared = isRefusedAs('worktree_shared', error)
     const fallback = isShared || isRefusedAs('worktree_threads_changed', error) ? onGroupChanged : undefined
     fallback?.()
-    // If another project uses the worktree, nothing in this project shows why it stays.
+    // Tell the user if another project uses the worktree, because nothing in this project shows why it wasn't
+    // deleted.
     if (isShared || !fallback) reportKeptWorktree(error)
   } finally {
     unpin.forEach((release) => release())

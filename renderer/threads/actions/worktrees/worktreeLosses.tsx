@@ -140,7 +140,10 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
 
 export const branchStays = () => t('A branch stays if its commits are nowhere else.')
 
-/** The kinds of losses that hosts keep a copy of. Nested worktrees belong to the helpers of an agent. */
+/**
+ * The kinds of uncommitted work that the host copies before it deletes a worktree. `worktrees` are those that
+ * were created inside it, usually by an agent's helpers.
+ */
 const COPIED: readonly OnlyHere['kind'][] = ['changes', 'worktrees']
 
 async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
