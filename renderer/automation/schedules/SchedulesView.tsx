@@ -12,7 +12,7 @@ import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { HostSchedules, type PageChoices } from './HostSchedules.tsx'
 
 type Props = {
-  /** Set on a phone, where the page only shows the schedules of this computer. */
+  /** The computer whose schedules are shown, if the surrounding page selects it, as on a phone. */
   desktopId?: string
   onDesktopChange?: (desktopId: string) => void
 }

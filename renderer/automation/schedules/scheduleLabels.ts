@@ -54,7 +54,7 @@ export function formatWeekly(days: readonly number[], timeOfDay: string): string
 export function formatNextRun({ lastStatus, enabled, nextRunAt, retryAt }: Schedule): string {
   if (lastStatus === 'running') return t('Running now')
   if (lastStatus === 'waiting-for-approval') return t('Waiting for approval')
-  // Any run that is due before the retry waits for it.
+  // A failed run is retried first, even if the next regular run is due earlier.
   const next = retryAt ?? nextRunAt
   return enabled && next ? t('Next: {time}', { time: formatDateTime(next) }) : t('Paused')
 }

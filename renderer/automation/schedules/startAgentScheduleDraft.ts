@@ -27,7 +27,8 @@ export function startAgentScheduleDraft(hostKey: ScheduleHostKey): boolean {
   const isThere = app.draftContents[project.id]?.segments.some(
     (segment) => segment.kind === 'text' && segment.content.includes(seed),
   )
-  // Store an existing draft first, so that its text isn't sent together with this one.
+  // The project may already have an unsent draft. Store it first, so that its text isn't mixed with the new
+  // one.
   const makingRoom = isThere ? Promise.resolve() : setDraftAside(project.id).catch(ignoreFailure)
   void makingRoom.then(() => {
     if (!isThere) app.setComposerSeed(project.id, seed)

@@ -58,7 +58,7 @@ type TypedSchedule = {
   creation: Creation
 }
 
-/** Unsaved input for a schedule, by host. */
+/** Keeps what the user has typed into the schedule editor but not saved. Keyed by host. */
 export const typedSchedule = createTypedForm<TypedSchedule>(
   'schedule',
   lazy(() =>
