@@ -14,7 +14,7 @@ export function BrowserDockSlot({ extracted }: { extracted: boolean }) {
   const register = useCallback((element: HTMLDivElement | null) => {
     useBrowserDockStore.getState().setSlotEl(element)
     return () => {
-      // Another panel may have started to show the browser meanwhile, so don't reset its element.
+      // Another panel may already show the browser by now. Don't remove that panel's element from the store.
       const { slotEl, setSlotEl } = useBrowserDockStore.getState()
       if (slotEl === element) setSlotEl(null)
     }

@@ -9,7 +9,8 @@ import { useBrowserSync } from './useBrowserSync.ts'
 export function BrowserExtractWindowApp() {
   useBrowserSync()
   useKeybindingDispatcher()
-  // Whether the user has consented to usage statistics is known only after the settings have loaded.
+  // Don't report usage before the settings have loaded, because they say whether the user has consented to
+  // it.
   const isHydrated = useSharedSettingsStore((settings) => settings.sharedSettingsHydrated)
   useWindowSurfaceTracking('browser_extracted', isHydrated)
   return (

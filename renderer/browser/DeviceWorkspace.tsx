@@ -58,7 +58,8 @@ function WorkspaceOfHost({ threadId, visible: isPanelShown = true, titleTarget, 
   })
   const live: LiveView = { ...preview, isActive }
 
-  // The same element is used in both windows, so that the live picture continues when it moves.
+  // The workspace can move between the main window and its own. This element moves with it, so that the
+  // device's live picture isn't interrupted.
   const [place] = useState(() =>
     Object.assign(document.createElement('div'), { className: 'min-h-0 flex-1' }),
   )

@@ -31,7 +31,7 @@ export const stripAddressScheme = (address: string): string => address.replace(/
  * its first page, not the page that they visited most.
  */
 export function completeAddress(typed: string, address: string): string | undefined {
-  // After a slash, the typed part is complete.
+  // If the typed text ends with a slash, there is nothing to complete.
   if (!typed || /[^:/]\/$/.test(typed)) return undefined
   const rest = [address, stripAddressScheme(address)]
     .find((form) => form.length > typed.length && form.toLowerCase().startsWith(typed.toLowerCase()))

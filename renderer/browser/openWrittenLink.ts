@@ -36,7 +36,7 @@ function openBesideTheHost(href: string): void {
   const show = () =>
     isCompactLayout() ? usePanelStore.getState().openMobileUtilityPage('browser') : showBrowser('panel')
   // Opening the first page starts the host's browser, which takes seconds. So don't wait for the page, but
-  // only until its tab is listed: an empty browser would open another tab.
+  // only until its tab is in the list. If the list were empty, the browser would open another tab.
   const isListed = new Promise((resolve) => setTimeout(resolve, TAB_LISTED_MS))
   Promise.race([opened, isListed]).then(show, () => undefined)
   opened.catch(showFailure)

@@ -37,7 +37,7 @@ function followBrowser(): () => void {
   })
   ignoreFailure(
     callHost('browserGetState').then((state) => {
-      // An event that has arrived since is newer than this answer.
+      // Ignore this answer if an event has already reported the state, because the event is newer.
       if (!isStopped && !hasState) useBrowserTabsStore.getState().setState(state)
     }),
   )

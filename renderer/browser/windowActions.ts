@@ -2,7 +2,7 @@ import { ignoreFailure } from '../contracts/helpers/ignoreFailure.ts'
 import { runKeyedAction } from '../remote/keyedActions.ts'
 import { callHost } from '../runtime/bridge.ts'
 
-/** Both actions share one key, so that they never run at the same time. */
+/** The key for moving the browser to its own window and back. Actions with the same key never run at once. */
 export const BROWSER_WINDOW_ACTION = 'browser:window'
 
 /** Moves the browser into its own window, or focuses that window if it exists. */

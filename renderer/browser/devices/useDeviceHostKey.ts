@@ -5,8 +5,8 @@ import { getManagedLoopbackHost, subscribeManagedLoopbackHost } from '../../runt
 import { useThread } from '../../state/selectors/records.ts'
 
 /**
- * The address of this machine's own host. Kept while the connection is restored, because the user's devices
- * stay the same.
+ * The address of this machine's own host. Kept while the connection is interrupted, because the devices are
+ * still the same afterwards.
  */
 let ownEndpoint: string | undefined
 const readOwnEndpoint = () => (ownEndpoint = getManagedLoopbackHost()?.endpoint ?? ownEndpoint)

@@ -92,7 +92,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     })
   }
 
-  // Counted here, because pointer events contain no click count.
+  // The number of quick clicks in a row. Pointer events don't contain it.
   const clicks = useRef(1)
   const lastPress = useRef({ at: 0, x: 0, y: 0 })
   const press = (event: PointerEvent<HTMLCanvasElement>) => {
@@ -130,7 +130,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     const isCopy = holdsCommandKey(event) && ['c', 'x'].includes(commandLetter(event))
     if (isCopy && input.action === 'down') {
       const copied = callHost('readPageSelection', viewId).then((text) => (text ? copyText(text) : undefined))
-      // The page may cut the text only after it has been copied.
+      // Send the key only after the text was copied, because the page may remove it, such as after Ctrl+X.
       return ignoreFailure(copied.then(() => send(input)))
     }
     send(input)

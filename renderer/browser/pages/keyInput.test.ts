@@ -3,7 +3,7 @@ import { createKeyReader } from './keyInput.ts'
 
 type Key = Partial<KeyboardEvent> & { key: string }
 
-/** Returns what is sent to the page as keys. All other keys are left to the hidden field. */
+/** Returns the keys that are sent directly to the page. All others are left to a hidden text field. */
 function typed(keys: Key[]): (string | undefined)[] {
   const read = createKeyReader()
   const press = (key: Key) => read({ type: 'keydown', code: '', ...key } as KeyboardEvent)

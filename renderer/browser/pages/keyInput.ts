@@ -11,16 +11,16 @@ export const modifierBits = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers):
 type KeyPress = Extract<PageInput, { kind: 'key' }>
 
 /**
- * Creates a function that converts key events for the page. It returns undefined if the hidden field must
- * handle the key; the resulting text is sent to the page then.
+ * Creates a function that converts key events to input for a page that the host renders. It returns undefined
+ * if the browser must handle the key in a hidden text field, whose resulting text is then sent to the page.
  */
 export function createKeyReader(): (event: KeyboardEvent) => KeyPress | undefined {
   let isAccented = false
   return (event) => {
     const { type, key, ctrlKey, metaKey } = event
     if (type !== 'keydown' || MODIFIERS.has(key)) return keyInput(event)
-    // On Windows, the event after a dead key contains the letter without its accent. Only the field receives
-    // the accented letter.
+    // On Windows, the key event after a dead key contains the letter without its accent. Leave it to the
+    // hidden text field, which receives the accented letter.
     const isFields = isAccented && isCharacter(key) && !ctrlKey && !metaKey
     isAccented = key === 'Dead'
     return isFields ? undefined : keyInput(event)
@@ -30,8 +30,8 @@ export function createKeyReader(): (event: KeyboardEvent) => KeyPress | undefine
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
 
 /**
- * Returns undefined for keys that belong to a composition or paste from the clipboard. The hidden field
- * handles these.
+ * Returns undefined for keys that compose a character or paste from the clipboard. These are left to the
+ * hidden text field.
  */
 function keyInput(event: KeyboardEvent): KeyPress | undefined {
   const { key, code, keyCode, repeat, type } = event

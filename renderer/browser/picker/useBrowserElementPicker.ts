@@ -73,7 +73,7 @@ async function startPicker(onTargets: (targets: BrowserPickTarget[]) => void): P
   } catch (error) {
     showFailure(error)
   } finally {
-    // A cancelled pick may finish after the next one has started.
+    // Don't deactivate the picker if this pick was cancelled and the user has already started another one.
     if (pick === lastPick) setPickerActive(false)
   }
 }

@@ -81,7 +81,9 @@ interface BrowserTabsActions {
   clearUsageLoginDeviceCode: (providerId: string) => void
 }
 
-/** The initial state for a new host. It contains everything that belongs to one host. */
+/**
+ * The state before a host has reported its browser. Also used to remove everything about the previous host.
+ */
 const noBrowser = {
   tabs: [],
   residentTabs: [],
@@ -160,7 +162,7 @@ export const useBrowserTabsStore = create<BrowserTabsState & BrowserTabsActions>
         const { activeTabId } = applyPendingBrowserTabEdits(state, false)
         set({ activationIntent: null, activeTabId })
       } else if (hostActiveTabId === intent.tabId) set({ activationIntent: null })
-      // If the host hasn't reported the tab as active yet, its next report ends the activation.
+      // Otherwise keep showing the selected tab as active until the host's next report confirms it.
     },
 
     setPickerActive: (pickerActive) => set({ pickerActive }),

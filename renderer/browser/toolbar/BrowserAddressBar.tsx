@@ -37,8 +37,8 @@ type Props = {
 export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewChange }: Props) {
   const input = useRef<HTMLInputElement>(null)
   /**
-   * The text that the user is editing. Undefined while the field doesn't have the focus, and shows the page's
-   * address.
+   * The text that the user is editing. Undefined while the field doesn't have the focus. It shows the page's
+   * address then.
    */
   const [typed, setTyped] = useState<string>()
   const [rows, setRows] = useState<BrowserAddressSuggestion[]>([])

@@ -1,8 +1,8 @@
 import { PREVIEW_TAGS } from '../../../contracts/wire/devicePreview.ts'
 
 /**
- * The maximum number of pictures waiting to be decoded. A pause can cause this many at once, but a decoder
- * with more never catches up.
+ * The maximum number of pictures that may wait to be decoded. A short pause can delay this many. If there are
+ * more, the decoder is too slow and would never catch up.
  */
 const MAX_WAITING = 120
 
@@ -75,6 +75,8 @@ export function createPictureDecoder({ onPicture, onLost, onForeign }: Options) 
   }
 }
 
-/** Returns the codec string. Bytes 2 to 4 of the record contain the profile and the level. */
+/**
+ * Returns the codec string for an H.264 configuration, whose bytes 2 to 4 contain the profile and the level.
+ */
 const codecOf = (record: Uint8Array): string =>
   `avc1.${Array.from(record.subarray(1, 4), (byte) => byte.toString(16).padStart(2, '0')).join('')}`

@@ -2,7 +2,7 @@ import { DeviceStreamProvider } from '../kit/DeviceStreamProvider.tsx'
 import { DeviceLiveScreen, type DeviceLiveScreenProps } from './DeviceLiveScreen.tsx'
 import type { DevicePreviewState } from './holdDevicePreview.ts'
 
-/** Shows an open preview as an interactive screen. */
+/** Shows the live video of a device's screen, on which the user can tap and type if they have control. */
 export function DeviceLivePreview({
   state: { preview, baseUrl, transport },
   ...screen

@@ -16,7 +16,7 @@ import { SESSION_GONE } from '../sessionGone.ts'
 
 const RENEWAL_MS = 20_000
 
-/** An open preview and what is needed to show it. */
+/** The live video of a device's screen, with the address and connection from which to load it. */
 export type DevicePreviewState = {
   preview: DevicePreview
   baseUrl: string

@@ -2,7 +2,7 @@ import { MAX_PREVIEW_MESSAGE_BYTES } from '../../../contracts/wire/devicePreview
 
 const LENGTH_BYTES = 4
 
-/** Receives the parts of a record. */
+/** Called with each part of a record as it arrives. A record is a tagged piece of the video stream. */
 type TakePart = (tag: number, part: Uint8Array, isLast: boolean) => void
 
 /** Parses the records in a video stream, independent of how they are split into messages. */

@@ -21,8 +21,9 @@ import { devicePreviewCreditMessage, messageByteLength } from './previewMessages
 const MAX_GEOMETRY_LENGTH = 512
 
 /**
- * Opens the socket between the device viewer and the host. The viewer uses it like any other WebSocket. Adds
- * to each input which state of the screen the user saw, and closes the socket if a message exceeds a limit.
+ * Opens the socket between the device viewer and the host. The viewer uses it like any other WebSocket. Each
+ * input is sent with the version of the screen's layout that the user saw, so that the host can ignore
+ * outdated taps. The socket closes if a message exceeds a limit.
  */
 export async function openDevicePreviewRelaySocket(
   url: string,

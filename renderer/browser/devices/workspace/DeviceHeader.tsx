@@ -40,7 +40,7 @@ function badgeOf({ isActive, state, error }: LiveView, status: string): Badge {
 
 type Props = { model: DeviceWorkspaceModel; live: LiveView }
 
-/** Shows the device's name, the type of access and the status of its picture. */
+/** Shows the device's name, whether it can be controlled or only viewed, and the status of its picture. */
 export function DeviceTitle({ model, live }: Props) {
   const { session, streamStatus } = useStore(model.store)
   if (!session) return t('Devices')

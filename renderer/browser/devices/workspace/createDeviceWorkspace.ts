@@ -93,8 +93,8 @@ export function createDeviceWorkspace(threadId: string) {
   let latest = 0
   let isAdopting = false
   /**
-   * The error of the last picture. Only this one is cleared by the next picture; others stay until the user's
-   * next action.
+   * The error that occurred when the last picture was loaded. It disappears with the next picture, while
+   * other errors stay until the user's next action.
    */
   let frameError: string | undefined
 
@@ -334,8 +334,8 @@ export function createDeviceWorkspace(threadId: string) {
       }),
 
     /**
-     * Loads the devices, and uses an adopted session if given. Returns a function that ends the workspace and
-     * detaches its session.
+     * Loads the devices. Continues the session `adopted`, which another workspace or an agent has opened, if
+     * given. Returns a function that closes the workspace and its session.
      */
     begin(adopted?: DeviceSession): () => void {
       isOver = false
