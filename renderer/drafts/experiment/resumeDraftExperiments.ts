@@ -10,9 +10,9 @@ import type { ClientSubmission } from '../../threads/submissions/submissionRecor
 import { listClientSubmissions, readClientSubmission } from '../../threads/submissions/submissions.ts'
 
 /**
- * Continues experiments whose window closed while it started them, because only that window sends the prompt
- * to the candidates. If some can't start, a notice offers their text. Call this once the host's experiments
- * are known.
+ * Continues experiments whose window was closed while it started them. Their agents may not have received the
+ * prompt yet, because only a window sends it. If some can't start, a notice offers their text. Call this once
+ * the host's experiments are known.
  */
 export async function resumeDraftExperiments(): Promise<void> {
   if (!hasClientDraftDatabase()) return
@@ -29,7 +29,7 @@ async function resume(id: string): Promise<void> {
   try {
     const record = await readClientSubmission(id)
     if (!record || !isStarting(record)) return
-    // Hides the notice that offers unsent texts, because it leaves out running experiments.
+    // Update the notice about unsent texts, so that it no longer offers this one while the experiment starts.
     notifyClientSubmissionsChanged()
     await managedRootCatalogRead()
     const { resumeExperimentLaunch } = await import('../../automation/experiments/launchExperiment.ts')

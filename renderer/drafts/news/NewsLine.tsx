@@ -14,7 +14,10 @@ import { useNewsSources } from './useNewsSources.ts'
 import { useNewsTicker } from './useNewsTicker.ts'
 
 type Props = {
-  /** With the same key as before, the line continues where the last visit ended. */
+  /**
+   * Identifies the page that shows the line. When the user returns to that page, the line continues where it
+   * was.
+   */
   visitKey?: string
   className?: string
 }

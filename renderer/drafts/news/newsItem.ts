@@ -6,7 +6,7 @@ export type NewsKind = 'insight' | 'changelog' | 'announcement' | 'discovery' | 
 export type NewsAction = {
   label: string
   onPress: () => void
-  /** Whether to use an outlined button. Used for requests to the user. */
+  /** Whether to outline the button. Used when the item asks the user for something, such as a star. */
   emphasis?: boolean
   /** Whether the link opens outside the app. */
   external?: boolean
@@ -20,7 +20,7 @@ export type NewsItem = {
   /** What the item is about. Similar items aren't shown close together. */
   category?: string
   subject?: string
-  /** From 0.5 to 2. Defaults to 1. */
+  /** How often to show the item compared to others, from 0.5 to 2. Defaults to 1. */
   weight?: number
   /** Whether the item is shown first. */
   urgent?: boolean
@@ -31,7 +31,7 @@ export type NewsItem = {
   action?: NewsAction | undefined
   /** The change that the item's action opens as a card. */
   highlight?: ChangelogHighlight
-  /** Called once per visit, when the item is first shown. */
+  /** Called when the item is first shown, but only once until the user opens the page anew. */
   onShown?: () => void
   onDismiss: () => void
 }

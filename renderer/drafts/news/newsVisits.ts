@@ -3,14 +3,20 @@ import { emptyStream, type NewsStream } from './planner/planNewsStream.ts'
 import { type DiscoveryHistory, type HighlightHistory, useNewsLineStore } from './useNewsLineStore.ts'
 
 /**
- * The state of a news line. It is kept while the user is on another page, so that the line continues
- * afterwards.
+ * The state of the line with tips and news above a new thread. It is kept while the user is on another page,
+ * so that the line continues afterwards.
  */
 export type NewsLineVisit = {
   seed: number
-  /** The current time for all rules, so that no item appears or disappears during the visit. */
+  /**
+   * When the user first saw the line. Used instead of the current time, so that no item expires while they
+   * read.
+   */
   startedAt: number
-  /** The state at the start of the visit. Items shown now are counted from the next visit on. */
+  /**
+   * How often each change was shown before this visit. Not updated meanwhile, so that the items stay the
+   * same.
+   */
   highlightHistory: HighlightHistory
   discoveryHistory: DiscoveryHistory
   progress: StoreApi<VisitProgress>
@@ -27,7 +33,7 @@ export type VisitProgress = {
 
 let remembered: { key: string; visit: NewsLineVisit } | undefined
 
-/** Returns the last visit if it has this key, or starts a new one. */
+/** Returns the state of the last visit if it has the same key. Otherwise starts a new one. */
 export function openNewsVisit(key?: string): NewsLineVisit {
   if (key !== undefined && remembered?.key === key) return remembered.visit
   const visit = startVisit()

@@ -23,7 +23,7 @@ type Props = { project: Project; choice: DraftSelectionState; isDetectingAgents:
 export function DraftNotices({ project, choice: { agent, selection }, isDetectingAgents }: Props) {
   const isPhone = useCompactLayout()
   const requirement = agentRequirementOf(agent)
-  // The agents of an unreachable host are unknown.
+  // If the project's host is unreachable, its agents are unknown, so don't report that there are none.
   const isUnreachable = useIsProjectUnreachable(project)
   return (
     <>

@@ -16,7 +16,8 @@ import { agentInMode, pickDraftModel, type Selection, type SelectionContext } fr
 import type { DraftSelectionState } from './useDraftSelection.ts'
 
 /**
- * If the draft starts with the last thread's crew, replaces it with the current version of the saved crew.
+ * A draft starts with the crew (the team of sub-agents) of the last thread. If that crew was saved and has
+ * changed since, uses its current version.
  */
 export function followSavedCrew(
   selection: Selection | undefined,

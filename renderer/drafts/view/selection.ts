@@ -56,8 +56,8 @@ export type SelectionContext = {
 }
 
 /**
- * The result of a change. `refused` means that the model's family has no such variant; undefined means that
- * there is nothing to select.
+ * The agent and configuration after the user has changed one of the draft's controls. `refused` means that
+ * the selected model has no variant for this change; undefined means that no agent is available.
  */
 export type SelectionStep = Selection | 'refused' | undefined
 
@@ -70,8 +70,8 @@ export function agentInMode(
 }
 
 /**
- * Returns the mode to which the configuration applies. If an agent's own interface has its own settings, this
- * is the chat mode, whose configuration is kept for when the user returns to it.
+ * Returns the presentation mode whose configuration the controls change. An agent's terminal may offer
+ * nothing to configure here. The configuration for the chat is kept then, for when the user returns to it.
  */
 function configuredMode(
   agents: readonly AgentStatus[],
@@ -193,7 +193,8 @@ export function pickDraftModel(
   // Selecting a single model ends the crew.
   const selection = { ...current, crew: crew ?? (current.crew ? null : current.crew) }
   const target = { ...selection, agentKind, presentationMode }
-  // This interface has its own settings, so only the agent can be selected, not its model.
+  // In this mode, the agent is configured in its own interface. So only select the agent, and ignore the
+  // model.
   if (configuredMode(context.agents, target) !== presentationMode) {
     const start = agentKind === current.agentKind ? target : startInMode(target, context)
     return start && { ...start, crew: selection.crew }
@@ -298,7 +299,10 @@ export function changeDraftPresentationMode(
   )
 }
 
-/** `target` still contains the previous agent's configuration. */
+/**
+ * Returns the default configuration for the agent and mode in `target`. Only plan mode is kept from its
+ * current configuration, which may still be that of another agent.
+ */
 function startInMode(target: Selection, { agents, defaults }: SelectionContext): Selection | undefined {
   const { agentKind, presentationMode } = target
   const lastPresentationModeByAgent = { [agentKind]: presentationMode }

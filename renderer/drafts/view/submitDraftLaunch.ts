@@ -45,7 +45,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const { project, request, content, onStart } = launch
   if (launch.isOffRecord) return (await onStart(request).catch(reportCommandFailure)) === 'accepted'
 
-  // Ask the host now. The launch needs the answer, and storing the draft takes a moment.
+  // The launch depends on whether the host supports first messages. Ask now, while the draft is being stored.
   const host = ports.owningHostAdapter(project)
   if (host) ignoreFailure(hostTakesFirstMessages(host))
   const clientContext = launch.captureClientContext?.()

@@ -177,7 +177,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
     }
   }, [])
 
-  // If the caller's selection has no model, report the one with which the draft starts.
+  // If the caller has stored no model for this draft, pass it the one with which the draft starts.
   const lackedModel =
     draftSelection && !draftSelection.initial.config.model ? selection?.config.model : undefined
   const tellStart = useEffectEvent(() => chosen && persist(chosen))

@@ -83,7 +83,7 @@ async function askAll(
   return mergeActivityStats(answer, await Promise.all(paired))
 }
 
-/** Loads the statistics of one host. Those that fail are left out. */
+/** Loads the statistics of one host. If a request fails, its part of the result is undefined. */
 async function ask(source: StatsSource): Promise<HostAnswer> {
   const request = {
     scope: 'device',

@@ -13,7 +13,7 @@ const URGENT = 80
 
 export type UsageAlert = { providerId: string; label: string; window: UsageWindow }
 
-/** Returns the limit with the highest usage, if that is at least half. */
+/** Returns the agents' usage limit that is closest to being reached, if at least half of it is used. */
 export function pickUsageAlert(
   snapshots: readonly ProviderUsageSnapshot[],
   disabledProviders: readonly string[],

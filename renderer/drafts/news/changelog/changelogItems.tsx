@@ -28,7 +28,7 @@ export function buildChangelogItems(
         highlight,
         icon: <Icon className={tone} />,
         content: <HighlightLine highlight={highlight} />,
-        // The news line handles this action itself and opens the card.
+        // This does nothing, because `NewsLine` handles the button itself: it opens a card with the details.
         action: { label: t('Details'), onPress: () => undefined },
         onShown: () => markHighlightShown(highlight.id, currentIds),
         onDismiss() {

@@ -28,8 +28,8 @@ const NEWS_TIPS: readonly { command: string; text: Message; isForPanes?: boolean
 const WHILE_WRITING = { hasProject: true, draftView: true, composerFocus: true, inputFocus: true }
 
 /**
- * Returns tips for keyboard shortcuts. A command without a shortcut has no tip. If the shortcut doesn't work
- * here, the tip is shown without it.
+ * Returns tips for commands that have a keyboard shortcut. A tip leaves out the shortcut if it doesn't work
+ * while the user writes a new thread.
  */
 export function buildTipItems(
   seed: number,

@@ -6,7 +6,7 @@ import { nextRandom } from './random.ts'
 type Batch = {
   pool: readonly NewsItem[]
   promotions: readonly NewsItem[]
-  /** The slots that are already planned. */
+  /** The items that are already planned, in their order. */
   prior: readonly NewsSlot[]
   size: number
   batchIndex: number
@@ -14,7 +14,7 @@ type Batch = {
   rngState: number
 }
 
-/** Plans the next slots, with varied items and an occasional promotion. */
+/** Plans which items are shown next, with varied items and an occasional promotion. */
 export function planNewsBatch(batch: Batch): { slots: NewsSlot[]; nextSeq: number; rngState: number } {
   const { pool, promotions, prior, size, batchIndex } = batch
   let { nextSeq, rngState } = batch
@@ -93,7 +93,7 @@ function pickNewsItem(
   if (urgent) return urgent
   const recent = prior.slice(-RECENT_OF_PRIOR)
   const lastKind = all.at(-1)?.kind
-  /** Counts how often the value occurred recently. Slots of this batch count twice. */
+  /** Returns how often a category or subject was planned recently. Items in the current batch count twice. */
   const weigh = (about: 'category' | 'subject', value: string | undefined) =>
     value === undefined
       ? 0

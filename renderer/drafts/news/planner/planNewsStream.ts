@@ -2,7 +2,7 @@ import { isSameList } from '../../../contracts/helpers/isSameList.ts'
 import type { NewsItem, NewsKind, NewsSources } from '../newsItem.ts'
 import { planNewsBatch } from './planNewsBatch.ts'
 
-/** A planned position in the line. An item can have several. */
+/** A position in the planned order of news items. The same item can be planned several times. */
 export type NewsSlot = {
   slotKey: string
   itemId: string
@@ -55,7 +55,7 @@ export function newsSourceKinds(sources: NewsSources): NewsKind[] {
 }
 
 /**
- * Returns the required length of the plan at this position. It is always at least two slots ahead, in whole
+ * Returns how many items must be planned when the user is at this position: at least two more, in whole
  * batches.
  */
 export function newsStreamTarget(viewedIndex: number): number {
