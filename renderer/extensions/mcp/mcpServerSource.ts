@@ -27,7 +27,7 @@ export type McpServerSource = {
 
 export type McpProjectSource = McpServerSource & { project: Project }
 
-/** Returns the id of the list in scope pickers. */
+/** Returns the id that menus use for this list: that of the project, or the one for all projects. */
 export const sourceScopeId = ({ project }: McpServerSource): string =>
   project ? projectSettingsScopeId(project.id) : GLOBAL_SETTINGS_SCOPE_ID
 

@@ -23,8 +23,8 @@ export function useMcpProbeStates(
 ) {
   const [states, setStates] = useState<Readonly<Record<string, McpProbeState>>>({})
   /**
-   * The last known configuration of each server. The result of a check is ignored if its entry has been
-   * replaced.
+   * The configuration with which each server was last checked, keyed by server id. Each check adds a new
+   * object, so that late results of earlier checks can be ignored.
    */
   const seen = useRef(new Map<string, { configKey: string }>())
   const configKeyOf = (server: McpServerConfig) => JSON.stringify([server, projectLocation ?? null])

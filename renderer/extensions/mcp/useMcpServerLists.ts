@@ -13,7 +13,9 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { loadProjectMcpServers } from './projectMcpServers.ts'
 import { readServers } from './useMcpSources.ts'
 
-/** The servers of all projects, and those of one project. */
+/**
+ * `user` contains the servers that the user has added for all projects, and `project` those for a single one.
+ */
 export type McpServerLists = { user: readonly McpServerConfig[]; project: readonly McpServerConfig[] }
 
 const NONE: McpServerLists = { user: [], project: [] }

@@ -6,7 +6,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { createUserMcpServerSource, type McpProjectSource, type McpServerSource } from './mcpServerSource.ts'
 import { loadProjectMcpServers, saveProjectMcpServers } from './projectMcpServers.ts'
 
-/** Returns the user's own list on this window's host. */
+/** Returns the MCP servers that the user has added for all projects on this window's host. */
 export function useUserMcpSource(): McpServerSource {
   const servers = useSharedSettingsStore((settings) => settings.mcpServers)
   return { ...createUserMcpServerSource(), servers }
@@ -21,7 +21,7 @@ export function projectMcpSource(project: Project): McpProjectSource {
   }
 }
 
-/** Returns the projects on one machine that can have their own servers. */
+/** Returns the projects on one machine to which MCP servers can be added. */
 export function useMcpProjects(remoteServerId: string | undefined): Project[] {
   return useAppStore(
     useShallow(({ projects }) =>

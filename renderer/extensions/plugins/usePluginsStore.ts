@@ -9,7 +9,10 @@ import { callHost } from '../../runtime/bridge.ts'
 type LoadOptions = { projectLocation?: ProjectLocation | undefined; rescan?: boolean }
 
 type PluginsState = {
-  /** The plugins by scope. A project's scope also includes the plugins in its folder. */
+  /**
+   * Keyed by scope: a project, or the host in general. The list of a project also includes the plugins in its
+   * folder.
+   */
   pluginsByScope: Readonly<Record<string, PluginEntry[] | undefined>>
   userPluginsDir: string
   /** The scopes whose loading has ended, even if it failed, because there is no automatic retry. */
@@ -40,7 +43,7 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
     const key = pluginScopeKey(projectLocation)
     const startedIn = generation
     if (get().loading[key]) {
-      // Run the scan afterwards, because it may follow an installation.
+      // The running request may have started before a plugin was installed, so scan again afterwards.
       if (rescan) waiting.set(key, options)
       return
     }

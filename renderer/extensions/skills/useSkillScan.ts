@@ -15,8 +15,8 @@ const shared = createSharedAnswers<SkillScan>({ most: 20 })
 export const lookForNewSkills = () => shared.invalidate()
 
 /**
- * Returns the skills of a scope. Without `connectionKey`, the location of a paired project identifies its
- * host itself.
+ * Returns the skills of the user, a WSL distribution or a project. Without `connectionKey`, asks the host on
+ * which the project is.
  */
 export function useSkillScan(
   request: SkillScanRequest,

@@ -34,9 +34,9 @@ import { ENV_FORMAT, HEADER_FORMAT, validationText } from './validationTexts.ts'
 
 type Props = {
   formPlace: string
-  /** The server as it was when the editor opened. */
+  /** The server's settings when the editor opened. */
   opened: EditedMcpServer | undefined
-  /** The current state of the server. Undefined for a new one. */
+  /** The server's current settings, which may have been changed elsewhere. Undefined for a new server. */
   server?: McpServerConfig | undefined
   /**
    * The servers in the selected list. These can include the edited one, even if it is new: the host may have

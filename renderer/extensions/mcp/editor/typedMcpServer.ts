@@ -34,7 +34,7 @@ const TypedSchema = lazy(() =>
 )
 export type TypedMcpServer = z.infer<typeof TypedSchema>
 
-/** Unsaved input for a server, by host and project. */
+/** Keeps what the user has typed into the server's form but not saved. Keyed by host and project. */
 export const typedMcpServer = createTypedForm('mcp-server', TypedSchema)
 
 /**

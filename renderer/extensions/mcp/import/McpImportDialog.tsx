@@ -27,7 +27,10 @@ import {
 } from './buildMcpImportCandidates.ts'
 
 type Props = {
-  /** The initial scope for both the search and the destination. */
+  /**
+   * Where the dialog initially searches for servers, and adds them: a project, or the settings for all
+   * projects.
+   */
   defaultScopeId: string
   projects: readonly McpProjectSource[]
   userServers: readonly McpServerConfig[]

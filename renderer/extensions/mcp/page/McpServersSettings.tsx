@@ -116,7 +116,8 @@ export function McpServersSettings({
     const isDone = await saveMcpServer({
       server,
       destination,
-      // The server's original project may no longer exist.
+      // If the project that contained the server no longer exists, treat the selected list as the original
+      // one.
       edited: edited && { server: edited, origin: origin ?? destination },
       remoteActions,
     })

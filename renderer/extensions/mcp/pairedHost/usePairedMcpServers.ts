@@ -106,7 +106,7 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
 
   const news = useSettingsNewsStore((all) => all[connectionKey])
   useEffect(() => {
-    // If this fails, the shown lists stay.
+    // The host has reported changed settings, so reload the lists. If this fails, the old ones stay visible.
     if (news)
       ignoreFailure(load().then(([global, ofWorkspace]) => setLists({ global, workspace: ofWorkspace })))
   }, [news])

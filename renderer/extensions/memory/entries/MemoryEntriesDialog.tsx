@@ -119,7 +119,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
     return { action: 'save', entry: { ...((await findNewest(entry)) ?? entry), pinned: !entry.pinned } }
   }
 
-  /** Returns the latest state of the memory. An editor without changes shows this. */
+  /** Returns the latest state of a memory. The editor shows this until the user changes something. */
   const shownInEditor = (opened: MemoryEntry) => entries?.find(({ id }) => id === opened.id) ?? opened
 
   async function save(edited: EditedMemory): Promise<void> {
@@ -133,7 +133,8 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       const newest = entry && (await findNewest(entry))
       const isChangedMeanwhile = newest && newest.body !== entry.body && newest.summary !== edited.summary
       if (isChangedMeanwhile && edited.summary !== seen?.summary) {
-        // The user's text stays in the editor. The next save replaces the other change.
+        // Another window has changed this memory. Keep the user's text in the editor, and let them decide: if
+        // they save again, it replaces the other change.
         setEditor(newest)
         setSaveError(
           t('This memory was changed meanwhile. Save again to replace it: {text}', {

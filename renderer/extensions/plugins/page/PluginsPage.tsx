@@ -94,7 +94,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
       entryCategory: category ? pluginCategoryLabel(category) : listed?.category,
       onReview() {
         open({ entry: { catalogId, entryName } })
-        // The package may have changed since its catalog was last loaded.
+        // Reload the catalog, because this package may have changed since.
         if (listed) void catalog.run({ action: 'refresh', catalogId })
       },
       onRemove: () =>

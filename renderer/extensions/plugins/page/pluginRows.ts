@@ -35,7 +35,7 @@ type Input = {
   plugins: readonly LocalizedPlugin[]
   installed: InstalledPlugins
   result: PluginCatalogResult
-  /** The id of a catalog. */
+  /** The id of the catalog whose plugins are shown, or one of the fixed filters of the page. */
   filter: string
   installedOnly: boolean
   query: string

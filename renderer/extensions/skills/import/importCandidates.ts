@@ -27,8 +27,8 @@ export function listImportCandidates(
     .filter((skill) => skill.scope === source.target.scope && isImportable(skill))
     .map((skill) => {
       if (!taken.has(skill.folderName.toLowerCase())) return { skill, state: 'available' }
-      // The host compares skills only within one scope. If the destination has another one, the same name
-      // counts as a conflict.
+      // The host has compared the skill's files only with those in the same scope. For a destination in
+      // another scope, it is unknown whether they are identical, so offer to replace them.
       const isSame = isSamePlace && skill.importState === 'already-imported'
       return { skill, state: isSame ? 'already-imported' : 'conflict' }
     })

@@ -3,7 +3,7 @@ import type { SkillTarget } from './skillTarget.ts'
 
 type Props = { target: SkillTarget; globalLabel: string; purpose: string }
 
-/** The label of the button that selects a location. It contains the purpose for screen readers. */
+/** The label of a button that selects whose skills are shown. Screen readers also read its `purpose`. */
 export function SkillTargetLabel({ target, globalLabel, purpose }: Props) {
   return (
     <>

@@ -50,7 +50,10 @@ const READ_EVERY_MS = 5000
 type Props = {
   /** The projects on the machine. */
   projects: readonly Project[]
-  /** Undefined for this window's own host. The location of a paired project identifies its host itself. */
+  /**
+   * The paired host whose skills are shown. Undefined for this window's own host and the projects in its
+   * list.
+   */
   connectionKey?: string | undefined
   hostPlatform?: string | undefined
   defaultDestinationId?: string

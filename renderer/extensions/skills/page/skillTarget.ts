@@ -21,7 +21,10 @@ export type SkillTarget = {
   wslDistro?: string
 }
 
-/** Returns whose skills the scope id stands for. If its project no longer exists, returns the user's own. */
+/**
+ * Returns the project, WSL distribution or user that was selected by this id. If the project no longer
+ * exists, returns the user.
+ */
 export function findSkillTarget(
   id: string,
   projects: readonly Project[],
@@ -36,8 +39,8 @@ export function findSkillTarget(
 type Place = { projectLocation?: ProjectLocation; wslDistro?: string }
 
 /**
- * Returns the location of these skills for requests to the host. If the host is addressed by its key, the
- * location must not contain that key again.
+ * Returns the location of these skills for requests to the host. With a `connectionKey`, the request already
+ * goes to the right host, so the location must not name that host again.
  */
 export function skillTargetLocation(
   { project, wslDistro }: SkillTarget,
