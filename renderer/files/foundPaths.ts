@@ -24,7 +24,8 @@ const resting = new Map<string, boolean>()
 const EVERYWHERE = ''
 
 /**
- * `answers` is incremented when the answers change. `looks` counts the searches for missing paths by folder.
+ * Counters that make components render again. `answers` is incremented when the host has answered, and
+ * `looks`, keyed by folder, when missing paths must be searched again.
  */
 const revisions = create(() => ({ answers: 0, looks: {} as Record<string, number> }))
 

@@ -26,10 +26,12 @@ const FALLBACK_ORDER: readonly RightPanelTab[] = [
   'ports',
   'terminal',
 ]
-/** The tabs that can be selected even without content, unless the thread's overview has content. */
+/**
+ * These tabs stay selected even if they have no content, unless there is a thread overview to show instead.
+ */
 const STAY_WHEN_CLOSED: readonly RightPanelTab[] = ['terminal', 'files', 'git', 'usage', 'notes']
 
-/** Returns the tab to show when this one is requested. */
+/** Returns the requested tab, or another one if that can't be shown. */
 export function effectiveTab(
   requested: RightPanelTab,
   { includeTerminal, dockedTabs, isOpen, docksHaveContent }: PanelFacts,
@@ -46,7 +48,7 @@ export function effectiveTab(
 export type PanelTarget = { projectId: string; worktreePath?: string | null | undefined }
 export type PanelTargets = Record<'git' | 'files' | 'terminal', PanelTarget | null | undefined>
 
-/** Returns the folder that the panel shows: the tab's own, or that of another tab. */
+/** Returns the folder that a tab shows. If it has none yet, returns the folder of another tab. */
 export function currentTarget(
   tab: RightPanelTab,
   { git, files, terminal }: PanelTargets,

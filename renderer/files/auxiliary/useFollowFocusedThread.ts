@@ -25,7 +25,7 @@ export function useFollowFocusedThread(
     devices: deviceThread?.id,
   }
   const choice = choices[activeTab]
-  // The git status of a new worktree isn't known at first. The tab keeps its content until then.
+  // Until the git status of a new worktree is known, the tab keeps showing the previous folder.
   const canFill = useGitStatusStore(
     (state) => !choice && thread !== undefined && isFolderThere(thread, state),
   )

@@ -24,7 +24,7 @@ import { ThreadOutputLinksDock } from './ThreadOutputLinksDock.tsx'
 import { ComputerUseVisionDock } from './vision/ComputerUseVisionDock.tsx'
 import { useAgentVision } from './vision/useAgentVision.ts'
 
-/** Returns a thread's docks by kind. Those without content are left out. */
+/** Returns the sections of the thread's overview, such as its plan and pictures. Empty ones are left out. */
 export function useThreadDocks(thread: Thread, visible: boolean): Partial<Record<ThreadDockId, ReactNode>> {
   const threadId = thread.id
   const project = useProject(thread.projectId)

@@ -1,7 +1,10 @@
 import { lcsLineDiff, type LineDiffOperation } from '../../contracts/helpers/lineDiff.ts'
 import { splitLines } from '../../contracts/helpers/unifiedDiff.ts'
 
-/** The maximum size of a live comparison. In larger files, the marks stay where the diff has them. */
+/**
+ * The maximum number of line pairs to compare while the user types. In larger files, the marks don't move
+ * with the edited text.
+ */
 const GIT_DIFF_CELL_LIMIT = 4_000_000
 
 export type GitChangeSet = {
@@ -15,7 +18,10 @@ export type GitChangeSet = {
 
 type Hunk = { firstLine: number; operations: LineDiffOperation[] }
 
-/** Returns a function that computes the marks of a reviewed file, for its text while the user edits it. */
+/**
+ * Returns a function that finds the added and deleted lines in a file. Call it with the current text after
+ * each edit.
+ */
 export function followGitChanges(diff: string, text: string): (text: string) => GitChangeSet {
   const hunks = parseHunks(diff)
   const base = reconstructBaseLines(hunks, splitLines(text))

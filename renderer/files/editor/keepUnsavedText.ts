@@ -33,8 +33,8 @@ const KeptSchema = z.object({
 })
 
 /**
- * Stores unsaved text, so that it survives a reload or a crash of the page. When the user closes the window,
- * a question protects it instead.
+ * Stores unsaved text, so that it survives a reload or a crash of the page. It isn't needed when the user
+ * closes the window, because the app asks about unsaved changes then.
  */
 export function keepUnsavedText(): void {
   restore()
@@ -48,7 +48,7 @@ export function keepUnsavedText(): void {
       if (!rootContext || unsaved.length === 0) typedStorage().removeItem(KEY)
       else typedStorage().setItem(KEY, JSON.stringify(KeptSchema.parse({ rootContext, buffers: unsaved })))
     } catch {
-      // The storage is full or not available. The question on closing still protects the text.
+      // The storage is full or not available. The app still asks about unsaved changes before it closes.
     }
   }
   useFileEditorStore.subscribe(({ buffers }, former) => {

@@ -83,7 +83,7 @@ export function setUpMonaco(): void {
   globalThis.MonacoEnvironment = {
     getWorker: (_id, label) => (label === 'json' ? new JsonWorker() : new EditorWorker()),
   }
-  // By default, the editor throws these errors globally, so that a failed hover would crash the app.
+  // By default, the editor rethrows its internal errors globally, so that a failed hover would crash the app.
   errorHandler.unexpectedErrorHandler = (error) => console.warn('[editor]', error)
   jsonDefaults.setDiagnosticsOptions({
     validate: true,

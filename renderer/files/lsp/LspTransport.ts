@@ -24,8 +24,8 @@ export class LspTransport {
   }
 
   /**
-   * Sends a request. Resolves to undefined if the server has no answer, fails or has stopped. The host
-   * replaces the id with its own.
+   * Sends a request. Resolves to undefined if the server has no answer, fails or has stopped. The id only
+   * marks the message as a request, because the host replaces it with its own.
    */
   async request<Answer>(method: string, params: object): Promise<Answer | undefined> {
     await this.#told

@@ -45,7 +45,8 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
     ...options,
     editable: !isReadOnly,
     onUpdate({ editor: changed }) {
-      // Convert the document through JSON, because the editor's objects may have members that are undefined.
+      // Converting to JSON and back removes undefined members, which the editor's objects may have, but stored
+      // notes can't.
       written.current = changed.isEmpty
         ? null
         : (JSON.parse(JSON.stringify(changed.getJSON())) as ProjectNotes['doc'])

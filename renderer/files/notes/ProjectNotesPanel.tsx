@@ -26,7 +26,8 @@ export function ProjectNotesPanel({ projectId }: { projectId: string }) {
     const handleFocus = () => catchUp(projectId)
     refresh(projectId)
     window.addEventListener('focus', handleFocus)
-    // Poll, because two devices side by side keep their focus, and no event reports changes to notes.
+    // Also poll. No event reports changes to notes, and if the user has two devices side by side, neither
+    // window gets the focus again.
     const timer = setInterval(() => document.hidden || catchUp(projectId), READ_EVERY_MS)
     return () => {
       clearInterval(timer)
@@ -57,7 +58,7 @@ function NotesPanes({ projectId }: { projectId: string }) {
     defaultPercent,
   })
 
-  /** Swaps the panes. Each keeps its size. */
+  /** Swaps the notes and the to-do list. Each keeps its size. */
   function swap() {
     split.commit(100 - split.percent)
     setNotesFirst(!isNotesFirst)

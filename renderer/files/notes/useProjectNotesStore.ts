@@ -144,7 +144,8 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const entry = entryOf(projectId)
   clearTimeout(state.timer)
   if (entry?.status !== 'ready' || entry === state.confirmed) return
-  // Send an unanswered save again without changes. The host recognizes its number if it has already arrived.
+  // If the last save wasn't answered, send it again without changes. Each save has a number, by which the
+  // host recognizes one that it has already received.
   if (!state.isSaving && !entry.conflict)
     state.sent ??= { writer: { id: WRITER_ID, save: ++saves }, notes: entry }
   keepUnsavedNotes(projectId, state.confirmed ?? NO_NOTES, entry, state.sent)

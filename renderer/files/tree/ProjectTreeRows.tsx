@@ -65,7 +65,7 @@ export const ProjectTreeEntryRow = memo(function ProjectTreeEntryRow({
         {...(isFolder && dropTargetProps(path, actions.moveEntry))}
         className={`${PRESSABLE} ${isDropTarget ? 'ring-1' : ''}`}
         style={indent(depth)}
-        // Until the host has renamed the file, this is still the old path.
+        // Don't open an entry while it is being renamed, because its path here is still the old one.
         onClick={isRenaming ? undefined : activate}
         onDoubleClick={() => !isFolder && actions.pinFile?.(path)}
         onKeyDown={handleKeyDown}

@@ -161,7 +161,7 @@ let answeredFocusToken = 0
 function useTreeSearch(isVisible: boolean) {
   const field = useRef<HTMLInputElement>(null)
   const [query, setQuery] = useState('')
-  /** Set when the user presses Enter, possibly before the host has answered. */
+  /** Whether to open the first result. Set when the user presses Enter, even before the host has answered. */
   const [opensFirst, setOpensFirst] = useState(false)
   const [isSearchOpen, setSearchOpen] = useState(false)
   const [controls] = useState(() => ({
@@ -190,7 +190,8 @@ function useTreeSearch(isVisible: boolean) {
   }))
   const focusToken = useFindFocusStore((state) => state.treeFocusToken)
   useEffect(() => {
-    // The tree may be rendered after the user has requested the search.
+    // The user may have requested the search before the tree was rendered. Each request has its own token, so
+    // it is handled only once.
     if (!isVisible || focusToken === answeredFocusToken) return
     answeredFocusToken = focusToken
     controls.openSearch()

@@ -34,7 +34,8 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   const { projectLocation } = root
   const tree = useProjectTreeStore.getState
   /**
-   * Returns undefined while the editor has another folder open, where the same paths refer to other files.
+   * Returns the state of the file editor. Undefined if it has another folder open, where the same paths refer
+   * to other files.
    */
   const editor = () => {
     const state = useFileEditorStore.getState()
