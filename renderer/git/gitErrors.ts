@@ -27,7 +27,7 @@ export const OUTDATED_GIT_ERROR: ReportOptions = {
   ] satisfies HostFunctionName[],
 }
 
-/** Whether a hook refused. A retry would fail again, perhaps after minutes of tests. */
+/** Whether a git hook has refused the command. A retry would fail again, perhaps after minutes of tests. */
 export const isRefusedByHook = (error: unknown): boolean =>
   isRecord(error) && error.code === 'git_hook_failed'
 

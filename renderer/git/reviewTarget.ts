@@ -65,7 +65,10 @@ export function patchTargetStatus(key: StatusKey, fields: Partial<GitStatusEntry
   if (status) setTargetStatus(key, { ...status, ...fields })
 }
 
-/** Nobody has looked through more changes than this, and a host call couldn't hold them. */
+/**
+ * If there are more changes than this, their paths aren't sent to the host. They wouldn't fit in one call,
+ * and the user can't have reviewed them all anyway.
+ */
 const MAX_NAMED_CHANGES = 10_000
 
 /**

@@ -60,8 +60,8 @@ export type GitReviewPanelState = {
   /** Null for the default target. */
   prTargetBranch: string | null
   /**
-   * What happens automatically with the last new pull request. Kept until the row of that pull request reads
-   * it.
+   * Whether an agent fixes problems of the pull request that was just opened, and whether the host merges it.
+   * Stored until the component that shows the pull request is rendered and uses it.
    */
   createdPrWatch: { prNumber: number; watch: PrWatch | null } | null
   /** These eight flags only select the button that shows the running action. `actionPhase` is the lock. */

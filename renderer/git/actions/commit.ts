@@ -59,15 +59,15 @@ type Wanted = { addAll: boolean; shown: string[] | undefined }
 const STEPWISE: readonly unknown[] = ['rebase', 'am']
 
 /**
- * Commits what is staged, or all changes if nothing is. Without a message, an agent writes one first, if one
+ * Commits what is staged, or all changes if nothing is. Without a message, an agent writes one first, if any
  * can. If the commit fails, its message stays in the field.
  */
 export async function commit(review: ReviewTarget, options: CommitOptions): Promise<void> {
   const status = getTargetStatus(review)
   const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
-  // Changes that aren't staged are no part of a merge. A rebase started from a clean tree and continues only
-  // on a clean one, so it takes all changes. New files are left out while there are conflicts: old notes
-  // would become a part of the conflicting step.
+  // A merge commits only what is staged. A rebase requires that no changes are left before its next step, so
+  // it commits all of them. But while there are conflicts, new files are left out: they are probably
+  // unrelated notes of the user.
   const isWhole = !status?.mergeInProgress || STEPWISE.includes(status.unfinishedCommand)
   const addAll = status?.staged.length === 0 && isWhole
   const meant = conflictFiles.length > 0 ? unstaged.filter((change) => change.status !== '?') : unstaged
@@ -209,7 +209,7 @@ async function commitTypedMessage(
   const isWritten = commitGen?.text.trim() === message
   if (isWritten) recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
   patchPanel(review, { commitMessage: '', commitGen: null, sentCommit: null })
-  // Skip this if the host has already sent the new status.
+  // Show the result before the status is read again, unless the host has already sent the new status.
   if (before && before.headSha === getTargetStatus(review)?.headSha) {
     patchTargetStatus(review, {
       ahead: before.ahead + 1,
@@ -227,8 +227,8 @@ const subjectOf = (message: string) => message.split('\n', 1)[0]!
 const isOutcomeUnknown = (error: unknown) => isRecord(error) && error.code === OUTCOME_UNKNOWN
 
 /**
- * `former` is an earlier commit whose outcome is still unknown. Keep it: the retry may have been refused
- * because that commit was made after all.
+ * Rethrows the error of a commit. If an earlier commit was sent whose outcome is still unknown, pass it as
+ * `former`, so that it is remembered: it may have been made, which would explain why this one was refused.
  */
 function settleRefusal(review: ReviewTarget, error: unknown, former: SentCommit | null = null): never {
   if (!isHostConnectionError(error) && !isOutcomeUnknown(error)) patchPanel(review, { sentCommit: former })

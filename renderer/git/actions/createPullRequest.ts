@@ -53,7 +53,7 @@ export function pushAndCreatePullRequest(review: Review, wanted: NewPullRequest)
   })
 }
 
-/** For callers that already hold the checkout's lock. Never fails. */
+/** Opens a pull request for callers that have already locked the checkout. Never fails. */
 export async function openPullRequest(
   review: Review,
   wanted: NewPullRequest,
@@ -64,7 +64,7 @@ export async function openPullRequest(
   await handle
     .withFlag('isCreatingPr', async () => {
       const generates = writesFirst(review, wanted)
-      // The user may have typed a description without a title.
+      // If the user has typed a description without a title, keep it when the agent writes the title.
       const typedBody = formOf(review, wanted).prBody.trim()
       const written = generates
         ? await whileWriting(review, 'pull-request', () => writeSummary(review, wanted, handle, typedBody))

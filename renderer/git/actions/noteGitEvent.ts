@@ -6,7 +6,8 @@ import { showRestoreCommands } from './showRestoreCommands.tsx'
 
 /** Shows a host's git events as toasts, and ignores all other events. */
 export function noteGitEvent(event: { type: string }): void {
-  // The host reapplies stashed changes by itself when an agent or a terminal ends the merge.
+  // When an agent or a terminal ends a merge, the host reapplies the changes that were stashed for it. This
+  // event reports that some are still in the stash.
   if (event.type === 'stash-kept') {
     const { folder, ...outcome } = event as HostEventOf<'stash-kept'>
     showStashOutcome({ ...outcome, stashPreserved: true }, folder)

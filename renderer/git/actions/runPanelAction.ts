@@ -22,8 +22,8 @@ export const patchPanel = ({ storeKey }: Panel, fields: Partial<GitReviewPanelSt
   store().patch(storeKey, fields)
 
 /**
- * Locks the checkout during the work. Does nothing while another action has locked it, since buttons are
- * disabled then. Toasts and dialogs can't be disabled, so their actions set `waits`.
+ * Locks the checkout during the work. Does nothing while another action has locked it, because buttons are
+ * disabled then. Toasts and dialogs stay enabled, so they set `waits` to run their action afterwards.
  */
 export async function withActionPhase(
   panel: Panel,

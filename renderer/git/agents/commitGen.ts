@@ -19,7 +19,7 @@ import { isOfOpenConflicts } from '../actions/openConflicts.ts'
 import { resolveFastForModel } from '../../agents/threadConfig/threadConfigFields.ts'
 
 export type CommitGenSettings = UtilityTaskChoice & {
-  /** `auto`, or the only agent that may write. */
+  /** The only agent that may write commit messages, or `auto` for any. */
   provider: string
   selection?: ModelSelection | null | undefined
   disabledAgents?: readonly string[]

@@ -16,7 +16,10 @@ import { resolveFastForModel } from '../../agents/threadConfig/threadConfigField
 export type ConflictResolverSettings = {
   provider: string
   selection: ModelSelection
-  /** `legacy` if built from the separate settings, because no whole selection is stored. */
+  /**
+   * `canonical` if the user's settings contain a complete selection. `legacy` if it was put together from the
+   * older settings for model, effort and speed.
+   */
   selectionSource: 'legacy' | 'canonical'
   presentationMode: PresentationMode
   disabledAgents?: readonly string[]

@@ -96,8 +96,9 @@ type NewCommentBoxProps = DiffCommentBoxProps & {
 }
 
 /**
- * The box of a new comment. The diff view has only one, and unmounts it when another line or layout is
- * selected. A comment with text is then added to `found`, which keeps it visible.
+ * The box in which the user types a new comment. The diff view has only one, and unmounts it when the user
+ * selects another line or layout. If it contains text then, the comment is added to the list of found
+ * comments, which keeps it visible.
  */
 function NewCommentBox({ newLineRef, setFound, ...box }: NewCommentBoxProps) {
   const { line, storeKey } = box

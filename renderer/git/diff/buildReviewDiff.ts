@@ -33,7 +33,7 @@ export function buildReviewDiff(
   return built
 }
 
-/** Lets the browser draw the last diff first. Otherwise several would be drawn in one long task. */
+/** Lets the browser draw the previous diff first. Otherwise several would be drawn in one long task. */
 const untilDrawn = () => untilIdle(LONGEST_BREATH_MS)
 
 async function build(filePath: string, { diff, oldContent, newContent }: DiffSource): Promise<ReviewDiff> {

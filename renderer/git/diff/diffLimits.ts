@@ -1,7 +1,10 @@
 type Counts = { insertions: number; deletions: number }
 
 const MAX_CHANGED_LINES = 500
-/** A bundle or a source map can be a single line of megabytes. */
+/**
+ * In characters. Needed in addition to the limit for lines, because minified files can have lines of
+ * megabytes.
+ */
 export const MAX_DIFF_LENGTH = 400_000
 /** Longer files aren't highlighted as a whole, only their hunks are. */
 export const MAX_CONTENT_LENGTH = 100_000

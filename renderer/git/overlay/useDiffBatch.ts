@@ -5,7 +5,10 @@ import { callHost } from '../../runtime/bridge.ts'
 import { isTooLarge } from '../diff/diffLimits.ts'
 import { type DiffBatch, gitStatusSignature } from './diffEntries.ts'
 
-/** Hosts limit the length of this list for read-only clients. Further files are listed without their text. */
+/**
+ * The maximum number of new files whose diffs are requested, because hosts limit the request for read-only
+ * clients. Further files are listed without their text.
+ */
 const MOST_NEW_FILES = 10_000
 
 type Read = { signature?: string; batch?: DiffBatch; error?: unknown }

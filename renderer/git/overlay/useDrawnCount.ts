@@ -1,7 +1,7 @@
 import { startTransition, useEffect, useState } from 'react'
 
 const FIRST = 8
-/** How close to the viewport `end` must be before more sections are rendered. */
+/** More sections are rendered when the last one is this close to the visible area. */
 const AHEAD_PX = 4000
 
 /**

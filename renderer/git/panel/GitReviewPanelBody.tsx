@@ -28,7 +28,8 @@ import { reviewFacts } from './reviewFacts.ts'
 import type { GitReviewProps, GitReviewState } from './useGitReview.ts'
 
 /**
- * How long a status must last before comments count as lost. Agents and rebases stash changes for a moment.
+ * How long to wait before treating a comment as lost because its file has no changes any more. Agents and
+ * rebases may have stashed the changes only for a moment.
  */
 const SETTLED_MS = 2000
 

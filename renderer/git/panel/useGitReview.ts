@@ -28,7 +28,8 @@ const RETRY_MS = 5000
 /** Reads the checkout's status whenever the review becomes visible, and returns a way to refresh it. */
 export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   const { project, statusKey, worktreePath } = props
-  // Callers create a new location object for a worktree on every render.
+  // Callers create a new location object on every render. Reuse the previous one if it is equal, to avoid
+  // reading the status each time.
   const projectLocation = useShallow((location: ProjectLocation) => location)(
     props.locationOverride ?? project.location,
   )
@@ -54,7 +55,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
     return { ...target, readOnlyReason, onRefresh }
   }, [project, projectLocation, storeKey, isWorktree, worktreePath, worktreeBranch, readOnlyReason])
 
-  // Retry by timer: the problem may be fixed elsewhere, with a status that looks the same as before.
+  // After a failure, read the status again regularly, because no event reports when the problem is fixed.
   const [tries, setTries] = useState(0)
   useEffect(() => {
     if (!failedRead || !isVisible) return undefined
