@@ -4,8 +4,8 @@ export type StreamPosition = { generation: number | null; cursor: number }
 export type OutputFrame = Omit<OutputCursor, 'watchId'> & { data: string }
 
 /**
- * Decides how to handle a frame after reading up to a position. If the frame overlaps that position, only its
- * new part is returned.
+ * Decides what to do with a piece of a terminal's output, given the position up to which the output is
+ * already known. If the piece overlaps the known output, returns only its new part.
  */
 export function classifyFrame(
   { generation, cursor }: StreamPosition,

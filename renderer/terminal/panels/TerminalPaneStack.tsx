@@ -149,7 +149,8 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
         onExited={() => stack.onTerminalExited(shellId)}
         onGone={() => {
           forgetShellStart(shellId)
-          // After a reload, nothing else waits for the end of a project action.
+          // The shell of a project action has ended. Mark it here, because after a reload nothing else
+          // watches it.
           useShellTabStore.getState().markShellExited(shellId)
         }}
         {...(stack.mobile && {

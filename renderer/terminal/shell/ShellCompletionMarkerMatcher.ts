@@ -1,6 +1,6 @@
 /**
- * The maximum length of an incomplete marker after its prefix: a sign, ten digits and the first half of the
- * end sequence.
+ * A marker consists of a prefix, an exit code and an end sequence. This is the maximum length of its
+ * incomplete rest after the prefix: a sign, ten digits and the first half of the end sequence.
  */
 const LONGEST_ENDING = 12
 

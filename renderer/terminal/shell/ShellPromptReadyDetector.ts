@@ -3,8 +3,8 @@ import { cleanTerminalText } from '../../state/conversation/projection/cleanTerm
 
 const AFTER_PROMPT_MS = 250
 /**
- * The pause to wait for if nothing is visible yet, or if the shell has sent a query that no terminal may be
- * there to answer.
+ * How long to wait if the shell hasn't shown a prompt yet. It may be waiting for the reply to a query, which
+ * never comes if no terminal is open.
  */
 const AFTER_SILENCE_MS = 12_000
 const TAIL_LENGTH = 2048

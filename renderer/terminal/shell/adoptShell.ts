@@ -7,7 +7,7 @@ import { pairedTerminalOwner } from '../feed/watchRoutedTerminal.ts'
 import type { ShellTab } from './shellTabs.ts'
 
 /**
- * Restores the owner of a shell after a reload, so that its input and its closing are sent to the right host.
+ * Restores after a reload which host runs a shell, so that input and the request to close it are sent there.
  */
 export function adoptShell(shellId: string, connectionKey: string | undefined): void {
   const paired = pairedTerminalOwner(shellId, connectionKey)?.desktopId
@@ -15,7 +15,7 @@ export function adoptShell(shellId: string, connectionKey: string | undefined): 
   if (desktopId) shellOwners.adopt(shellId, shellOwnerFor(paired ? 'paired' : 'managed-loopback', desktopId))
 }
 
-/** Restores the owner of both shells in a tab. The project may have been removed from the list by now. */
+/** Restores which host runs the shells in a tab. The tab's project may no longer be in the list. */
 export function adoptTab({ id, splitId, projectId }: ShellTab): void {
   const project = getProject(projectId)
   const owner = project ? projectConnectionKey(project) : parseRemoteEntityId(projectId, 'project')?.desktopId

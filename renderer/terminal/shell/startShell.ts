@@ -44,8 +44,8 @@ export async function requestShellStart(request: ShellStartRequest): Promise<voi
 }
 
 /**
- * Starts the shell of a tab. If that fails, its terminal shows the reason, and its next size report tries
- * again.
+ * Starts the shell of a tab. If that fails, the terminal shows the reason. It tries again when its size
+ * changes.
  */
 export async function startTrackedShell(request: ShellStartRequest): Promise<void> {
   const { shellId } = request

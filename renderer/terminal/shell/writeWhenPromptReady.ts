@@ -15,7 +15,10 @@ type PromptReadyWrite = Pick<TerminalFeedCallbacks, 'onOutput' | 'onSnapshot' | 
 
 const pendingWrites = new Map<string, () => void>()
 
-/** Types into a shell when its prompt is ready, and again after a reset. Forwards the output from then on. */
+/**
+ * Types into a shell when its prompt is ready, and again if the shell is restarted. Passes on all output that
+ * follows. Returns a function that cancels this.
+ */
 export function writeWhenPromptReady({ shellId, data, remoteServerId, ...on }: PromptReadyWrite): () => void {
   cancelPendingShellWrite(shellId)
   const detector = new ShellPromptReadyDetector()
@@ -50,7 +53,8 @@ export function writeWhenPromptReady({ shellId, data, remoteServerId, ...on }: P
     onOutput: (chunk) => (phase === 'waiting' ? awaitPrompt(chunk) : on.onOutput?.(chunk)),
     onSnapshot(snapshot) {
       on.onSnapshot?.(snapshot)
-      // If the watch started after the prompt, only the snapshot contains it.
+      // The prompt may have been printed before this window received any output, so look for it in the
+      // snapshot.
       if (phase !== 'waiting' || snapshot.processState !== 'running' || snapshot.data === '') return
       detector.reset()
       awaitPrompt(snapshot.data)
@@ -66,7 +70,7 @@ export function writeWhenPromptReady({ shellId, data, remoteServerId, ...on }: P
       on.onExited?.(exitCode)
     },
     onWatchError({ code }) {
-      // If nothing was typed yet, the shell may not have started.
+      // Ignore the error if nothing was typed yet, because the shell may still be starting.
       if (phase !== 'written' || code !== 'not-found') return
       end()
       on.onLost?.()

@@ -8,7 +8,7 @@ export type LoginTerminalSession = {
   label: string
   projectLocation: ProjectLocation
   purpose: 'login' | 'install' | 'update'
-  /** Ends the run and its shell. Called whenever the overlay drops the session. */
+  /** Ends the program and its shell. Called whenever the terminal is closed or replaced. */
   onForceClose: () => void
   /** The exit code is -1 if the run was interrupted. */
   failedExitCode?: number

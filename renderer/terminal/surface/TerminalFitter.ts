@@ -5,7 +5,10 @@ import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 type Options = {
   /** Returns undefined while the terminal isn't visible. */
   readPane: () => { width: number; height: number; baseFontSize: number } | undefined
-  /** Whether the widget temporarily has another width. */
+  /**
+   * Whether the widget temporarily has another width, to draw old output as it was. It must not be resized
+   * then.
+   */
   isBusy: () => boolean
   /** Whether this device may change the terminal's size. With read-only access, it uses the existing size. */
   mayDecide: () => boolean

@@ -46,7 +46,10 @@ export class TerminalInputQueue {
     return true
   }
 
-  /** Call this when the connection may be lost. It fails only if input was pending. */
+  /**
+   * Call this when the connection may be lost. If some input hasn't been confirmed yet, no more is accepted,
+   * because a part may be missing.
+   */
   stop(): void {
     if (this.#bufferedUnits > 0) this.#fail()
   }

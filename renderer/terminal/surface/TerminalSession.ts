@@ -19,7 +19,7 @@ import { MAX_PENDING_OUTPUT, TerminalWriteQueue } from './TerminalWriteQueue.ts'
 /** The connection to one terminal on a host. */
 export type TerminalLink = {
   watch: (callbacks: TerminalFeedCallbacks) => () => void
-  /** Returns undefined if the watch sends snapshots itself. */
+  /** Returns the terminal's previous output. Undefined if `watch` already sends that as a snapshot. */
   readScrollback: () => Promise<string> | undefined
   write: (data: string) => Promise<unknown>
   isCurrent: () => boolean
@@ -196,7 +196,7 @@ export class TerminalSession {
     // Also reopen the input after an exit, because the program may have been restarted while disconnected.
     if (!this.input.isOpen) this.#reopenInput()
     this.status.setState({ error: undefined, hasStarted: true, isDisconnected: false })
-    // After the exit, the output is only read, so it needn't keep its size.
+    // After the program has ended, the user only reads its output, so it can be fitted to the window.
     if (terminalSize && processState !== 'exited') this.listener.onSize?.(terminalSize)
     this.#draw(splitReplayByColumns(data, fromCursor, columnChanges))
     if (processState === 'exited') this.#takeExit(null)
@@ -286,8 +286,9 @@ export class TerminalSession {
   }
 
   /**
-   * Waits for the host's first answer. Uses a separate watch, because the pane may close before that, and the
-   * input of the next pane waits for this one.
+   * Resolves when the host has answered for the first time. Watches the terminal separately from the pane,
+   * which the user may close before that. Its input must still be sent, because the next pane's input waits
+   * for it.
    */
   async #whenAnswered(): Promise<void> {
     const { hasStarted, error } = this.status.getState()

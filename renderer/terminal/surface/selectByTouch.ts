@@ -47,7 +47,7 @@ export function selectByTouch(pane: HTMLElement, widget: Terminal): () => void {
     if (!opensMenu) return
     take(event)
     const { clientX, clientY } = event.changedTouches[0]!
-    // Not dispatched on the widget, which would change the selection.
+    // Open the menu from the pane. If the event started at the widget, the widget would change the selection.
     pane.dispatchEvent(new MouseEvent('contextmenu', { clientX, clientY, bubbles: true, cancelable: true }))
   }
   function end() {
