@@ -67,7 +67,7 @@ const trendIcon = (direction: Trend['direction'] | undefined) =>
   direction === 'down' ? TrendingDown : TrendingUp
 const trendBadge = (direction: Trend['direction'], percent: number) =>
   `${direction === 'up' ? '+' : '-'}${percent}%`
-/** For figures whose decrease isn't bad, because the user may just be saving. */
+/** For figures such as tokens, a decrease is shown in a neutral color, because it isn't a bad sign. */
 const quietTone = (direction: Trend['direction']) => (direction === 'up' ? 'positive' : 'neutral')
 const trendTone = (direction: Trend['direction']) => (direction === 'up' ? 'positive' : 'negative')
 

@@ -43,7 +43,7 @@ type Props = UsageRowPlace & {
   /** Whether to show the account's name, because several accounts are listed. */
   showAccount?: boolean
   credentialActions?: ReactNode
-  /** Rendered after the text that replaces missing usage. */
+  /** Shown if there is no usage yet, below the text that explains why. */
   credentialEmptyBody?: ReactNode
   credentialBody?: ReactNode
   footer?: ReactNode

@@ -3,7 +3,10 @@ import type { UsagePanelScope } from '../reads/useUsagePanelScope.ts'
 import { useRemoteUsageHost } from '../snapshots/useRemoteUsageStore.ts'
 import { useUsagePanelStore } from '../useUsagePanelStore.ts'
 
-/** This host answers too fast for the animation to be noticed, so the icon spins at least this long. */
+/**
+ * This machine's host often answers so fast that the user wouldn't notice the spinning icon. So it spins at
+ * least this long.
+ */
 const BUSY_MS = 450
 
 /** Makes the selected machine read the usage of all providers again. */

@@ -36,7 +36,8 @@ export function ActivityView({ stats, metric, hasChosenMetric, onMetricChange, o
   const providersByTokens = tokenLists && tokenLists.providers.length > 0
   const accountsByTokens = tokenLists && tokenLists.accounts.length > 0
   const accounts = accountsByTokens ? tokenLists.accounts.map(tokenShareEntry) : (core?.accounts ?? [])
-  // A colon in the key stands for a profile, except for agents from a registry.
+  // The key of an agent's profile contains a colon. So does that of an agent from a registry, which is no
+  // profile.
   const hasProfiles = accounts.some(({ key }) => key.includes(':') && !isGenericAgentKind(key))
   const measured = (byTokens: boolean | undefined) =>
     byTokens

@@ -11,8 +11,8 @@ type Choice = {
 }
 
 /**
- * Returns the names of the devices whose figures are shown. Undefined if these are all devices, or only this
- * one. A browser isn't a device itself.
+ * Returns the names of the devices whose statistics are shown. Undefined if these are all devices, or only
+ * the one that runs this app. In a browser, that is always another device, so it is named.
  */
 export function nameCountedDevices({
   devices,

@@ -1,7 +1,10 @@
 import type { UsageRingGroup } from '../../contracts/records/usage/usage.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 
-/** Returns the selected ring group of a provider, or the first one if the account no longer has it. */
+/**
+ * Returns which of a provider's limits the user has selected for its ring in the sidebar. If the account no
+ * longer has these limits, returns the first group.
+ */
 export function useSelectedRingGroup(
   providerId: string,
   groups: readonly UsageRingGroup[],

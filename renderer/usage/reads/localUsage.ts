@@ -64,7 +64,9 @@ export function useProviderUsageRefresh(providerId: string) {
   return { refreshing, refresh }
 }
 
-/** Loads this host's usage once per connection, for views that only show cached data. */
+/**
+ * Loads the usage that this window's host has cached, once per connection. For views that never refresh it.
+ */
 export function useProviderUsageHydration(enabled = true): void {
   const loopback = useSyncExternalStore(subscribeManagedLoopbackHost, getManagedLoopbackHost)
   const isReachable = isRemoteHttpWebsocketTransport() || loopback !== null

@@ -59,7 +59,7 @@ export function useRemoteHostUsage(key: string, options: ReadOptions = {}): Remo
   }, [key, server, isReadable])
 
   useEffect(() => {
-    // A host that is too old to refresh can still return its cached usage.
+    // The host is too old to refresh the usage. Load what it has cached instead, but only once.
     const isUnread = lastReadRequest <= readMark.current
     if (updateRequired && !pending && isUnread && isReadable) void fetchRemoteProviderUsage(key)
   }, [key, updateRequired, pending, lastReadRequest, isReadable])

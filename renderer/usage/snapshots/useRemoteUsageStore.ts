@@ -14,7 +14,7 @@ export type RemoteUsageHostEntry = {
   initialized: boolean
   failed: boolean
   lastRequestedAt: number
-  /** The number of the latest answered request that wasn't a refresh. */
+  /** The number of the latest answered request that only loaded the host's cached usage. */
   lastReadRequest: number
   /** Whether the host is too old to refresh. */
   updateRequired: boolean

@@ -121,8 +121,8 @@ function busiestHour(hours: readonly HourCount[] = []): ActiveHour | undefined {
 }
 
 /**
- * Merges the most used effort level. Efforts are known only per period, so this needs a period that covers
- * the shown days.
+ * Returns the effort level that was used most on all devices. Their counts are only known for the last 7 and
+ * 30 days. For other periods, the result is undefined if several devices were used.
  */
 function mergeTopReasoning(
   records: readonly ProfileCoreStats[],

@@ -34,7 +34,7 @@ type Props = {
   loading: boolean
   locale: string
   allDevices: boolean
-  /** The devices behind the figures. Undefined if `allDevices` is set. */
+  /** The names of the devices whose usage is shown. Undefined if `allDevices` is set. */
   deviceNames?: string | undefined
 }
 
@@ -217,8 +217,8 @@ function chartPoints(
   const valueOf = (totals: CostTotals) => (measure === 'tokens' ? totals.tokens : basis.amountOf(totals))
   function splitOf({ day, totals }: CostDay): Record<string, number> {
     const told = dayProviders.filter((each) => each.day === day)
-    // If the listed providers add up to the whole day, the others have no usage. Otherwise their usage is
-    // unknown.
+    // Hosts may leave out providers. If the listed ones add up to the whole day, the others had no usage.
+    // Otherwise their usage is unknown.
     const isWhole = sumBy(told, (each) => each.totals.tokens) === totals.tokens
     const others = isWhole
       ? providers.filter(({ key }) => !told.some(({ provider }) => provider === key))

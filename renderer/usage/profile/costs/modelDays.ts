@@ -28,7 +28,8 @@ export function buildModelPoints(
     })
     if (totals && inTokens) return point(totals.tokens, formatTokenCount(totals.tokens))
     if (totals) return point(amountOf(totals), formatCost(totals))
-    // If the listed models add up to the whole day, this one had no usage. Otherwise its usage is unknown.
+    // Hosts may leave out models. If the listed ones add up to the whole day, this one had no usage.
+    // Otherwise its usage is unknown.
     const isWhole = tokens === 0 || tokensTold.get(day) === tokens
     if (!isWhole) return point(undefined, t('Not available'))
     return point(0, inTokens ? '0' : formatStatsMoney(0, currency, locale))

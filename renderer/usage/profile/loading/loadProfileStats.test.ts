@@ -13,7 +13,7 @@ function held<T>() {
   return { promise, resolve, reject }
 }
 
-/** A host whose answers the test releases. */
+/** Creates a host that answers only when the test calls `answer`, `answerTokens` or `fail`. */
 function heldSource(deviceId: string, prompts: number) {
   const core = held<ProfileCoreStats>()
   const tokens = held<ProfileTokenStats>()

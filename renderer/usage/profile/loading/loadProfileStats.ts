@@ -10,11 +10,11 @@ import type { CoreStats, EnvironmentSummary } from '../../statistics/records.ts'
 import type { StatsSource } from './statsSources.ts'
 import { changeProfileCache, readProfileCache } from './useProfileStatsCache.ts'
 
-/** The state of a request. Its answers are stored in the cache. */
+/** The state of a request. The loaded statistics themselves are stored in the cache. */
 export type LoadProgress = { isCoreLoading?: boolean; areTokensLoading?: boolean; error?: unknown }
 
 type Load = {
-  /** The cache to use, and the key in it. */
+  /** The host whose cache is used. `key` identifies the requested statistics in that cache. */
   scope: string
   key: string
   /** The key of the same statistics without a time limit, if this request has one. */

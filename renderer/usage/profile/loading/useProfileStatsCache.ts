@@ -20,8 +20,8 @@ export type ProfileCacheEntry = {
 const EMPTY: ProfileCacheEntry = { identityRevision: 0, coreByKey: {}, envsByKey: {}, tokensByKey: {} }
 
 /**
- * The cached data of the profile page, by the window's host. An earlier selection shows immediately while it
- * is loaded again.
+ * The cached data of the profile page, keyed by the window's host. When the user selects a device or period
+ * again, its last statistics show immediately while they are loaded again.
  */
 export const useProfileStatsCache = create<Readonly<Record<string, ProfileCacheEntry>>>(() => ({}))
 

@@ -134,7 +134,10 @@ function* hourInsights({
   yield { id: 'insight:hour-shift', category: 'behavior', subject: 'time', priority: 77, fromHour, toHour }
 }
 
-/** The times of day. The first one with its minimum share in percent wins. */
+/**
+ * The times of day to which a user can be assigned, if at least `least` percent of their prompts are in these
+ * hours. The first match is used.
+ */
 const SLOTS = [
   { slot: 'night', hours: [22, 23, 0, 1, 2, 3, 4], least: 35 },
   { slot: 'early', hours: [5, 6, 7, 8, 9], least: 35 },
