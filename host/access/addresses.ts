@@ -4,9 +4,9 @@ import ipaddr from 'ipaddr.js'
 const TAILNET = ipaddr.parseCIDR('100.64.0.0/10')
 
 /**
- * Interfaces of containers, virtual machines and tunnels, which phones can't reach. The names of Linux come
- * first, then those of macOS and Windows. Other `vEthernet` switches are left out, because they may be
- * connected to the real network.
+ * Matches the network interfaces of containers, virtual machines and tunnels, which phones can't reach: first
+ * by their names on Linux, then on macOS and Windows. Only some `vEthernet` interfaces match, because others
+ * may be connected to the real network.
  */
 const VIRTUAL =
   /^(?:docker|br-|veth\w|virbr|vmnet|vboxnet|lxc|bridge\d|utun|vEthernet \((?:WSL|Default Switch|nat)|VMware |VirtualBox )/

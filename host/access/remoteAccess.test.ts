@@ -92,8 +92,8 @@ describe('what stands open', () => {
   })
 
   it('is nothing while another program has its port, which is said until it opens', async () => {
-    // Outside the range that systems assign automatically, so that no other program takes one of the two
-    // ports.
+    // The host uses this port and the next one. Systems never assign ports of this range automatically, so no
+    // other program takes them.
     const own = await freePort(20_000 + 2 * (process.pid % 6000))
     const other = await startTestHost({ port: own })
     const info = () => other.callAsWindow('getRemoteAccessPairing', {})

@@ -128,7 +128,8 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
   function info(): RemoteAccessPairingInfo {
     if (isOpening) return { status: 'starting' }
     if (!open) {
-      // If the setting was never on, the call that tried to enable it has already reported the failure.
+      // Report the failure only while remote access is enabled in the settings. Otherwise, the call that
+      // tried to enable it has already reported it.
       if (!failure || !settings.read().remoteAccessEnabled) return { status: 'disabled' }
       const { code, message } = failure
       return { status: 'disabled', failure: { ...(code && { code }), message } }
@@ -237,7 +238,8 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
         procedure('refreshRemoteAccessPairing', ({ preset }) => {
           if (open) {
             invite(preset)
-            // The previous link is invalid now, but another window may still show it.
+            // Another window may still show the previous pairing link, which is invalid now, so send the new
+            // one.
             tell()
           }
           return info()

@@ -22,7 +22,7 @@ export type ToolServer = {
   entriesAhead(ids: readonly ToolServerId[]): Promise<McpServer[]>
   /**
    * Lets a thread's agent call its tools until `owners` are closed, and returns the servers to connect to. An
-   * agent that was started ahead keeps its token.
+   * agent that was started before it had a thread keeps its token.
    */
   admit(owners: ToolOwners, wasStartedAhead?: boolean): Promise<McpServer[]>
   close(): Promise<void>
@@ -72,7 +72,8 @@ export function createToolServer(host: HostContext): ToolServer {
 
   async function listen(): Promise<Server> {
     const server = createServer((request, response) => {
-      // Either the agent has closed the connection, or the broken connection reports the failure to it.
+      // If this fails, close the connection: an agent that still waits for the answer then notices the
+      // failure.
       answer(request, response).catch(() => response.destroy())
     })
     // Preload this while the agent starts: some agents begin their first turn without servers that haven't
@@ -102,8 +103,8 @@ export function createToolServer(host: HostContext): ToolServer {
       const authorization = wasStartedAhead ? next : newAuthorization()
       if (wasStartedAhead) next = newAuthorization()
       const ids = serversOf(owners)
-      // All owners are closed together, with their session. Don't admit the agent if that has already
-      // happened.
+      // The end of a session closes all of its tools at once. If that has already happened, don't admit the
+      // agent.
       const closed = ids.map((id) => owners[id]!.closed)
       if (!closed.some(({ aborted }) => aborted)) admitted.set(authorization, owners)
       for (const signal of closed) signal.addEventListener('abort', () => admitted.delete(authorization))

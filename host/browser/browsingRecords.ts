@@ -32,7 +32,7 @@ export function createBrowsingRecords(store: Store) {
     setBarVisible: (isVisible: boolean) => writeHostValue(store, BAR, isVisible),
 
     visited(url: string) {
-      // Scripts can make up addresses of any length.
+      // Don't store very long addresses: scripts can create some of any length.
       if (!/^https?:/.test(url) || url.length > MOST_ADDRESS_LETTERS) return
       store.quickTransaction(() =>
         store

@@ -28,7 +28,9 @@ type Known = BrowserDownload & {
  * those of all pages, because they share the disk, and a page could use many frames.
  */
 const MAX_HELD = 3
-/** Larger ones are cancelled, because an endless download would fill the disk. */
+/**
+ * Larger downloads that started without a click are cancelled, because an endless one would fill the disk.
+ */
 const MAX_HELD_BYTES = 2 * 1024 ** 3
 const LASTING_MS = 1000
 const PAUSE_TRIES = 10
@@ -100,8 +102,8 @@ export function createDownloads(options: {
   }
 
   /**
-   * The protocol can't pause downloads, but an extension can. It finds a download by its file name, which is
-   * our id. Returns whether the extension found it.
+   * Pauses or resumes a download through our browser extension, because the debugging protocol can't. The
+   * extension finds the download by its file name, which is our id. Returns whether it was found.
    */
   async function steer(id: string, action?: 'pause' | 'resume'): Promise<boolean> {
     const extension = await browser?.extension()
@@ -169,7 +171,7 @@ export function createDownloads(options: {
       await Promise.all(left.map((name) => rm(join(unfinished, name), { recursive: true, force: true })))
       await this.allow(started)
     },
-    /** Enables downloads for the user's pages, or for another profile. */
+    /** Enables downloads in a browser profile, by default in the user's. */
     allow: (started: PageBrowser, profileId?: string) =>
       started.send<void>('Browser.setDownloadBehavior', {
         behavior: 'allowAndName',
@@ -231,7 +233,10 @@ export function createDownloads(options: {
   }
 }
 
-/** Whether a held download is complete. The user can then accept it even after the browser has quit. */
+/**
+ * Whether a download that still needs the user's consent is complete. It can then be accepted even after the
+ * browser has quit.
+ */
 const isWhole = (download: Known | undefined) =>
   download?.isHeld === true && download.state === 'paused' && download.endTime !== undefined
 

@@ -36,7 +36,9 @@ type Opener = 'user' | 'mirror' | 'agent'
 
 type OpenOptions = {
   activate?: boolean
-  /** Makes the main window show the browser at once. Starting the first page takes seconds. */
+  /**
+   * Whether the main window shows the browser at once, before the page has started, which can take seconds.
+   */
   reveal?: boolean
   groupId?: string
   /** The thread whose agent opens the tab. The tab joins that thread's group. */
@@ -175,11 +177,11 @@ export function createEmbeddedBrowser({
       },
       onQuestion(question) {
         callUser(tabId, attended.has(tabId) && question?.kind === 'sign-in')
-        // The agent has opened this file dialog and provides the files. The user's window would show a file
+        // An agent has opened this file dialog, and provides the files itself. Don't show the user a file
         // picker.
         if (question?.kind === 'files' && attended.has(tabId) && !page.isUsers()) return
-        // If the user is closing this tab, the window has already hidden it, and shows it again for the
-        // question.
+        // If the user is closing this tab, its window has already hidden it. The window shows the tab again
+        // when it gets this question.
         const closing = question?.kind === 'leave' ? leaving.get(tabId) : undefined
         closing?.settle(true)
         // Remote clients get file dialogs, too, but can't provide files.

@@ -89,8 +89,8 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
   let pressedAt: number | undefined
   let extension: Promise<Extension> | undefined
   /**
-   * Whether we have created the page. The browser reports a new page before it answers the command that
-   * created it.
+   * Whether the host has created the page. Waits for the commands that create pages, because the browser
+   * reports a new page before it answers them.
    */
   async function isOurs({ id }: PageTarget) {
     const created = await Promise.allSettled(creating)
@@ -120,7 +120,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       ...(openerId && { openerId }),
       ...(profiles.has(browserContextId) && { profileId: browserContextId }),
       send(method, params) {
-        // In an agent's profile, the agent navigates, not the user.
+        // In an agent's profile, the agent navigates, so this doesn't count as input of the user.
         const isAgents = page.profileId !== undefined && method === 'Page.navigate'
         if (isPress(method, params) && !isAgents) pressedAt = performance.now()
         return send(method, params)

@@ -36,7 +36,7 @@ export function followDrags(page: PageTarget) {
   page.on('Input.dragIntercepted', (dragged: { data: object }) => {
     data = dragged.data
     tell('dragEnter')
-    // A quick user has released the button before the page reports the drag.
+    // The user may have released the button before the page reported the drag. Drop at once then.
     if (!isDown) drop()
   })
   return {

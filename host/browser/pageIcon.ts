@@ -2,8 +2,8 @@ import type { PageTarget } from './pageBrowser.ts'
 
 const MOST_BYTES = 256 * 1024
 /**
- * SVG icons are kept as they are: a page can turn them into pixels only if its site's content policy allows
- * it.
+ * The maximum size of an SVG icon. Larger ones can't be scaled down like other images, because a page can
+ * only convert them to pixels if its site's content policy allows that.
  */
 const MOST_DRAWING_BYTES = 16 * 1024
 

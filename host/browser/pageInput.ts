@@ -67,7 +67,7 @@ export async function sendPageInput(
   }
 }
 
-/** On a Mac, Command and an arrow key move the caret to an end. */
+/** On a Mac, Command and an arrow key move the caret to the start or end of the line or the text. */
 const END_COMMANDS: Readonly<Record<string, string>> = {
   ArrowLeft: 'moveToLeftEndOfLine',
   ArrowRight: 'moveToRightEndOfLine',

@@ -43,8 +43,8 @@ export function streamPage(page: PageTarget): PageStream {
   let drawing: Promise<unknown> = Promise.resolve()
 
   /**
-   * Stops the pictures, runs `work`, and starts them again. Calls run in order, because between two
-   * documents, a page takes a while to start its pictures, and may have no viewers by then.
+   * Stops the pictures, runs `work`, and starts them again. Calls run one after another, because starting
+   * takes a while if the page is between two documents, and there may be no viewers by then.
    */
   function draw<Result>(work: () => Promise<Result>): Promise<Result> {
     const done = drawing.then(() => page.send('Page.stopScreencast')).then(work)

@@ -33,8 +33,8 @@ export function createPageViews(pages: {
     const { tabId, viewer, width, height, pixelRatio, appearance } = view
     if (!tabId) return
     const page = await pages.open(tabId, { width, height, pixelRatio, appearance })
-    // The page may have asked before this view was there, or the view may still show the question of an
-    // earlier page.
+    // Send the page's current question: the page may have asked it before this view existed, and the view may
+    // still show the question of another page.
     tell(tabId, { kind: 'question', question: page.question() })
     // The view may have switched to another tab meanwhile.
     if (view.tabId === tabId && views.get(view.viewId) === view) page.stream.add(viewer)

@@ -85,11 +85,11 @@ function createCommandRoute(host: HostContext): Route {
   return {
     ...route,
     operation({ kind }: ProjectCommand, session) {
-      // Each first prompt saves its settings with the project, which needs no permission to manage projects.
-      // All other commands change what the host works on.
+      // Every client may send the first prompt of a thread, which saves its settings with the project. All
+      // other commands change what the host works on, and need the permission to manage projects.
       if (kind !== 'set-draft-config') requireScope(session, 'projects:manage')
-      // The answer contains secrets only with this permission. It is stored for retries, and a caller without
-      // the permission must not get it.
+      // The answer is stored, in case the client repeats the command. It contains secrets if the client may
+      // manage projects, so it is stored under another name than the answers for other clients.
       return session.scopes.includes('projects:manage') ? kind : `${kind} without secrets`
     },
   }

@@ -28,7 +28,8 @@ export function enginePlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv):
   if (platform === 'win32') {
     return within([env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA], WINDOWS_PROGRAMS)
   }
-  // On Ubuntu, `chromium-browser` only starts the Snap, which its path wouldn't show.
+  // On Ubuntu, `chromium-browser` is a script that starts a Snap. Look for the Snap itself, because only its
+  // own path shows that the browser can't access every folder.
   const snaps = platform === 'linux' ? ['/snap/bin'] : []
   const onPath = within([...(env.PATH?.split(delimiter) ?? []), ...snaps], NAMES)
   if (platform !== 'darwin') return onPath

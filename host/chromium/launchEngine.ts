@@ -11,7 +11,9 @@ import { createPipeClient, type RelayingClient } from './pipeClient.ts'
 
 export type EngineOptions = {
   program: string
-  /** A profile of our own, never the user's: with the pipe, a program can read the whole profile. */
+  /**
+   * A profile of our own, never the user's: programs can read the whole profile through the debugging pipe.
+   */
   profileDir: string
   /** The page of the first window. Without it, the browser has no windows and only draws pages. */
   address?: string
@@ -148,8 +150,8 @@ export function engineFlags(
     '--hide-crash-restore-bubble',
     '--disable-background-networking',
     '--disable-sync',
-    // Otherwise, what a page stores locally, such as drafts, reaches the disk only after a minute, and is
-    // lost if the browser is killed.
+    // Without this flag, local storage, such as the user's drafts, reaches the disk only after a minute, and
+    // is lost if the browser is killed.
     '--enable-aggressive-domstorage-flushing',
     `--disable-features=${UNWANTED_FEATURES.join()}`,
     ...(platform === 'linux' ? ['--class=Quorvane'] : []),

@@ -107,7 +107,7 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Rela
       sessions.set(session, [...(sessions.get(session) ?? []), [event, listener]])
     },
     relay(root, { deliver, onEnd }) {
-      /** Leaves out the id of the first session, which the other client knows only as the page. */
+      /** Returns the session id that the other client expects: none for the page to which it is connected. */
       const named = (session: string) => (session === root ? {} : { sessionId: session })
       function tell({ sessionId = '', method, params }: Message) {
         if (method === 'Target.attachedToTarget' && params?.sessionId)

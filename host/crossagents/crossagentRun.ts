@@ -175,7 +175,8 @@ export class CrossagentRun {
     const session = await startAgentSession({
       definition,
       cwd: cwd(),
-      // None of the host's own servers, because a run can't delegate work.
+      // Leave out the host's built-in MCP servers, because an agent with a delegated task can't delegate work
+      // itself.
       mcpServers: [],
       userMcpServers,
       appVersion,

@@ -42,7 +42,7 @@ export function noteShown(session: HeldDevice): void {
 
 export type DeviceSessions = ReturnType<typeof createDeviceSessions>
 
-/** Lends Android devices and emulators to threads: to their users, their agents, or both. */
+/** Gives threads access to Android devices and emulators: their users, their agents, or both. */
 export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, 'agentPath' | 'signals'>) {
   const sessions = new Map<string, HeldDevice>()
   let generation = 0

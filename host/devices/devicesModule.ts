@@ -24,7 +24,7 @@ const toClient = ({ id, access, generation, device }: HeldDevice): DeviceSession
   device,
 })
 
-/** The routes with which clients use the devices that the host lends. */
+/** Routes with which clients use the Android devices that are connected to this machine. */
 export function createDevicesModule({ agentPath, devices }: HostContext): HostModule {
   const previews = createPreviews(devices.require, ({ id }) => ({
     start: (args) => startAdb(agentPath, ['-s', id, ...args]),

@@ -18,17 +18,20 @@ export type LiveDevice = {
 
 /** Android ends a recording after three minutes, or sooner where it can't record at all. */
 const RECORD = 'screenrecord --output-format=h264 --bit-rate 6000000 -'
-/** The recording already shows a rotated device the way its user sees it. */
+/** Viewers needn't rotate the picture, because the recording already shows a rotated device upright. */
 const UPRIGHT = Buffer.from('{"orientation":"portrait"}')
 /** After a pause of this length, a picture is complete: its parts arrive faster. */
 const QUIET_MS = 30
 const SIZE_EVERY_MS = 2000
-/** How much credit a new recording needs after a loss. With less, the next pictures would be lost as well. */
+/**
+ * After a picture was lost, a new recording starts only when the viewer can take this many packets. With
+ * fewer, the next pictures would be lost as well.
+ */
 const ROOM_PACKETS = 32
 
 /**
- * Shows a device's screen to one viewer, and carries out the viewer's input. The viewer grants credit for
- * what may be sent.
+ * Shows a device's screen to one viewer, and carries out the viewer's input. The viewer reports how much more
+ * data it can take, and the host never sends more than that.
  */
 export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput: boolean): void {
   const credit = { bytes: 0, packets: 0 }

@@ -67,7 +67,7 @@ export function createPreviews(
         preview.expiry.refresh()
         return preview.about
       }),
-      // Doesn't look up the session, which may have ended first.
+      // Closing a preview must also work after the device's session has ended, so don't look up the session.
       post(`${path}/close`, 'session:operate', '64 KB', PreviewIdSchema, ({ body }) => end(body.previewId)),
       post(`${path}/websocket-ticket`, 'session:operate', '64 KB', PreviewIdSchema, ({ params, body }) => {
         const { preview, session } = previewOf(params, body.previewId)

@@ -66,8 +66,8 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     url.searchParams.delete(socket)
     url.searchParams.delete(media)
     delete request.headers[HEADERS.parentAuthorization]
-    // Cookies are shared by all ports: these belong to this host's forwarded ports, and to other programs of
-    // the user.
+    // Browsers send the same cookies to all ports of a machine. These belong to this host's forwarded ports
+    // and to other programs of the user, so don't forward them.
     delete request.headers.cookie
     // The remote host would refuse these headers: it knows neither the page's origin nor this host's names,
     // and its remote access may be disabled.

@@ -101,7 +101,10 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     return changed
   }
 
-  /** Each environment has its own file, so that deleting the environment also removes its trusted key. */
+  /**
+   * Each environment, which is a remote machine, has its own file. Deleting the environment thus also removes
+   * its trusted key.
+   */
   const knownHosts = (id: string) => join(dataDir, 'ssh', 'environments', id, 'known_hosts')
 
   function sshTarget({ environmentId, target, port, credentialRef }: Stored): SshTarget {
@@ -119,7 +122,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
   }
 
   /**
-   * Connects an environment, and returns whether that succeeded. If not, the environment's record contains
+   * Connects to a remote machine, and returns whether that succeeded. If not, the machine's record contains
    * the reason.
    */
   function open(id: string, signal: AbortSignal): Promise<boolean> {
@@ -187,7 +190,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
   }
 
   /**
-   * Connects to an environment and returns it. If that fails, the environment contains the reason. The first
+   * Connects to a remote machine, and returns its record, which contains the reason if that fails. The first
    * connection takes minutes, so simultaneous callers share one attempt instead of aborting it.
    */
   function connect(id: string): Promise<ManagedEnvironment> {
@@ -205,7 +208,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     const wasConnected = liveOf(id).tunnel !== undefined
     await check(id)
     const { tunnel, opening, attempt: before } = liveOf(id)
-    // Another window may have disconnected the environment meanwhile, so don't connect it again.
+    // Another window may have disconnected the remote machine meanwhile, so don't connect it again.
     if (wasConnected && !before) return describe(find(id))
     if (tunnel?.isOpen) return describe(stored)
     if (!existsSync(knownHosts(id))) {
@@ -300,10 +303,10 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     check,
     disconnect,
     async upgrade(id: string, expectedRevision: unknown): Promise<ManagedEnvironment> {
-      // Prepare first: if that fails, the environment stays connected.
+      // Install the new host first: if that fails, the connection to the old one stays open.
       const target = sshTarget(requireRevision(id, expectedRevision))
       await prepareRemoteHost(target)
-      // The preparation took minutes. If the user has disabled or changed the environment meanwhile, don't
+      // The installation took minutes. If the user has disabled or changed the environment meanwhile, don't
       // stop its agents.
       requireRevision(id, expectedRevision)
       await stopRemoteHost(target)
@@ -341,7 +344,8 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       return { endpoint, childDesktopId: find(id).childDesktopId ?? '', pairingCredential: credential }
     },
     /**
-     * Returns the local port that leads to the environment's host, or undefined while that can't be reached.
+     * Returns the local port that leads to the host of a remote machine, or undefined while that can't be
+     * reached.
      */
     portOf(id: string): number | undefined {
       const { tunnel } = liveOf(id)

@@ -10,8 +10,8 @@ type Grant = { environmentId: string; session: Session; expiresAt: number }
 type Ticket = { ticket: string; expiresAt: string }
 
 /**
- * Tickets for requests that can't carry this host's authorization header to an environment: sockets, images,
- * audio and video.
+ * Tickets for requests to a remote machine's host that can't carry this host's authorization header: sockets,
+ * images, audio and video.
  */
 export type ParentTickets = {
   issue(environmentId: string, session: Session): Ticket

@@ -25,7 +25,7 @@ export type RemoteHost = {
 
 type StartOptions = {
   signal?: AbortSignal
-  /** The rights that the credential grants there. All by default. */
+  /** The rights that the credential grants on the remote host. All by default. */
   scopes?: readonly Scope[]
 }
 

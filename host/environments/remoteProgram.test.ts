@@ -22,8 +22,8 @@ afterEach(() => {
 })
 
 /**
- * Starts a program in place of a host of this build, and names it in `process.json`. Until the program ends,
- * the test answers requests to the host.
+ * Starts a program that stands in for a host of this build, and records it in `process.json`. As long as the
+ * program runs, the test itself answers requests to that host.
  */
 function startBuild(build: string, version: string, program = join(root, build, 'main.js')) {
   mkdirSync(join(root, build))

@@ -29,7 +29,7 @@ export const RUN_NODE = `sh -c '${FIND_NODE.join(' ')}'`
 export type RemoteRequest = {
   /** `prepare` doesn't touch the running host. */
   action: 'start' | 'prepare' | 'install' | 'stop'
-  /** The id of the build that this host would run there. */
+  /** The id of the build that this host would run on the remote machine. */
   build: string
   version: string
   /** The rights that the link grants. All by default. */

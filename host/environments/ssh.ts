@@ -143,8 +143,8 @@ export function explainMissing(error: unknown): unknown {
 }
 
 /**
- * Returns advice for a machine that was installed anew, which can only be reached once its old key is
- * removed. Environments have a button for that.
+ * Returns advice for a machine that was installed anew: the user has to remove its old key from a file.
+ * Environments don't need this advice, because they have a button to trust the new key.
  */
 function forgetOldKey(errors: string): string {
   const [, file, line] = /^Offending .*key in (.+):(\d+)\s*$/m.exec(errors) ?? []

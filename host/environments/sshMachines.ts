@@ -46,8 +46,8 @@ type Machine = {
   /** The newest connection, whose tunnel may be lost by now. */
   last?: Opened
   /**
-   * The running attempt. A second one would overwrite the first one's installation there, and take its port
-   * here.
+   * The running attempt to connect. A second one would overwrite the files that the first installs on the
+   * remote machine, and take its local port.
    */
   opening?: Promise<Opened>
   /** The running installation of a new build. The old host keeps running meanwhile. */
@@ -118,7 +118,8 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     const before = machine.last?.tunnel
     const host = await startRemoteHost(to, { signal: ending.signal })
     const isSameHost = before?.isOpen && before.remotePort === host.port
-    // After a change of network, `ssh` takes half a minute to notice that its connection is dead.
+    // After a change of network, `ssh` takes half a minute to notice that its connection is dead. So keep the
+    // connection only if the host still answers through it.
     if (isSameHost && (await before.isResponsive())) return (machine.last = { tunnel: before, host })
     before?.close()
     const tunnel = await openTunnel(to, host.port, before?.localPort)

@@ -8,7 +8,10 @@ import type { Store } from '../store/openStore.ts'
 const RUNS = 'runs'
 const MAX_RUNS = 100
 
-/** Remembers the order of the host's runs, because their epochs are random. Call once at the start. */
+/**
+ * Stores the id of this run of the host. The ids are random, so only the order in this list shows which run
+ * was earlier. Call once at the start.
+ */
 export function noteRun(store: Store, epoch: string): void {
   writeHostValue(store, RUNS, [...(readHostValue<string[]>(store, RUNS) ?? []), epoch].slice(-MAX_RUNS))
 }

@@ -33,7 +33,8 @@ export async function createCandidateWorktree(
 }
 
 /**
- * Returns undefined if the worktree is gone. Throws if it has another owner, or another branch checked out.
+ * Returns undefined if the worktree no longer exists. Throws if it has another owner, or another branch
+ * checked out.
  */
 export async function findCandidateWorktree(
   folder: string,

@@ -21,8 +21,9 @@ import { judgeCandidates } from './judgeCandidates.ts'
 import { readOwnWork } from './ownWork.ts'
 
 /**
- * Procedures for the worktrees of an experiment's candidates, and for the agent that judges them. They have
- * no routes, because only desktop windows call them.
+ * Procedures for experiments, in which several threads (the candidates) work on the same task. They manage
+ * the candidates' worktrees, and let an agent judge the results. There are no routes, because only desktop
+ * windows call them.
  */
 export function createExperimentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const judgements = new Map<string, AbortController>()

@@ -5,7 +5,10 @@ import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 
-/** All experiments, with a common revision that every command increases. */
+/**
+ * All experiments, in which several threads work on the same task, with a common revision that every command
+ * increases.
+ */
 export type ExperimentDocument = { revision: number; experiments: Record<string, Experiment> }
 
 const NAME = 'experiments'
@@ -24,8 +27,8 @@ export function writeExperiment(store: Store, id: string, record: Experiment | u
 }
 
 /**
- * Throws if an experiment's candidate has no worktree yet: its agent would start in the project's own folder,
- * and stay there.
+ * Throws if the thread competes in an experiment, but has no worktree yet: its agent would start in the
+ * project's own folder, and stay there.
  */
 export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktreePath }: Thread): void {
   if (!groupId || worktreePath || readExperiments(store).experiments[groupId]?.status !== 'running') return
@@ -33,8 +36,8 @@ export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktree
 }
 
 /**
- * Throws if candidates of an experiment, with their worktrees, are among the threads. Phones and browsers
- * don't show experiments, and would remove a candidate with its work like any other thread.
+ * Throws if one of the threads competes in an experiment whose worktrees still exist. Phones and browsers
+ * don't show experiments, and would remove such a thread with its work like any other.
  */
 export function refuseCandidateWorktrees(
   { store, catalog }: HostContext,
@@ -45,8 +48,8 @@ export function refuseCandidateWorktrees(
 }
 
 /**
- * Throws if the thread is a candidate of an experiment. Desktop windows find an experiment by the group of
- * its threads, which other clients take for a group that the user has made.
+ * Throws if the thread competes in an experiment. Desktop windows find an experiment by the group of its
+ * threads, which other clients take for a group that the user has made.
  */
 export function refuseToLeaveExperiment(store: Store, thread: Thread): void {
   if (isCandidate(store, thread)) refuseAsOwned()
@@ -55,8 +58,8 @@ export function refuseToLeaveExperiment(store: Store, thread: Thread): void {
 export const isCandidate = (store: Store, thread: Thread): boolean => ownersOf(store, [thread]).length > 0
 
 /**
- * Returns the experiments in which the threads are candidates. Other clients may have moved further threads
- * into a candidates' group; these don't count.
+ * Returns the experiments in which the threads compete. Other clients may have moved further threads into the
+ * group of an experiment; these don't count.
  */
 function ownersOf(store: Store, threads: readonly Thread[]): Experiment[] {
   return Object.values(readExperiments(store).experiments).filter(({ id, candidates }) =>

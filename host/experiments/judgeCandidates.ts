@@ -17,7 +17,8 @@ const MAX_MATERIAL_LENGTH = 300_000
 const LIMIT_MS = 10 * 60_000
 
 /**
- * Lets an agent without tools choose among an experiment's candidates, and reports the progress to clients.
+ * Lets an agent without tools choose the best of several solutions to the same task, and reports the progress
+ * to clients.
  */
 export async function judgeCandidates(
   { catalog, events, appVersion }: HostContext,

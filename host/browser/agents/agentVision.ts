@@ -12,7 +12,10 @@ type Deed = { toolName: string; status: 'running' | 'done' | 'error'; tabId?: st
 type Watch = {
   threadId: string
   tell(): void
-  /** Whether the socket is still busy. Events of threads take priority over pictures. */
+  /**
+   * Whether the socket is still sending other data. Pictures wait then, because events of threads are more
+   * urgent.
+   */
   isBusy(): boolean
   isOver?: true
   page?: LivePage
@@ -24,7 +27,10 @@ type Watch = {
  * The minimum time between two pictures. An animated page would otherwise flood the socket with thumbnails.
  */
 const PAUSE_MS = 150
-/** How long to wait for a picture. A page gives none between two documents, or while it shows a dialog. */
+/**
+ * How long to wait for a picture. Browsers can't capture a page between two documents, or while it shows a
+ * dialog.
+ */
 const CAPTURE_LIMIT_MS = 2000
 
 const toAddress = (base64: string) => `data:image/jpeg;base64,${base64}`

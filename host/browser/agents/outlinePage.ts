@@ -12,7 +12,7 @@ export type OutlineNode = {
 
 export type OutlineLine = { depth: number; role: string; name: string; text: string; element?: number }
 
-/** Roles that say nothing themselves. Only their children are printed. */
+/** Accessibility roles that have no meaning for a reader. Only the children of such elements are printed. */
 const BARE = new Set(
   'none generic presentation InlineTextBox LineBreak ListMarker LabelText MenuListPopup RootWebArea'.split(
     ' ',
@@ -32,7 +32,10 @@ const STATES = new Set([
 ])
 const MOST_LETTERS = 500
 
-/** A document. `inner` holds the documents of its frames, by the id of the frame's element. */
+/**
+ * The document of a page. `inner` contains the documents of its frames, keyed by the id of the frame's
+ * element.
+ */
 export type OutlinedFrame = { nodes: readonly OutlineNode[]; inner: ReadonlyMap<number, OutlinedFrame> }
 
 /** Turns a page into lines of text. Each element has a number by which the agent can refer to it. */

@@ -43,7 +43,7 @@ export function keyStrokes(chord: string): PageInput[] {
     return sum | bit
   }, 0)
   const { text, ...key } = findKey(names.at(-1)!)
-  // A chord types no text, or the page would get the letter as well.
+  // A chord such as Control+A must not also type its letter into the page.
   const typed = text !== undefined && (modifiers & 7) === 0 ? { text } : {}
   const stroke = { kind: 'key', ...key, modifiers, isRepeat: false } as const
   return [
