@@ -13,7 +13,10 @@ import type { SequenceArbitration } from './events/RuntimeEventQueue.ts'
  */
 
 export interface ThreadPorts {
-  /** The host that owns a thread or project. Undefined for rows that belong to this window. */
+  /**
+   * Returns a connection to the host that owns a thread or project. Undefined if that exists only in this
+   * window.
+   */
   owningHostAdapter: (record: OwnedRecord) => HostConnectionAdapter | undefined
   /**
    * Reads a thread's history from the host that owns it. If null, this window's own host

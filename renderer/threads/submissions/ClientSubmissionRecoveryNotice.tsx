@@ -55,7 +55,7 @@ export function ClientSubmissionRecoveryNotice(props: Props) {
 function OpenSubmission(props: Props) {
   const record = useOpenSubmission(props.kind, props.ownerId)
   const isAsking = useAskingHost(record)
-  // The text of a launch is offered with its project's draft instead.
+  // The first message of a thread is offered with its project's draft instead, where new threads begin.
   if (!record || isAsking || (props.kind === 'thread' && record.content.intent === 'launch')) return null
   return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
 }
@@ -93,7 +93,7 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
     await (getComposerDraftStore() ?? failToPersist()).recover(kind, ownerId, (merged) =>
       onRestore(merged, true),
     )
-    // Keep a record that may have reached the host until the user has checked.
+    // If the host may have received the message, keep the stored copy until the user has checked.
     if (mayHaveArrived) setRestored(true)
     else await remove(false)
   }

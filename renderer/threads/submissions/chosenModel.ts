@@ -34,9 +34,9 @@ const LeftSchema = lazy(() =>
 const keyOf = (threadId: string) => `quorvane-chosen-model:${threadId}`
 
 /**
- * The choices that this window has stored or adopted. Each is adopted only once, because a later report of
- * the host may be newer. A report that only repeats the earlier model (`told`) isn't newer: a working agent
- * keeps that model until its turn ends.
+ * The stored model choices that this window has made or adopted, keyed by thread. A choice is adopted only
+ * once, because the host may report another model later. A report that only repeats the earlier model
+ * (`told`) doesn't count as later: a working agent keeps that model until its turn ends.
  */
 const known = new Map<string, { text: string; told: ThreadConfig | undefined }>()
 
@@ -46,8 +46,9 @@ const toldModel = (threadId: string): ThreadConfig | undefined =>
 const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parseJson(text ?? '')).data
 
 /**
- * Stores a newly chosen model. Expects the thread as it was before. Crews aren't stored, because a crew
- * changes together with its lead's model; their choice lasts until the page is closed.
+ * Stores a newly chosen model. Expects the thread as it was before. Does nothing for a thread with a crew
+ * (helpers of its agent), because the crew changes together with the model. That choice lasts until the page
+ * is closed.
  */
 export function storeChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
   if (before.crew || config.crew) return forget(id)
@@ -68,16 +69,16 @@ function keep(threadId: string, text: string): void {
   try {
     storage?.setItem(keyOf(threadId), text)
   } catch {
-    // If storage is full, the choice lasts until the page is closed.
+    // If storage is full, the chosen model is forgotten when the page is closed.
     return
   }
   if (storage) known.set(threadId, { text, told: toldModel(threadId) })
 }
 
 /**
- * Forgets the stored choice once a message was sent with it. A message that only wakes the agent may
- * use the earlier model, and then the choice stays. Returns a function that stores it again if the
- * host refuses the message.
+ * Forgets the stored model once a message was sent with it. A message that only wakes the agent may use the
+ * earlier model, and the stored one is then still needed. Returns a function that stores it again if the host
+ * refuses the message.
  */
 export function forgetSentModel(threadId: string, sent: ThreadConfig): () => void {
   const read = () => webStorage()?.getItem(keyOf(threadId))
@@ -96,13 +97,13 @@ function forget(threadId: string): void {
 }
 
 /**
- * Adopts the choice that was stored last, by any window, unless the host has reported yet
- * another model since.
+ * Adopts the model that was last chosen for a thread, in any window, unless the host has reported yet another
+ * model since.
  */
 export function takeOverChosenModel(threadId: string): void {
   const text = webStorage()?.getItem(keyOf(threadId))
   const { pendingByThreadId, updateThreadConfig, dropPendingModel } = useAppStore.getState()
-  // Another window has sent a message with the choice since.
+  // Another window has sent a message in the meantime, and the host got the chosen model with it.
   if (!text && known.delete(threadId)) return dropPendingModel(threadId)
   if (!text) return
   const [left, thread, told] = [readLeft(text), getThread(threadId), toldModel(threadId)]
@@ -111,7 +112,7 @@ export function takeOverChosenModel(threadId: string): void {
     if (threadConfigsEqual(told, held.told)) return
     known.set(threadId, { text, told })
     if (!told || !threadConfigsEqual(told, left?.choice)) return
-    // The host already has the choice, from a message that was queued.
+    // The host already got the chosen model with a queued message.
     forget(threadId)
     return dropPendingModel(threadId)
   }

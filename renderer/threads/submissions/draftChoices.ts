@@ -31,9 +31,9 @@ export const ToolFlagsSchema = lazy(() =>
 export type ToolFlags = z.infer<typeof ToolFlagsSchema>
 
 export type DraftChoices = {
-  /** Undefined outside experiment mode. */
+  /** The agents that compete in an experiment. Undefined if a single agent gets the task. */
   candidates?: readonly DraftExperimentCandidate[] | undefined
-  /** The candidates of an experiment that the user cancelled. */
+  /** The agents of an experiment that the user cancelled. */
   endedCandidates?: readonly DraftExperimentCandidate[] | undefined
   worktree?: DraftWorktreeSelection | undefined
   /** Whether a new worktree gets the uncommitted changes. */
@@ -79,8 +79,9 @@ const KeptSchema = lazy(() =>
 const none: DraftChoices = {}
 
 /**
- * Choices for new threads, keyed by project. Like the draft's text, they survive navigation and reloads:
- * without its candidates, an experiment would start as one thread in the project's folder.
+ * What the user chose for a project's next thread, such as its worktree, keyed by project. Survives
+ * navigation and reloads, like the draft's text: otherwise, the text could be sent to an agent in the
+ * project's own folder.
  */
 const useChoicesStore = create<Record<string, DraftChoices>>()(() => ({}))
 keepTyped(useChoicesStore, 'quorvane-draft-choices', z.record(z.string(), KeptSchema))
@@ -106,8 +107,9 @@ export function forgetDraftChoices(projectId: string): void {
 const keyForOthers = (projectId: string) => `quorvane-draft-choices:${projectId}`
 
 /**
- * Shares the choices with other windows. They show the same draft, and must not send it to the project's
- * folder instead of the chosen worktree. Also shares that nothing is chosen any more.
+ * Shares the worktree and tools that are chosen for the next thread with other windows. They show the same
+ * draft, and must not send it to the project's folder instead of the worktree. Also shares that nothing is
+ * chosen any more.
  */
 function leaveToOthers(projectId: string): void {
   try {
@@ -116,19 +118,23 @@ function leaveToOthers(projectId: string): void {
     if (left === '{}' && isEmptyDraft(text)) localStorage.removeItem(keyForOthers(projectId))
     else localStorage.setItem(keyForOthers(projectId), left)
   } catch {
-    // If storage is full, other windows must not adopt an earlier choice.
+    // If storage is full, delete what was stored before, so that other windows don't use an outdated
+    // worktree.
     webStorage()?.removeItem(keyForOthers(projectId))
   }
 }
 
-/** Adopts the choices that were stored last, by any window. Call only if the project's draft has text. */
+/**
+ * Adopts the worktree and tools that were last chosen for the project's next thread, in any window. Call only
+ * if the project's draft has text.
+ */
 export function takeOverDraftChoices(projectId: string): void {
   const left = KeptSchema.safeParse(parseJson(webStorage()?.getItem(keyForOthers(projectId)) ?? '')).data
   if (!left) return
   const here = draftChoices(projectId)
   const { worktree, movesChanges, tools } = left
-  // Keep this window's own candidates. Each window syncs them with its composer, so two windows would
-  // keep correcting each other.
+  // Keep the agents that this window has chosen for an experiment. Each window syncs them with its composer,
+  // so two windows would keep correcting each other.
   const candidates = Object.keys(here).length > 0 ? here.candidates : left.candidates
   const next = withFields(here, { worktree, movesChanges, tools, candidates })
   if (!isSameData(here, next)) useChoicesStore.setState((all) => setKey(all, projectId, next), true)
@@ -171,7 +177,8 @@ export function reloadProjectDraft(projectId: string): void {
   const before = read()
   useAppStore.getState().catchUpDraftContent('project', projectId)
   const now = read()
-  // Drop the choices only in this window. In the other one, the user may be about to write a new text.
+  // Forget the chosen worktree and tools only in this window. In the other one, the user may be about to
+  // write a new text.
   if (!isEmptyDraft(before.text) && (isEmptyDraft(now.text) || now.id !== before.id))
     useChoicesStore.setState((all) => dropKey(all, projectId), true)
   // The worktree may have been chosen after the text was written.

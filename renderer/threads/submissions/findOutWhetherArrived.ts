@@ -17,7 +17,7 @@ const LATE_REQUEST_MS = 1500
  */
 export async function findOutWhetherArrived(record: ClientSubmission): Promise<boolean | undefined> {
   const host = hostOf(record)
-  // A question for a side chat has another id there.
+  // A message to a side chat has another id on the host, so it can't be found there.
   if (!host || record.content.intent === 'side-chat') return undefined
   try {
     const hasIt = await hasMessage(host, record)
@@ -34,7 +34,10 @@ function isOnItsWay(submissionId: string): boolean {
   return Boolean(thread && pendingGuiLaunches(useAppStore.getState().pendingByThreadId, thread.id).length)
 }
 
-/** The host that the record was sent to. A launch's thread has the same id as its record. */
+/**
+ * Returns the host that the message was sent to. A new thread may not be in any list yet, but has the same id
+ * as the record of its first message.
+ */
 function hostOf(record: ClientSubmission): HostConnectionAdapter | undefined {
   const { id, content } = record
   const target = submissionTarget(record)
@@ -71,11 +74,11 @@ async function hasMessage(
     throw error
   })
   if (!host.isCurrent()) return undefined
-  // Older hosts assigned their own ids to queued messages, and had a thread before it was started, so their
-  // answer proves nothing.
+  // Older hosts assigned their own ids to queued messages, and created threads before they were started. So
+  // they may have a message that can't be found, or a thread without its message.
   const isOpenOnOlder = isLaunch ? isThere && isInTerminal : !isThere && intent !== 'send'
   if (isOpenOnOlder && !(await hostTakesFirstMessages(host))) return undefined
-  // This window is sending the launch once more.
+  // This window is just trying again to create the thread, so the host may still get it.
   if (!isThere && isLaunch && isOnItsWay(id)) return undefined
   return isThere
 }

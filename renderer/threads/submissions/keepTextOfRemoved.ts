@@ -29,7 +29,7 @@ import { addClientSubmission, deleteClientSubmission, listClientSubmissions } fr
  * notice offers where new threads begin. The toast is only a shortcut, and the user may miss it.
  */
 
-/** Call before a thread is removed for good, or afterwards with its last known row. */
+/** Call before a thread is deleted for good, or afterwards with its last known data. */
 export function keepTextOfThread(threadId: string, thread = getThread(threadId)): void {
   // Don't notify about threads that were archived before, because nobody misses them.
   const title =

@@ -46,7 +46,7 @@ export function movableDraft(projectId: string, content: DraftContent) {
     },
 
     async restore(submission: PreparedSubmission | undefined): Promise<void> {
-      // Settle the record, because it may already say that a host could have received the message.
+      // Mark the stored message as failed, because it may already say that a host could have received it.
       if (submission && !moving) await settleClientSubmission(submission.id, 'failed').catch(() => undefined)
       const hasMoved = (await moving) ?? false
       const record = submission && (await readClientSubmission(submission.id).catch(() => undefined))
@@ -59,7 +59,7 @@ export function movableDraft(projectId: string, content: DraftContent) {
       if (hasMoved && record && !isFree) return settleClientSubmission(record.id, 'failed')
       if (hasMoved || isFree) saveDraftContent(projectId, mergeDraftContent(content, written))
       if (isFree) {
-        // Choices made since then were meant for the next text.
+        // The worktree and tools that were chosen in the meantime were meant for the next text.
         forgetDraftChoices(projectId)
         setDraftChoices(projectId, choices)
       }

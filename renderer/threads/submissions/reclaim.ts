@@ -23,7 +23,10 @@ let listReferenced: () => ReadonlySet<string> | undefined = () => undefined
 let isRunning = false
 let isWantedAgain = false
 
-/** The source returns undefined as long as some drafts aren't loaded, because their files must be kept. */
+/**
+ * Sets the function that lists the files which drafts use. It returns undefined until all drafts are loaded,
+ * and nothing is deleted before that.
+ */
 export function setDraftAssetReferenceSource(source: typeof listReferenced): void {
   listReferenced = source
   reclaimClientDraftAssets([])
@@ -56,7 +59,7 @@ export function reclaimClientDraftAssets(paths: readonly string[]): void {
   if (isRunning || queued.size === 0) return
   isRunning = true
   const pass = Promise.resolve().then(runPass)
-  // The paths that a failed pass leaves stay queued for the next.
+  // If this fails, the remaining files are deleted the next time.
   ignoreFailure(
     pass.finally(() => {
       isRunning = false

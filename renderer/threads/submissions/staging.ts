@@ -51,8 +51,8 @@ const FETCH_LIMIT_MS = 60_000
 export function watchTarget(target: SubmissionTarget): () => boolean {
   const adapter = hostAdapterFor(target)
   if (adapter?.connectionKey) {
-    // Phones may lose their connection while a photo is uploading. Only a new pairing can lead
-    // to another host.
+    // Phones may lose their connection while a photo is uploading. The upload may continue after a reconnect,
+    // because it is still the same host unless the user has paired another one.
     const host = connectedHost(adapter.connectionKey)
     return () => host.phase.name !== 'gone'
   }

@@ -28,7 +28,10 @@ export type ClientSubmission = {
   revision: number
   /** Identifies the thread or project whose composer offers the record, if it wasn't sent. */
   scope: string
-  /** JSON that identifies a host and a thread or project there, or "local-checkpoint". */
+  /**
+   * JSON that identifies a host and a thread or project there, or "local-checkpoint" for a draft that was
+   * never sent.
+   */
   target: string
   fingerprint: string
   state: ClientSubmissionState

@@ -12,7 +12,7 @@ import type { TransferTarget } from './transferTargets.ts'
 
 export type TransferPreview = Awaited<ReturnType<typeof previewThreadTransfer>>
 
-/** Checks on both hosts what a move would find, without changing anything. */
+/** Asks both hosts what would be moved and which agents could continue, without changing anything. */
 export async function previewThreadTransfer(thread: Thread, target: TransferTarget, hostProjectId: string) {
   const { source, destination } = transferAdapters(thread, target)
   const [from, to] = await Promise.all([requireTransferHost(source), requireTransferHost(destination)])

@@ -174,7 +174,8 @@ async function carryOver({ request, source, destination, call }: Carriage) {
   const { byteLength, sha256, summary } = await call(source, (client) =>
     client.threadTransfer({ kind: 'export', transferId, threadId: source.hostId, haves }),
   )
-  // If the answer to a commit gets lost, don't abort: a thread that the destination has created must stay.
+  // Set if the destination may already have created the thread. The move must not be aborted then, because
+  // the new thread has to stay.
   let isCommitUncertain = false
   try {
     if (isUnrelated(summary, haves)) {

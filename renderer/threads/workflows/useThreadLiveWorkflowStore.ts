@@ -93,7 +93,7 @@ async function isOver(key: string): Promise<boolean> {
   try {
     run = (await callHost('workflowGetRun', workflow.source)).run
   } catch {
-    // A failed read counts as a missing run, which is over only when it has expired.
+    // Treat a failed read like a missing run, which only counts as over after some time.
   }
   if (watched.get(key) !== workflow) return false
   if (run) workflow.manifestSeen = true
