@@ -4,7 +4,7 @@ import type { Outcome } from './threads/turnOutcome.ts'
 import type { AgentSetup } from './terminals/watchAgentSetup.ts'
 import type { TerminalRun } from './terminals/terminals.ts'
 
-/** The subscriptions of desktop windows that the host serves. */
+/** The notices to which desktop windows can subscribe. */
 export const WINDOW_NOTICES = [
   'onSharedSettingsChanged',
   'onGitStateChanged',

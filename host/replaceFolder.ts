@@ -3,8 +3,8 @@ import { basename, dirname, join } from 'node:path'
 import { discardFolder } from './discardFolder.ts'
 
 /**
- * Moves a finished draft to its target. The folders or links that it replaces are only deleted afterwards,
- * and restored if the move fails.
+ * Moves a completely written folder to its target. The folders or links that it replaces are only deleted
+ * after that, and restored if the move fails.
  */
 export async function replaceFolder(
   formers: readonly string[],

@@ -4,7 +4,10 @@ import { findToolOutputImage, toolOutputHasImage } from '../../renderer/contract
 import { PLAN_PROPOSAL } from '../agents/toolPayload.ts'
 
 const LONG_TEXT = 16_000
-/** Short arguments are kept, because the row's title is made from them. */
+/**
+ * The arguments of a tool call are kept up to this length, because the timeline shows them in the title of
+ * its row.
+ */
 const SHORT_ARGUMENTS = 2000
 
 const DETAILED: ReadonlySet<string> = new Set([

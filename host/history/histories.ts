@@ -66,7 +66,8 @@ export function createHistories(store: Store): Histories {
       case 'session.exited':
         return states.write(threadId, { backgroundTasks: undefined, hasBackgroundAgents: undefined })
       default:
-        // Requests last only as long as the agent that asks. Other events change nothing that is stored.
+        // Requests to the user, such as for a permission, aren't stored, because they end with the agent that
+        // asks. Other events change nothing that is stored.
         return undefined
     }
   }

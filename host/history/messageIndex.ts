@@ -10,8 +10,8 @@ const SLICE_LENGTH = 100_000
 const SLICE_ROWS = 200
 
 /**
- * These scripts don't separate words, so each character is indexed as a word. The long vowel mark is listed
- * because it belongs to two scripts.
+ * Languages in these writing systems don't put spaces between words, so each character is indexed as a word.
+ * The long vowel mark is listed by itself, because it belongs to two writing systems.
  */
 const SIGNS_WITHOUT_BLANKS =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/gu
@@ -93,5 +93,8 @@ export function matchAllWords(query: string): string {
 export const namesEndingInSigns = (query: string): string[] =>
   query.split(/[\s"\\\0]+/).filter((word) => /[\p{L}\p{N}][+#]+$/u.test(word))
 
-/** Also treats ß as ss, which Swiss users write, and users without that key. */
+/**
+ * Puts spaces around the characters that are indexed as words. Also replaces ß with ss, which Swiss users
+ * write, and users without that key.
+ */
 const separateSigns = (text: string) => text.replace(/[ßẞ]/g, 'ss').replace(SIGNS_WITHOUT_BLANKS, ' $& ')

@@ -3,8 +3,8 @@ import type { HostModule, SocketMessage } from '../hostModule.ts'
 import type { Procedure } from './procedure.ts'
 
 /*
- * Joins the procedures and socket messages of all modules. Duplicates, and procedures that the catalogue
- * lacks, are programming errors and stop the start.
+ * Joins the procedures and socket messages of all modules. The host doesn't start if one is registered twice,
+ * or if the list of procedures that it shares with clients lacks one: both are programming errors.
  */
 
 export function joinProcedures(modules: readonly HostModule[]): ReadonlyMap<string, Procedure> {

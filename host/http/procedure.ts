@@ -6,9 +6,9 @@ import type {
 import type { Session } from './session.ts'
 
 /**
- * The implementation of one procedure in the catalogue, called through `/api/git/call` or by the desktop
- * shell. The catalogue defines its scope, payload schema and types. Procedures without a remote route are
- * only available to the desktop windows on this machine.
+ * The implementation of a procedure, which clients call through `/api/git/call`, and the desktop shell
+ * directly. Its scope, payload schema and types are in the list that the host shares with clients. Procedures
+ * without a remote route are only available to the desktop windows on this machine.
  */
 export type Procedure = {
   name: CallableName

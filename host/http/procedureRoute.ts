@@ -13,8 +13,8 @@ import { requireScope, type Session } from './session.ts'
 const CallSchema = z.object({ procedure: nonEmpty, payload: z.unknown() })
 
 /**
- * The single route for all catalogue procedures. Each procedure has its own scope, so permissions are checked
- * after the name in the body is known.
+ * The single route through which clients call all procedures. Each procedure has its own scope, so
+ * permissions are checked after the name in the body is known.
  */
 export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>): Route {
   const route = post(

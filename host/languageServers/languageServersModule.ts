@@ -121,7 +121,8 @@ export function createLanguageServersModule(host: HostContext): HostModule {
               'language_server_missing',
               `No language server for ${languageId} is installed.`,
             )
-          // If the user still has to allow a program, the others may fail to start without an error.
+          // Other programs may depend on one that the user hasn't allowed yet. If they fail to start, that's
+          // no error then.
           const isRunning =
             programs.length > 0 &&
             (await start(sessionId, programs, root).then(

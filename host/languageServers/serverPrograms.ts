@@ -44,8 +44,8 @@ export async function findServers(languageId: string, path: string, root: string
 }
 
 /**
- * rust-analyzer builds the project. That runs build scripts, macros, and the programs named in
- * `.cargo/config.toml` and `rust-toolchain.toml`.
+ * Requires the user's permission before rust-analyzer starts, because it builds the project. That runs build
+ * scripts, macros, and the programs named in `.cargo/config.toml` and `rust-toolchain.toml`.
  */
 async function askForCargo(programs: ServerProgram[], root: string): Promise<FoundServers> {
   const command = 'cargo check'

@@ -10,7 +10,7 @@ type Answer = (request: IncomingMessage, response: ServerResponse) => Promise<vo
  */
 export type Loopback = {
   serve(path: string, answer: Answer): void
-  /** Sets the handler for all other paths. */
+  /** Sets the handler for all paths that weren't registered with `serve`. */
   serveOthers(answer: Answer): void
   /** Returns the address without a trailing slash. */
   address(): Promise<string>
@@ -26,7 +26,8 @@ export function createLoopback(): Loopback {
     const server = createServer({ maxHeaderSize: MAX_HEADER_SIZE }, (request, response) => {
       const [path = ''] = (request.url ?? '').split('?')
       const answer = answers.get(path) ?? answerOthers
-      // Either the caller has closed the connection, or the broken connection reports the failure to it.
+      // If this fails, close the connection: a caller that still waits for the answer then notices the
+      // failure.
       answer(request, response).catch(() => response.destroy())
     })
     await once(server.listen(0, '127.0.0.1'), 'listening')

@@ -32,8 +32,8 @@ export function createMcpModule(host: HostContext): HostModule {
   const { mcp, catalog } = host
   const { signIns } = mcp
   forgetSignInsWithoutServer(host)
-  // Wait until the file of secrets is encrypted, if the system can do that, and then move the secrets there.
-  // If the host stops first, this happens after its next start.
+  // Move the secrets of MCP servers from the settings to the secret store, but only once its file is
+  // encrypted, if the system can do that. If the host stops before, this happens after its next start.
   host.secrets.isSealed
     .then(() => {
       if (moveSecretsToStore(host)) host.store.forgetRemains()
@@ -78,8 +78,8 @@ export function createMcpModule(host: HostContext): HostModule {
         (call) => {
           const { body: command, session } = call
           const scopes = command.kind === 'move' ? [command.source, command.destination] : [command.scope]
-          // Like all project settings, this needs the right to manage projects. A server that is moved to the
-          // user's list could be read there.
+          // Like all project settings, a project's servers need the right to manage projects. That includes
+          // moving a server to the user's list, where clients without that right could read it.
           if (scopes.some(({ kind }) => kind === 'project')) requireScope(session, 'projects:manage')
           return call.commit(() => {
             runMcpServersCommand(host, command)

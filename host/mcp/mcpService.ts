@@ -7,7 +7,7 @@ import { offerServers, type OfferedMcpServers } from './offerServers.ts'
 import { createSignedInGateway } from './signIn/signedInGateway.ts'
 import { createSignIns, type SignIns } from './signIn/signIns.ts'
 
-/** MCP servers for the whole host: agents use them, and plugins contain some that need a login. */
+/** The MCP servers that agents use, including those of plugins, with the user's logins to them. */
 export type McpService = {
   signIns: SignIns
   /** Returns the servers for an agent that is about to start. */

@@ -65,8 +65,8 @@ export function runMcpServersCommand(host: HostContext, command: McpServersComma
 }
 
 /**
- * Restores the secrets that a client never got and therefore sent back masked. Secrets that can't be read at
- * the moment may stay masked if the server returns to its own list.
+ * Restores the secrets that a client has sent back masked, because clients never get them. If they can't be
+ * read at the moment, the masks may stay, as long as the server returns to the same list.
  */
 export function unmaskedServer(
   host: HostContext,

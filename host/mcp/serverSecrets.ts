@@ -56,7 +56,7 @@ export function keepSecrets(
       return value
     })
   secrets.replace(scope, { ...before, ...next })
-  // Keep the old secrets until then: if saving the list fails, it still needs them.
+  // Remove unused secrets only after the list was saved. If that fails, the old list still needs them.
   store.afterCommit(() => secrets.replace(scope, next))
 }
 

@@ -104,20 +104,21 @@ export function createMemories(store: Store) {
       return store.transaction(() => {
         const news = memories.filter((memory) => {
           const own = find(memory.id)
-          // Ignore old deletions, which only that host still remembers.
+          // The other host may still list old deletions that this one has already forgotten. Ignore them.
           if (!own && !memory.note && memory.updatedAt < oldestDeletion()) return false
           const shared = own && (toShared(own, repoKeys) ?? own)
           return !shared || isNewer(memory, shared)
         })
         for (const memory of news) {
           const { projectId: own, formerPath } = find(memory.id) ?? {}
-          // If a repository has two clones here, a note stays with the one in which it was written.
+          // If the user has two clones of a repository here, a note stays with the project in which it was
+          // written.
           const isSamePlace = own && repoKeys[own] === memory.repoKey
           const projectId = isSamePlace ? own : (projectIds.get(memory.repoKey ?? '') ?? own ?? null)
           const place = { projectId, ...(formerPath && projectId === own && { formerPath }) }
           write({ ...memory, ...(memory.note?.scope === 'project' && place) })
         }
-        // Assign notes whose project was added here only after them.
+        // Some notes may have arrived before their project was added to this host. Assign them to it now.
         for (const { formerPath, ...memory } of all()) {
           const projectId = projectIds.get(memory.repoKey ?? '')
           const isHomeless =

@@ -7,8 +7,8 @@ import type { HostContext } from '../hostContext.ts'
 export type MemoryKeeper = { kind: string; model: string; mayRead: (thread: Thread) => boolean }
 
 /**
- * An agent that the user chose may read everything. With `auto`, no company may see what was said to a model
- * that the user runs.
+ * An agent that the user has chosen may read all threads. With `auto`, a company's model must not read
+ * threads whose own model runs on the user's machine.
  */
 export function chooseMemoryKeeper(
   { settings, catalog }: Pick<HostContext, 'settings' | 'catalog'>,
@@ -38,7 +38,8 @@ export function chooseMemoryKeeper(
     kind,
     model,
     mayRead: (thread) =>
-      // If a thread's profile was removed, its model is unknown.
+      // If the agent profile of a thread was removed, its model is unknown, so don't let another agent read
+      // the thread.
       statuses.some((status) => status.kind === thread.agentKind) &&
       agentsAllowedToRead(statuses, [readerOf(thread)]).some(
         (status) =>

@@ -23,9 +23,9 @@ export type PortForwards = {
   /** Returns the forward of this port, started if needed. */
   start(targetPort: number): Promise<PortForward>
   stop(id: string): Promise<void>
-  /** Returns a path of the host that lets one browser in, once. */
+  /** Returns a path on the host that gives one browser access to the forwarded port. It works only once. */
   enterPath(id: string, sessionId: string): string
-  /** Returns the header with which other programs connect. */
+  /** Returns the header with which programs other than browsers connect to the forwarded port. */
   connectTicket(id: string, sessionId: string): string
   /** Returns the address to which a browser with this entry ticket is redirected. */
   entryAddress(id: string, entry: string, from: { hostName: string; isSecure: boolean }): Promise<string>

@@ -19,7 +19,10 @@ export function createAgentNames({ windows }: Pick<AgentStatusReport, 'windows'>
 
 export type AgentNames = ReturnType<typeof createAgentNames>
 
-/** Returns the kind of agent that uses an account. Each account is named by the kind of its profile. */
+/**
+ * Returns the agent of an account. Several accounts of the same agent differ in the part after the colon, as
+ * in `claude:work`.
+ */
 export const providerOf = (account: string): string =>
   isGenericAgentKind(account) ? account : normalizeProviderKind(account)
 

@@ -7,7 +7,10 @@ const WINDOW_DAYS = { '7d': 7, '30d': 30 } as const
 /** Half a year. A shorter chart would look empty for a new user. */
 const LEAST_DAYS = 26 * 7
 
-/** Returns a window that ends with today. Without a limit, it begins with the first day that has records. */
+/**
+ * Returns a range of days that ends with today. Without a limit, it begins with the first day that has
+ * records.
+ */
 export function windowDays(
   window: ProfileStatsRequest['window'],
   today: number,

@@ -55,8 +55,8 @@ export function createPushModule(
   const connected = new Map<string, () => Promise<boolean>>()
   const closing = new AbortController()
   /**
-   * The last notice of each thread that still waits to be sent. An agent that got its answer may ask again at
-   * once.
+   * The newest notice of each thread. If an agent asks again while an earlier notice still waits to be sent,
+   * only the newest one is sent.
    */
   const latest = new Map<string, ThreadNotice>()
   /**
@@ -106,7 +106,8 @@ export function createPushModule(
         // the messages.
         sessions.exists(sessionId) && (wishes?.outcomes.includes(news) ?? true),
     )
-    // A terminal's notification doesn't change the status of its thread.
+    // A notice is outdated once the thread's status has changed. Notices from programs in terminals never
+    // match the status, so this doesn't apply to them.
     const isInRow = catalog.thread(threadId)?.status === news
     const areAwake = await Promise.all(waiting.map(async ([, { sessionId }]) => connected.get(sessionId)?.()))
     const away = waiting.filter((_device, index) => !areAwake[index])
@@ -179,8 +180,9 @@ export function createPushModule(
         }
         if (endedEndpoints.has(subscription.endpoint)) return { isSubscriptionEnded: true }
         const device = { sessionId: session.id, basePath, subscription, wishes }
-        // Keep one subscription for each pairing, by the id of its session: a device could claim to be
-        // another. A browser that has paired again still has its old address, which no other device knows.
+        // Identify devices by the session of their pairing, because a device could claim to be another. A
+        // browser that has paired again sends the same push address as before, so also remove its former
+        // entry.
         keepDevices(
           (_id, other) =>
             other.sessionId !== session.id && other.subscription.endpoint !== subscription.endpoint,

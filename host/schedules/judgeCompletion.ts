@@ -11,7 +11,10 @@ const JudgementSchema = z.object({
   confidence: z.number().min(0).max(1),
 })
 
-/** Asks the schedule's agent whether the condition holds, outside of the thread and without tools. */
+/**
+ * Asks the schedule's agent whether the schedule has reached its goal, which is the `condition`. The agent
+ * gets no tools, and answers outside of the thread.
+ */
 export async function judgeCompletion(
   { host, agents, histories }: ThreadParts,
   { schedule, threadId, signal }: RunRequest,

@@ -32,7 +32,7 @@ export const waitsForUser = ({ stopReason }: RunEnd): boolean => stopReason?.end
 
 export type Judgement = { met: boolean; reason: string; confidence: number }
 
-/** What runs need for working with agents. */
+/** The functions with which scheduled runs use agents. */
 export type RunAgents = {
   /** Does the work of a run. After an abort, resolves when the agent has stopped. */
   work(request: RunRequest): Promise<RunEnd>

@@ -10,8 +10,8 @@ import { type Key, newKey, seal, type Sealed, SealedSchema, unseal } from './sea
 type Secrets = Readonly<Record<string, string>>
 
 /**
- * The keys and tokens of all services, separate from everything that clients can read. A scope names their
- * owner.
+ * The keys and tokens of all services, separate from everything that clients can read. Each scope belongs to
+ * one part of the host, such as push messages.
  */
 export type SecretStore = {
   read(scope: string): Secrets
@@ -72,7 +72,10 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
     return true
   }
 
-  /** Runs only once at a time, because the system may still wait for the user. */
+  /**
+   * Asks the key store for the key. Simultaneous calls share one request, because the system may ask the user
+   * each time.
+   */
   function ask(): Promise<void> | undefined {
     if (!sealed || scopes) return undefined
     return (asking ??= unlock(sealed)

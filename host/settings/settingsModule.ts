@@ -47,7 +47,7 @@ export function createSettingsModule(host: HostContext): HostModule {
       const stored = settings.read()
       if (stored.hostSecretsPlace !== hostSecretsPlace) save({ ...stored, hostSecretsPlace })
     })
-    // The host may have stopped by then. It saves this after its next start.
+    // This fails if the host has stopped meanwhile. The setting is then saved after the next start.
     .catch(() => undefined)
   const profiles = () => ({ profiles: settings.read().agentInstances })
   return {
@@ -80,7 +80,8 @@ export function createSettingsModule(host: HostContext): HostModule {
           throw new HostError(400, 'invalid_request', `"${key}" is not a secret setting.`)
         }
         if (value === SECRET_MASK) return
-        // Otherwise the key would seem deleted, but be used again once the key store is unlocked.
+        // Don't accept changes while the key store is locked. Otherwise, a key would seem deleted, but be
+        // used again once the store is unlocked.
         secrets.requireReadable()
         const scope = settingsSecretScope(agentKind)
         secrets.replace(

@@ -94,7 +94,7 @@ async function prepareImport(request: SkillImport): Promise<PreparedImport> {
   await mkdir(root.path, { recursive: true })
 
   const target = join(root.path, skill.folderName)
-  // An agent's folder may contain a link to the skill that would be replaced.
+  // Compare real paths, because the skill to import may be a link to the one that it would replace.
   const folders = await Promise.all(places.map((place) => realpath(place).catch(() => place)))
   const replaced = folders.map((folder) => join(folder, skill.folderName))
   if (

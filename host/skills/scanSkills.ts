@@ -169,7 +169,10 @@ const leadsToDisabled = ({ skill }: FoundSkill, found: readonly FoundSkill[]) =>
   skill.invalidReason === 'missing-file' &&
   sharedNamesake(skill, found)?.skill.enabled === false
 
-/** Adds whether an agent's skill is already in the shared folder of the same place. */
+/**
+ * Adds whether a skill from an agent's folder is also in the shared folder, either the user's or the
+ * project's.
+ */
 function withImportState({ skill, text }: FoundSkill, found: readonly FoundSkill[]): SkillEntry {
   const own = sharedNamesake(skill, found)
   if (!own) return skill

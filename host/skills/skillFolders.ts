@@ -8,8 +8,8 @@ import { HostError } from '../http/hostError.ts'
 export type SkillPlace = { home: string; dataDir: string; project?: string | undefined }
 
 /**
- * An owner of skills. Those with an `availability` are ours: `shared` skills are for all agents, `quorvane`
- * skills only for us.
+ * An agent, or a group of agents, with its folder for skills. `availability` is only set for our own folders:
+ * `shared` skills are for all agents, `quorvane` skills only for this app.
  */
 export type SkillKeeper = { id: string; label: string; folder: string; availability?: SkillAvailability }
 

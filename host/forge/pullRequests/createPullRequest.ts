@@ -37,8 +37,8 @@ const CREATE = `mutation($input: CreatePullRequestInput!) {
 const CreatedSchema = z.object({ createPullRequest: z.object({ pullRequest: SummarySchema }) })
 
 /**
- * Opens a pull request for a pushed branch, in the repository that it was pushed to or in the one that
- * was forked from. If the two branches already have an open pull request, returns that, so that a client
+ * Opens a pull request for a pushed branch, either in the same repository or in the one from which that was
+ * forked. If there is an open pull request for the two branches already, returns that one, so that a client
  * which lost the answer can retry.
  */
 export async function createPullRequest(

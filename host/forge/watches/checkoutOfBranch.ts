@@ -48,7 +48,8 @@ export async function checkoutOfBranch(
   const path = known?.path ?? (await createWorktree(host, project, { remote, branch }))
   const place = { worktreePath: path, worktreeBranch: name }
   const setupScript = project.scripts?.setupScript
-  // A restart of the host may have interrupted the setup.
+  // A restart of the host may have interrupted the setup script. The mark still exists then, and the script
+  // runs again.
   const mark = join((await requireRepository(path)).gitDir, SETUP_MARK)
   if (!setupScript?.trim() || (known && !existsSync(mark))) return place
   writeFileSync(mark, '')

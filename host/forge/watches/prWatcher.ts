@@ -230,8 +230,8 @@ export function createPrWatcher(
     const [threadId, runId] = [randomUUID(), randomUUID()]
     const stop = new AbortController()
     const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
-    // Notes that the causes of this fix are handled. If the branch has newer commits by now, their checks
-    // aren't.
+    // Records the reasons for starting this agent as handled. If the branch has newer commits by now, their
+    // checks aren't.
     const noteCause = () =>
       note(({ head, failures }) => {
         const handled = head?.sha === headSha ? plan.causes : plan.causes.filter(outlastsHead)

@@ -27,7 +27,7 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
   const authorizations = new Map<string, string>()
 
   async function ask(server: RemoteServer, request: IncomingMessage, signal: AbortSignal): Promise<Response> {
-    // A server may name other addresses of its own, which agents then request below this one.
+    // A server may refer agents to its other addresses. They then request the same paths from this gateway.
     const url = new URL(request.url ?? '', server.url)
     // The agent's library takes "//elsewhere/" for a path, but here it is another host, which would get the
     // token.
