@@ -47,7 +47,10 @@ async function startDesktopWindow(host: HostObject) {
   globalThis.quorvane = readBridge()
 }
 
-/** Starts a window that belongs to a standalone server. The server is added to the list of paired hosts. */
+/**
+ * Starts a window that the desktop shell has opened for a host that runs without windows. Adds this host to
+ * the list of paired ones.
+ */
 async function startAttachedWindow(host: HostObject, attach: unknown) {
   const { installAttachedDesktopRuntime } = await import('../runtime/startup.ts')
   installAttachedDesktopRuntime(host, attach)

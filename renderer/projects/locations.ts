@@ -2,7 +2,7 @@ import { parseWslUncPath, wslUncPath } from '../contracts/helpers/wslPath.ts'
 import type { AgentEnvironment } from '../contracts/records/agents/agentEnvironment.ts'
 import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 
-/** The environment on this machine in which to create a project. */
+/** Where on this machine to create a project: natively or in a WSL distribution. */
 export type RuntimeChoice = AgentEnvironment
 type LocationKind = ProjectLocation['kind']
 

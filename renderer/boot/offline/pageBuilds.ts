@@ -28,7 +28,8 @@ export async function refreshPage(page: WindowClient): Promise<void> {
 
 export async function retireOlderBuilds(): Promise<void> {
   const answers = await Promise.all((await openPages()).map(ask))
-  // A page that doesn't answer may be asleep, and needs its own files when it wakes up.
+  // Keep older builds if a page doesn't answer. It may be asleep, and needs the files of its build when it
+  // wakes up.
   if (answers.every(({ version }) => version === BUILD_VERSION)) await dropOlderBuilds()
 }
 

@@ -20,7 +20,10 @@ export function parseCrewList(value: unknown): Crew[] {
   return [...crews.values()]
 }
 
-/** Replaces the crew with this id, or adds it if there is room. Keeps members that the new record lacks. */
+/**
+ * Replaces the crew (team of agents) with this id, or adds it if there is room. Keeps members that the new
+ * record lacks.
+ */
 export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): Crew[] {
   const [sound] = parseCrewList([crew])
   if (!sound) return [...crews]

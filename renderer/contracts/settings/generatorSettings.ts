@@ -34,7 +34,7 @@ export const GENERATORS = [
 export type Generator = (typeof GENERATORS)[number]
 
 /**
- * The settings for one task that the host gives to an agent on its own. With "auto", the host chooses the
+ * The settings for a task that the host automatically gives to an agent. With "auto", the host chooses the
  * agent. An empty model or effort means that none was chosen.
  */
 export function generatorSettings(anchor?: string) {

@@ -50,7 +50,10 @@ export function isPluginAvailableOn(
   return reachable && (platforms?.includes(platform) ?? true)
 }
 
-/** Whether a project can't override the plugin, because it is the project's own or has no contents. */
+/**
+ * Whether a project can't override the plugin, because it is defined in the project itself or has no
+ * contents.
+ */
 export function isPluginOutsideProjectOverrides(
   plugin: Pick<PluginEntry, 'source' | 'skills' | 'mcpServers'>,
 ): boolean {

@@ -2,7 +2,9 @@ import * as z from 'zod'
 import { isSameData } from '../helpers/isSameData.ts'
 import { lazy, nonEmpty } from '../kit.ts'
 
-/** One shortcut, with keys like "Ctrl+Shift+P". `key` applies if the platform has none of its own. */
+/**
+ * One shortcut, with keys like "Ctrl+Shift+P". `key` applies on platforms for which no other keys are set.
+ */
 export const KeybindingEntrySchema = lazy(() =>
   z.object({
     command: nonEmpty,

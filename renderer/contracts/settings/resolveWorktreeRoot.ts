@@ -2,7 +2,7 @@ import { type ProjectLocation, projectLocationPath } from '../records/projects/l
 import type { ProjectWorktreeLocation } from '../records/projects/project.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
-/** The parent folder of new worktrees. Without `root`, the host uses its own. */
+/** The parent folder of new worktrees. Without `root`, the host uses its default folder. */
 export type WorktreeRoot = {
   root?: string
   /** Whether to leave out the folder with the project's name. Not needed inside the project's own folder. */

@@ -71,7 +71,7 @@ export const SETTINGS = {
     { anchor: 'appearance.sidebarFrosting' },
   ),
 
-  // The agents that the host runs on its own for short texts and decisions.
+  // The agents that the host runs automatically, for short texts and decisions.
   commitGenProvider: commitGen.provider,
   commitGenModel: commitGen.model,
   commitGenEffort: commitGen.effort,
@@ -86,8 +86,8 @@ export const SETTINGS = {
   conflictResolverFast: conflictResolver.fast,
   conflictResolverPresentationMode: setting(PresentationModeSchema, 'gui', { desktop: 'shared' }),
   /**
-   * The agent that compares the results of an experiment. Empty until the user chooses one, because there is
-   * no automatic choice.
+   * The agent that compares the results when several agents solve the same task in an experiment. Empty until
+   * the user chooses one, because there is no automatic choice.
    */
   experimentJudgeProvider: setting(text, ''),
   experimentJudgeModel: setting(text, ''),

@@ -6,14 +6,17 @@
 const PREFIX = '/api/environments/'
 const ENVIRONMENT_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/
 
-/** The path below which all requests go to the environment's own host. */
+/** Requests below this path are forwarded to the host that was installed on another machine. */
 export const environmentPath = (id: string) => `${PREFIX}${encodeURIComponent(id)}/proxy`
 
 export type EnvironmentProxyPathMatch =
   | { kind: 'match'; environmentId: string; rawChildPath: string; rawQuery: string }
   | { kind: 'invalid'; reason: 'shape' | 'traversal' }
 
-/** Parses the path of a request, still encoded. Undefined if it isn't for an environment's proxy. */
+/**
+ * Parses the path of a request, still encoded. Undefined if the request isn't meant to be forwarded to
+ * another host.
+ */
 export function parseEnvironmentProxyPath(request: string): EnvironmentProxyPathMatch | undefined {
   const queryAt = request.indexOf('?')
   const path = queryAt < 0 ? request : request.slice(0, queryAt)

@@ -44,7 +44,10 @@ export type DoneLabelEntry = {
   collapseKey: string
   collapsed: boolean
   doneCount: number
-  /** Excludes threads that belong to an experiment, because they are only removed together with it. */
+  /**
+   * Excludes the threads of experiments, in which several agents solve the same task. These are only removed
+   * together.
+   */
   doneThreads: Thread[]
 }
 export type SidebarListEntry =

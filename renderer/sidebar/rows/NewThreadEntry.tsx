@@ -17,7 +17,7 @@ import { type Action, RowMenu, SEPARATOR, useRowMenu } from './rowMenu.tsx'
 
 type Props = {
   projectId: string
-  /** Shown at the top of the entry's menu. */
+  /** Actions to start a thread in another project, shown at the top of the menu. */
   otherProjects?: Action[]
 }
 

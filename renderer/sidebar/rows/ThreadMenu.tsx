@@ -66,8 +66,8 @@ export const useExperimentOf = (groupId: string | undefined) =>
   useExperimentsStore(({ experiments }) => experiments[groupId ?? ''])
 
 /**
- * A thread that belongs to an experiment has only few actions, because it is managed together with the
- * experiment.
+ * A thread of an experiment, in which several agents solve the same task, has only few actions, because these
+ * threads are managed together.
  */
 export function ThreadMenu(props: Props) {
   const { thread, surface, canRename } = props

@@ -21,7 +21,7 @@ import { operates, reads } from '../remoteRoute.ts'
 
 const onAgent = lazy(() => z.object({ agentKind: nonEmpty }))
 
-/** The environment in which the agent runs, with the same values as in the agent's status. */
+/** Whether the agent runs natively or inside WSL, with the same values as in the agent's status. */
 const statusEnvironment = () => ({
   envKind: z.enum(['windows', 'wsl', 'posix']).optional(),
   wslDistro: nonEmpty.optional(),

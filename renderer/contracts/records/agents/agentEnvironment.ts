@@ -21,7 +21,10 @@ export function locationEnvironment(location: ProjectLocation): AgentEnvironment
   return location.kind === 'wsl' ? { kind: 'wsl', distro: location.distro } : NATIVE_ENVIRONMENT
 }
 
-/** Returns the environment in which this agent runs. Only a status from inside WSL has `envDistro`. */
+/**
+ * Returns where this agent runs: natively or in a WSL distribution. Only a status from inside WSL has
+ * `envDistro`.
+ */
 export function agentStatusEnvironment(status: {
   envKind?: string | undefined
   envDistro?: string | undefined

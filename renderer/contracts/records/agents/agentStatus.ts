@@ -106,7 +106,10 @@ export const SessionRuntimeRoutingSchema = lazy(() =>
 )
 export type SessionRuntimeRouting = z.infer<typeof SessionRuntimeRoutingSchema>
 
-/** One agent in one environment of a host: whether it is installed and signed in, and what it can do. */
+/**
+ * One agent on a host, either native or in a WSL distribution: whether it is installed and signed in, and
+ * what it can do.
+ */
 export const AgentStatusSchema = lazy(() =>
   z.object({
     ...signIn(),

@@ -23,8 +23,8 @@ export const ExperimentCandidateSchema = lazy(() =>
 export type ExperimentCandidate = z.infer<typeof ExperimentCandidateSchema>
 
 /**
- * The choice of the best result in an experiment, made by the user or by an agent. If an agent made it, its
- * assessment of each result is included.
+ * Which of several agents solved the task best, according to the user or another agent. If an agent decided,
+ * its assessment of each result is included.
  */
 export const ExperimentCrownSchema = lazy(() =>
   z.looseObject({
@@ -41,7 +41,7 @@ export const ExperimentCrownSchema = lazy(() =>
 )
 export type ExperimentCrown = z.infer<typeof ExperimentCrownSchema>
 
-/** The progress of the agent that compares the results of an experiment and chooses the best one. */
+/** The progress of the agent that compares how several others solved the same task. */
 export const JudgeProgressSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({

@@ -40,7 +40,10 @@ export const ExperimentCommandSchema = lazy(() => {
       ...command,
       revision,
       record: ExperimentRecordSchema,
-      /** Changes to the threads of the experiment that the host must save together with the new record. */
+      /**
+       * Changes to the threads of the experiment's agents that the host must save together with the new
+       * record.
+       */
       rows: z
         .array(
           z.object({
@@ -57,7 +60,9 @@ export const ExperimentCommandSchema = lazy(() => {
       kind: z.literal('remove'),
       ...command,
       revision,
-      /** What happens to the threads of the experiment. `release` turns them into ordinary threads. */
+      /**
+       * What happens to the threads of the experiment's agents. `release` turns them into ordinary threads.
+       */
       candidateDisposition: z.enum(['delete', 'release']),
     }),
   ])

@@ -70,7 +70,7 @@ export const MemoryCommandSchema = lazy(() => {
     z.object({ action: z.literal('delete'), id: nonEmpty, projectId }),
     /** Reviews the collected notes and keeps those that proved useful. */
     z.object({ action: z.literal('dream') }),
-    /** Reverts the changes of the last `dream`. */
+    /** Reverts the last `dream`, which has reorganized the collected notes. */
     z.object({ action: z.literal('undo') }),
     z.object({ action: z.literal('status'), threadId: nonEmpty.optional() }),
     z.object({ action: z.literal('thread-mode'), threadId: nonEmpty, mode: z.enum(['learn', 'recall']) }),

@@ -1,7 +1,10 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/* The state of the embedded browser, as its host reports it. The host owns it, and windows mirror it. */
+/*
+ * The state of the embedded browser. The host manages the browser, and windows only show a copy of this
+ * state.
+ */
 
 export const BrowserDeviceEmulationSchema = lazy(() =>
   z.object({

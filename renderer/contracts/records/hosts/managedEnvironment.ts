@@ -60,7 +60,7 @@ export type EnvironmentAdoption = z.infer<typeof EnvironmentAdoptionSchema>
 export const EnvironmentTrustProbeSchema = lazy(() => z.looseObject({ fingerprint: nonEmpty }))
 export type EnvironmentTrustProbe = z.infer<typeof EnvironmentTrustProbeSchema>
 
-/** With these details, a client can pair with the environment's own host. */
+/** With these details, a client can pair with the host that was installed on the other machine. */
 export const EnvironmentPairingSchema = z.looseObject({
   endpoint: nonEmpty,
   childDesktopId: nonEmpty,

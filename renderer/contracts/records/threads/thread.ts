@@ -105,7 +105,10 @@ export const ThreadSchema = lazy(() =>
 )
 export type Thread = z.infer<typeof ThreadSchema>
 
-/** Whether an agent in an experiment didn't finish: the user stopped it, it failed, or its host ended. */
+/**
+ * Whether an agent in an experiment (several agents with the same task) didn't finish: the user stopped it,
+ * it failed, or its host ended.
+ */
 export const isCutShort = (thread: Thread | undefined): boolean =>
   thread !== undefined && (thread.wasCutShort === true || thread.interruptedTurn !== undefined)
 

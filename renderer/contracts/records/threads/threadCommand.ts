@@ -24,7 +24,7 @@ export const FirstMessageSchema = lazy(() =>
 )
 export type FirstMessage = z.infer<typeof FirstMessageSchema>
 
-/** A change to a thread. All ids are the host's own. */
+/** A change to a thread. Contains the ids that the host itself uses. */
 export const ThreadCommandSchema = lazy(() => {
   const thread = { threadId: nonEmpty }
   const putAway = {

@@ -52,7 +52,8 @@ export const CrewBindingSchema = lazy(() =>
 export type CrewBinding = z.infer<typeof CrewBindingSchema>
 
 /**
- * The crew of a thread, stored by a newer client in a format that this one can't read. It is kept unchanged.
+ * The crew (team of agents) of a thread, stored by a newer client in a format that this one can't read. It is
+ * kept unchanged.
  */
 const NewerCrewBindingSchema = lazy(() => z.looseObject({ version: z.int().min(2) }))
 export const CrewMemberSchema = lazy(() => z.union([CrewBindingSchema, NewerCrewBindingSchema]).nullable())
