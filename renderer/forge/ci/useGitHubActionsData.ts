@@ -96,7 +96,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const cacheOf = <Name extends keyof typeof ciCaches>(name: Name) => (account ? ciCaches[name] : undefined)
   const projectKey = project && ciKey(project.id, account ? accountKey(account) : '')
   const inProject = () => projectPayload(project!)
-  // Read again after a reconnect, because reads fail while the host is away.
+  // Read again after a reconnect, because nothing could be loaded while the host was unreachable.
   const connection = useOnlineGeneration(project?.remoteServerId)
   const versionOf = (name: keyof typeof versions) => `${versions[name]} ${connection}`
 

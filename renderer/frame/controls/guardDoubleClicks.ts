@@ -10,7 +10,7 @@ export function guardDoubleClicks(): () => void {
   let pressed: Element | null = null
   function follow(event: PointerEvent) {
     const { target, detail, pointerType } = event
-    // Only the second press: a user who goes on pressing wants to remove one row after another.
+    // Only block the second press. A user who goes on pressing wants to remove one row after another.
     if (detail === 2 && pointerType === 'mouse' && pressed?.isConnected === false) withhold(event)
     pressed = target instanceof Element ? target.closest(CONTROL) : null
   }

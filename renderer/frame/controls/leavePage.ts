@@ -12,7 +12,10 @@ const editedForms = new Set<() => void>()
 /** Lets a form report to the dialog around it, which counts the edited forms in it. */
 export const EditedFormsContext = createContext<Dispatch<SetStateAction<number>>>(() => undefined)
 
-/** For a form whose text isn't saved anywhere else. Its page and its dialog ask before they close. */
+/**
+ * Use it in a form whose text isn't saved anywhere else. The app then asks before the user leaves the page or
+ * closes the dialog around the form.
+ */
 export function useConfirmBeforeLeaving(isEdited: boolean, discard?: () => void): void {
   const close = useEffectEvent(() => discard?.())
   const countInDialog = use(EditedFormsContext)

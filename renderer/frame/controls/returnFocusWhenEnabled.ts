@@ -18,8 +18,8 @@ export function returnFocusWhenEnabled(): () => void {
     left = undefined
   }
   function follow({ target }: FocusEvent): void {
-    // While the button is disabled, the dialog around it may receive the focus. The user hasn't moved on
-    // then.
+    // While the button is disabled, the dialog around it may receive the focus. That doesn't mean that the
+    // user has moved on.
     if (target instanceof Element && isDialogOf(target)) return
     forget()
     if (!(target instanceof HTMLButtonElement)) return

@@ -16,7 +16,9 @@ const TYPE_BY_NAME: Record<string, string | undefined> = {
 
 type Level = Record<string, unknown>
 
-/** Describes the kind of failure by tags that reveal nothing about its subject. */
+/**
+ * Describes what kind of failure occurred, by tags that contain no personal data and nothing about a project.
+ */
 export function classifyErrorCause(thrown: unknown): CauseTags {
   const tags: CauseTags = { 'quorvane.cause_type': causeType(thrown) }
   const note = (name: CauseTagName, value: unknown) => {

@@ -129,6 +129,7 @@ it.each([
 it("does not blame the host for what a program couldn't reach", () => {
   const printed = 'Pre-flight checks failed.\nError: connect ECONNREFUSED 127.0.0.1:5432'
   expect(translateErrorMessage(printed)).toBe(printed)
-  // An agent's own error may have the same text, for example while it writes a commit message.
+  // An agent's own error may have the same text, for example while it writes a commit message. That doesn't
+  // mean that the host is unreachable.
   expect(translateErrorMessage(failure('fetch failed', 'agent_failed'))).toBe('fetch failed')
 })

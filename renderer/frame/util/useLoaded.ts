@@ -20,7 +20,10 @@ type Options<Value> = {
   /** Keeps the last answer or error when other data is requested, until that has loaded or failed. */
   keepsFormer?: boolean
   shared?: SharedAnswers<Value> | undefined
-  /** For a temporary message. Anything that stays on the screen is rendered from `error`. */
+  /**
+   * Called when a read fails, for example to show a toast. Messages that stay on the screen use `error`
+   * instead.
+   */
   onFailure?: (error: unknown) => void
 }
 

@@ -45,7 +45,10 @@ export function machineChoiceFor<Entry extends Machine>(
   }
 }
 
-/** The host that a page edits. Without either member, the page edits this window's own settings. */
+/**
+ * Which host's settings a page edits. If both fields are missing, these are the settings of this window's own
+ * host.
+ */
 export type HostPageProps = { connectionKey?: string | undefined; unavailable?: boolean | undefined }
 
 /**

@@ -3,7 +3,10 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { t } from '../../frame/text/t.ts'
 import { type PairedHostSettingsView, usePairedHostSettingsView } from './usePairedHostSettingsView.ts'
 
-/** The host that a page edits. Without either member, it is this window's own host. */
+/**
+ * Which host's settings a page edits. If both fields are missing, these are the settings of this window's own
+ * host.
+ */
 export type HostScopeProps = { connectionKey?: string | undefined; unavailable?: boolean | undefined }
 
 export type HostSettingsScope = Pick<PairedHostSettingsView, 'status'> & {

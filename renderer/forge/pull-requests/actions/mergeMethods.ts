@@ -1,7 +1,7 @@
 import type { PrMergeMethod } from '../../../contracts/records/git/pullRequest.ts'
 import { t } from '../../../frame/text/t.ts'
 
-/** In the order in which all lists show them. */
+/** All merge methods, in the order in which menus list them. */
 export const MERGE_METHODS: readonly PrMergeMethod[] = ['squash', 'merge', 'rebase']
 
 export function mergeMethodLabel(method: PrMergeMethod): string {

@@ -14,7 +14,7 @@ export function useKeptDraft(key: string): [text: string, change: (text: string)
       if (next) typedStorage().setItem(storageKey, next)
       else typedStorage().removeItem(storageKey)
     } catch {
-      // Ignore that the storage isn't available. The text is then lost when the field is removed.
+      // If the browser's storage isn't available, the text is lost when the field is removed. Ignore that.
     }
   }
   return [text, change]

@@ -33,7 +33,7 @@ export type PrContentState = {
   source: PrSource | undefined
   headSha: string | undefined
   loading: boolean
-  /** Whether an earlier version is shown because the host is away. */
+  /** Whether an earlier version is shown because the host is unreachable. */
   cached: boolean
   loadError: string | null
   cacheMatchesSource: boolean
@@ -117,7 +117,7 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
   }, [isAwaited, load, prKey])
 
   const loading = enabled && !isNone && !done
-  // If the host goes away during a load, the previous version stays visible.
+  // If the host becomes unreachable during a load, the previous version stays visible.
   const cached = (last?.request === request && last.cached) || (!browserOnline && details !== undefined)
   const contentReady = done?.isLoaded === true && summaryNumber === prNumber
   // Keep the review enabled during a reload of the same commit. A pull request with automation is reloaded

@@ -34,7 +34,7 @@ export function mergeHiddenModels(
   return { ...stored, ...Object.fromEntries(Object.entries(changed).map(([key, ids]) => [key, [...ids]])) }
 }
 
-/** Drops undefined members, which mean "no change". */
+/** Removes undefined fields, which mean "no change". */
 export function givenChanges(changes: ProfileChanges): ProfileChanges {
   return Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined))
 }

@@ -76,7 +76,8 @@ export function readPullProgress(printed: string): PullProgress {
     }
     if (typeof report.error === 'string') error = report.error
     if (typeof report.status === 'string') lines.add(report.status)
-    // Follow only the largest layer, which holds the weights. Each of the small ones would start at 0% again.
+    // A model is downloaded in several layers. Only show the progress of the largest one, which contains the
+    // weights, because each of the small ones would start at 0% again.
     if (typeof report.total === 'number' && report.total > 0 && report.total >= largest) {
       largest = report.total
       percent = Math.floor((100 * Number(report.completed ?? 0)) / report.total)

@@ -30,7 +30,7 @@ export const CLAUDE_PROFILES: ProfileSupport = {
     label: msg('Claude'),
     order: 1,
     local: {
-      // Without "/v1", which Claude appends itself.
+      // Claude appends "/v1" to the address itself.
       ollamaEndpoint: OLLAMA_ADDRESS,
       createPayload: (profile, local) => ({
         ...profile,

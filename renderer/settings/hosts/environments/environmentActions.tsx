@@ -38,7 +38,7 @@ export type EnvironmentAction = {
 
 type Options = {
   ask: (what: EnvironmentAsk) => void
-  /** Called with the reason if connecting fails. For rows that don't show it themselves. */
+  /** Called with the reason if connecting fails. Only needed if the row doesn't show the reason itself. */
   onRefused?: (reason: { message: string }) => void
 }
 

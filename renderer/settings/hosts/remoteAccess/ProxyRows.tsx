@@ -129,7 +129,7 @@ function useTailscaleStatus() {
     }
   }, [])
   useEffect(() => {
-    // A failed read keeps the last known status.
+    // If the status can't be read, the page keeps showing the last known one.
     const poll = () => isReading.current || ignoreFailure(read())
     poll()
     const timer = setInterval(poll, READ_EVERY_MS)

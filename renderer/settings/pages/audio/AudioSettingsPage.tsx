@@ -113,7 +113,7 @@ function useMicrophones(chosenId: string): { microphones: SelectOption[]; refres
   const [devices, setDevices] = useState<MediaDeviceInfo[]>([])
   const [allowances, setAllowances] = useState(0)
   useEffect(() => {
-    // Undefined on an insecure page.
+    // Browsers don't provide this on pages without HTTPS.
     const media = navigator.mediaDevices as MediaDevices | undefined
     const closed = new AbortController()
     const list = () =>

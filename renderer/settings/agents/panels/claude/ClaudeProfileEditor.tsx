@@ -254,7 +254,10 @@ const FAULTS = {
   twin: msg('Two models have the same id.'),
 }
 
-/** Drops edits that match the stored profile, so that these parts follow the host again. */
+/**
+ * Drops edits that match the stored profile. These parts of the form then show later changes by other
+ * windows.
+ */
 const onlyEdits = (edits: ProfileEdits, stored: ProfileForm): ProfileEdits =>
   Object.fromEntries(
     Object.entries(edits).filter(

@@ -176,8 +176,8 @@ type FieldsProps = { instance: AgentProfile; keyDescription: string; refresh: ()
 function CursorProfileFields({ instance, keyDescription, refresh }: FieldsProps) {
   const host = useAgentHostAdapter()
   const current = profileName(instance)
-  // Undefined until the user types, so that the field follows the host, where another window may change the
-  // name.
+  // Undefined until the user types. Until then, the field shows the name that the host has stored, which
+  // another window may change.
   const [typedName, setName] = useState<string>()
   const name = typedName ?? current
   const [saving, run] = usePendingAction()

@@ -153,7 +153,10 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
   )
 }
 
-/** Saves the profile and checks the result, because an older host accepts unknown members but drops them. */
+/**
+ * Saves the profile and checks the result, because an older host accepts fields that it doesn't support, but
+ * doesn't store them.
+ */
 async function saveAndVerify(
   host: AgentHostAdapter,
   before: AgentProfile,

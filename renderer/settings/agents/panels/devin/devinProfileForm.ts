@@ -37,7 +37,10 @@ export type DevinCloudFault =
 
 type Stored = Readonly<Record<string, unknown>>
 
-/** Reads every valid member of a stored configuration, so that the user can repair a damaged one. */
+/**
+ * Reads the valid fields of a stored configuration and skips the others, so that the user can repair a
+ * damaged one.
+ */
 export function devinFormFromConfig(config: Stored): DevinProfileForm {
   const text = (value: unknown) => (typeof value === 'string' ? value : '')
   const auth = isRecord(config.auth) ? config.auth : {}
@@ -79,7 +82,7 @@ export function validateDevinCloudForm(form: DevinCloudForm): DevinCloudFault[] 
   return faults.filter((fault) => fault !== false)
 }
 
-/** Builds the configuration to store. Members that the form doesn't support stay as they are. */
+/** Builds the configuration to store. Keeps stored fields that the form doesn't support. */
 export function buildDevinProfileConfig(stored: Stored, form: DevinProfileForm): Record<string, unknown> {
   const { authKind: kind, ownerId, runtimeTarget } = form
   const isCloud = runtimeTarget === 'cloud'
@@ -95,7 +98,7 @@ export function buildDevinProfileConfig(stored: Stored, form: DevinProfileForm):
   })
 }
 
-/** Whether two configurations are valid and equal, regardless of the order of their members. */
+/** Whether two configurations are valid and equal, regardless of the order of their fields. */
 export function isSameDevinConfig(a: unknown, b: unknown): boolean {
   const sorted = (_key: string, value: unknown) =>
     isRecord(value)
