@@ -83,7 +83,7 @@ export function snapshotRendererEventInterests(): RendererEventInterestSnapshot 
   return { terminalThreadIds: [...retained.terminal.keys()].sort(), runtimeThreadIds: [...runtime] }
 }
 
-/** The listener receives each new list once, in order. */
+/** The listener receives each new list of watched threads once, in order. */
 export function subscribeRendererEventInterests(
   listener: (snapshot: RendererEventInterestSnapshot) => void,
 ): () => void {
@@ -145,8 +145,8 @@ function release(kind: EventInterestKind, threadId: string): void {
 }
 
 /*
- * Deliveries run one at a time. A change made by a listener increases the revision and causes another
- * delivery, so that no listener sees an old list after a newer one.
+ * Listeners receive one list of watched threads at a time. A change made by a listener increases the revision
+ * and causes another delivery, so that no listener sees an old list after a newer one.
  */
 
 const listeners = new Set<(snapshot: RendererEventInterestSnapshot) => void>()

@@ -15,7 +15,7 @@ interface GateProps {
   children: ReactNode
   /** Set while the caller is still loading the list of hosts. */
   checkingConnection?: boolean
-  /** Set if the content is also useful without a host. */
+  /** Shows the children even without a host. */
   allowOffline?: boolean
   /** Shown without a host, instead of the built-in prompt to pair with one. */
   fallback?: ReactNode
@@ -24,7 +24,9 @@ interface GateProps {
 
 const centered = 'flex h-full w-full flex-col items-center justify-center gap-3 p-6'
 
-/** Renders its content once a host is available, and remounts it when another host takes over. */
+/**
+ * Renders its children once a host is available. If the page switches to another host, they are mounted anew.
+ */
 export function BrowserRemoteConnectionGate(props: GateProps) {
   return isBrowserHost() ? <Gate {...props} /> : props.children
 }

@@ -36,7 +36,7 @@ import { refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.t
  * changes, the page is set up again.
  */
 let signature: string | undefined
-/** The generation of the connection over which the settings of the page's host were last requested. */
+/** Identifies the connection over which the settings of the page's host were last requested. */
 let settingsAskedIn: number | undefined
 let mirrorSocket: HostSocket | undefined
 
@@ -101,8 +101,8 @@ function bind(server: RemoteServer, isOtherHost: boolean): void {
 }
 
 /**
- * Reads the settings once for each connection. An earlier read may have failed, notices about changes are
- * lost together with a connection, and the user's own changes may still have to be sent.
+ * Reads the host's settings again after each reconnect, because notices about changes may have been missed,
+ * and the user's own changes may still have to be sent.
  */
 function readSettingsOnceConnected(connectionKey: string): void {
   const client = boundHost()?.client
@@ -146,7 +146,10 @@ function showAgents(statuses: RemoteAgentStatuses): void {
   noteAgentStatuses(statuses)
 }
 
-/** Files on the host's machine can only be loaded through the host. */
+/**
+ * Converts the URL of a file on the host's machine, which the page can't load directly, to one that the host
+ * serves.
+ */
 function localContentUrl(address: string): string {
   try {
     return remoteBridgeLocalImageUrl(resolveRemoteBridgeLocalImagePath(address)) || address

@@ -48,8 +48,8 @@ export function subscribeRemoteBridgeClient(listener: () => void): () => void {
 }
 
 /**
- * Clears stores with data of the page's host when the page switches to another one, since that has other
- * plugins and other agent limits.
+ * Calls `forget` when the page switches to another host, to delete data about the previous one, such as its
+ * plugins and agent limits.
  */
 export function onOtherHostBound(forget: () => void): void {
   let known = bound?.connectionKey
@@ -85,6 +85,7 @@ export function remoteBridgeImageRefUrl(ref: ToolImageRef): string {
 /** Converts the URL of a local file to its path on the page's host. */
 export function resolveRemoteBridgeLocalImagePath(fileUrl: string): string {
   if (bound?.platform) return decodeFileUrlPath(fileUrl, bound.platform)
-  // The platform is unknown, but only Windows paths begin with a drive.
+  // Remove the slash before a drive letter. The host's platform is unknown, but only Windows paths begin with
+  // one.
   return decodeURIComponent(new URL(fileUrl).pathname).replace(/^\/(?=[a-z]:)/i, '')
 }

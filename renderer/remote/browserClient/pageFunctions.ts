@@ -9,8 +9,8 @@ import { getKeybindings, setKeybindings } from './browserKeybindings.ts'
 const OPENABLE = new Set(['http:', 'https:', 'mailto:'])
 
 /**
- * Functions that the page implements itself. It has no database, since projects and threads are read from the
- * hosts.
+ * Functions that the page implements itself. Those of the desktop app's database have no effect here, since a
+ * browser page reads projects and threads from its hosts.
  */
 export const pageFunctions = {
   dbGetProjects: async () => [],

@@ -1,6 +1,6 @@
 export type FileFilter = { extensions: readonly string[] }
 
-/** Phones report the chosen files some time after the page has regained focus. */
+/** How long to wait for the chosen files after the page has regained focus, since phones report them late. */
 const GRACE_MS = 1000
 
 /** Opens the browser's file dialog. Resolves with an empty list if the user cancels. */

@@ -62,14 +62,15 @@ export function setThreadGroupsOnHost(
 }
 
 /**
- * Saves the selected options on the host, so that the project's next thread starts with them in every client.
+ * Saves the agent and options that were last selected in the project, so that its next thread starts with
+ * them in every client.
  */
 export function setProjectDraftConfigOnHost(projectId: string, lastDraftConfig: DraftSelection): boolean {
   const host = hostAdapterFor(getProject(projectId))
   if (!host) return false
   const command = { kind: 'set-draft-config', projectId: host.hostId, lastDraftConfig } as const
-  // Don't show lost connections, since the user didn't request this. The options are sent again with the next
-  // thread.
+  // The user didn't request this, so don't show an error if the connection was lost. The options are sent
+  // again with the next thread.
   const reportFailure = (error: unknown) => isHostConnectionError(error) || reportCommandFailure(error)
   tell(host.runProjectCommand(command), undefined, reportFailure)
   return true

@@ -14,7 +14,8 @@ export function handleManagedHostEvent(
   space: EventSpace = 'loopback',
 ): void {
   if (!isRecord(event)) return
-  // Events of the desktop shell are numbered separately, so their numbers mean nothing for histories.
+  // The desktop shell numbers its events separately, so only those from the socket can be compared with a
+  // thread's history.
   if (sequence === undefined || space !== 'loopback') return intakeSupervisorEvent(event)
   const changesRow = event.type === 'thread-state' || event.type === 'thread-exited'
   managedRowSequences.recordApplied(sequence, changesRow ? supervisorEventThreadIds(event) : [])

@@ -9,7 +9,7 @@ import { hasHostBridge } from '../../runtime/hostObjects.ts'
  * `remoteServerId`. The window reaches it over HTTP, like a paired host.
  */
 
-/** Stands in for a connection key, which the back end's projects and threads don't have. */
+/** Used for the back end's projects and threads where those of a paired host have a connection key. */
 export const MANAGED_ROOT_CATALOG_KEY = 'managed-root'
 
 /** Schedules reading the back end's projects and threads again. */

@@ -71,7 +71,7 @@ it('follows another device that changed the same right afterwards', async () => 
   const starred = edit({ starred: true, updatedAt: 'here' }, write)
   writes[0]!.succeed()
   await starred
-  // The host may have created this list before the change.
+  // The host may have created this list before the change, so the list must not revert it.
   expect(receive({ done: true, starred: false })).toMatchObject({ done: true, starred: true })
   await vi.advanceTimersByTimeAsync(6000)
   expect(shown).toMatchObject({ done: true, starred: false })

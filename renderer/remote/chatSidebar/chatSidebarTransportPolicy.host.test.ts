@@ -5,7 +5,7 @@ import { chatSidebarTransportPolicy as policy } from './chatSidebarTransportPoli
 
 const refused = { status: 0, code: 'network' }
 let hosts: [TestHost, TestHost]
-/** The connection that the extension confirms, or null if it refuses. */
+/** The connection that the browser extension confirms, or null if it refuses. */
 let connection: object | null
 const sendMessage = vi.fn(async () => connection)
 

@@ -25,8 +25,8 @@ const DescriptorSchema = lazy(() =>
 type Descriptor = z.infer<typeof DescriptorSchema>
 
 /**
- * The access that the extension has granted. There is at most one grant at a time, and an ended one is never
- * used again.
+ * The access to a host that the browser extension has granted. There is at most one grant at a time, and an
+ * ended one is never used again.
  */
 type Grant = {
   descriptor: Descriptor
@@ -51,7 +51,7 @@ const sockets = new Set<WebSocket>()
 const retireListeners = new Set<() => void>()
 
 export const chatSidebarTransportPolicy: RemoteTransportPolicy & {
-  /** Grants access to a host if the extension currently confirms it. */
+  /** Grants access to a host if the browser extension currently confirms it. */
   authorize: (bootstrap: { endpoint: string; pairingUrl: string }) => Promise<void>
 } = {
   async authorize({ endpoint, pairingUrl }) {
@@ -122,7 +122,7 @@ function retire(grant = current): void {
   for (const listener of retireListeners) listener()
 }
 
-/** Throws unless the extension still confirms the same session. */
+/** Throws unless the browser extension still confirms the same session. */
 async function verify(grant: Grant): Promise<void> {
   requireCurrent(grant)
   const descriptor = await readConnection().catch(() => undefined)

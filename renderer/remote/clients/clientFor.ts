@@ -100,7 +100,10 @@ async function renewTokens(connectionKey: string): Promise<void> {
   }
 }
 
-/** Creates the functions through which a host's client reads, stores and loses its tokens. */
+/**
+ * Creates the functions with which a host's client reads its tokens, stores new ones and reports refused
+ * ones.
+ */
 export function createTokenLifecycle(
   key: string,
   endpoint: string,

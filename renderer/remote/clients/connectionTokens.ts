@@ -79,7 +79,8 @@ export function restoreStoredCredentials(key: string): Promise<void> | undefined
     if (stored.status === 'failed') stored = await readVaultTokens(subject, key)
     if (!isUnchanged() || stored.status === 'unavailable') return
     if (stored.status === 'failed') throw new TokenVaultError()
-    // Another window has paired the host at a different address, so its tokens must not be sent to this one.
+    // If another window has paired the host at a different address, its tokens must not be sent to the old
+    // one.
     const durable = serversDocument.durableServer(key)
     if (durable && durable.endpoint !== endpoint) throw new TokenVaultError()
     const { accessToken, refreshToken, refreshSlot } = stored

@@ -44,7 +44,7 @@ const unreachable = new PerHost<true>()
 
 export const isLatchedUnreachable = (key: string): boolean => unreachable.get(key) === true
 export const latchUnreachable = (key: string): void => unreachable.set(key, true)
-/** Call when a host is being reconnected, or has connected. */
+/** Stops treating a host as unreachable. Call this when it is being reconnected, or has connected. */
 export const clearUnreachableLatch = (key: string): void => void unreachable.end(key)
 
 export type HostFailure = {

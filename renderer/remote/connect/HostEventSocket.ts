@@ -193,7 +193,7 @@ export class HostEventSocket implements HostSocketEntry {
       client.websocketTicket(connectTimeoutMs),
       this.#capabilities ?? client.environment({ timeoutMs: connectTimeoutMs }).then(socketCapabilitiesOf),
     ])
-    // Read the capabilities again for the next socket, since the host may be updated in between.
+    // The host may be updated before the next socket opens, so read its capabilities again then.
     this.#capabilities = undefined
     if (!this.#isCurrent()) return
     setBoundedCatalogChanges(this.#key, capabilities.boundedCatalogChanges)
@@ -299,7 +299,8 @@ export class HostEventSocket implements HostSocketEntry {
     if (!isRemoteSessionExpiredClose(code, reason)) return this.#lose(socket)
     this.#endSocket()
     setRemoteServerStatus(this.#key, 'connecting')
-    // An expired session gets a new token with the next ticket. Other refusals rarely resolve soon.
+    // An expired session gets a new token with the next ticket. Other refusals rarely resolve soon, so wait
+    // longer.
     this.#reconnectLater(reason === SESSION_EXPIRED_REASON ? reconnectBaseMs : unauthorizedReconnectMs)
   }
 

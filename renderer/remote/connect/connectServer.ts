@@ -44,8 +44,8 @@ export interface ConnectContext {
    */
   resyncInterestedThreads: boolean
   /**
-   * Whether the user requested the connection. If the host refuses it, another attempt is only made in this
-   * case.
+   * Whether the user requested the connection. Otherwise, an SSH machine that has refused it isn't tried
+   * again for a while.
    */
   isAskedFor?: boolean
   /**
@@ -190,8 +190,8 @@ async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<b
 }
 
 /**
- * Opens the transport to a host without an address of its own. Returns false if that isn't possible now, and
- * shows the reason in the host's status.
+ * Opens the SSH tunnel to a host, or finds its address if it is reached through another host. Returns false
+ * if that isn't possible now, and shows the reason in the host's status.
  */
 async function openTransport(key: string, isCurrent: () => boolean, isAskedFor: boolean): Promise<boolean> {
   const server = findRemoteServer(remoteServers.getState(), key)

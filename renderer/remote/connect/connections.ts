@@ -53,7 +53,7 @@ export function isConnectInFlight(key: string): boolean {
   return findConnectedHost(key)?.phase.name === 'connecting'
 }
 
-/** Stops the current attempt at its next step. */
+/** Cancels a running attempt to connect to the host. It stops at its next step. */
 export function cancelConnect(key: string): void {
   findConnectedHost(key)?.enter({ name: 'resting' })
 }

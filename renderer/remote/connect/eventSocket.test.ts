@@ -184,7 +184,8 @@ it('stops when the host speaks another protocol', async () => {
   await connect()
   await vi.advanceTimersByTimeAsync(300_000)
   expect(websocketTicket).toHaveBeenCalledOnce()
-  // The client may still understand other responses of the host, but they must not hide the error.
+  // The client may still understand other responses of the host, but they must not hide the error about its
+  // version.
   setHostRows('desk', { threads: [] })
   expect(remoteServers.getState().runtime.desk).toMatchObject({
     status: 'error',

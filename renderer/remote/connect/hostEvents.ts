@@ -40,7 +40,7 @@ const RowsSchema = lazy(() => z.array(ThreadSchema))
 type EventFrame = HostSocketFrameOf<'event'>
 type HostMessage = Record<string, unknown> & { type: string }
 
-/** Events that change the host's lists. */
+/** Events that change the host's lists of projects and threads. */
 const catalogEvents: ReadonlySet<string> = new Set(['remote-threads-changed', 'remote-projects-changed'])
 const agentStatusEvents: ReadonlySet<string> = new Set([
   'agent-detected',

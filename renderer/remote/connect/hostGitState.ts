@@ -12,10 +12,10 @@ import { applyGitStateSnapshot } from '../../state/git/applyGitStateSnapshot.ts'
 /** The last known state of each host's folders and pull requests, with the host's own ids. */
 const stateByHost = new PerHost<GitStateSnapshot>()
 
-/** `state` comes from the host. It is undefined if the host doesn't support it. */
+/** `state` comes from the host. It is undefined if the host doesn't send the state of its repositories. */
 export function applyHostGitState(connectionKey: string, state: unknown): void {
   const read = GitStateSnapshotSchema.safeParse(state)
-  // Don't compare revisions, since a restarted host starts counting again.
+  // Accept the state even if its revision is lower, since a restarted host starts counting again.
   if (read.success) replace(connectionKey, read.data)
 }
 

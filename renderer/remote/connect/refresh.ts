@@ -150,7 +150,7 @@ async function readHost(
         : failure.message
     applyHostFailure(key, { ...failure, message })
     noteOwedRefresh(key)
-    // Without a connection, the next socket triggers the read.
+    // If the connection is lost, the next socket triggers a refresh, so don't schedule one.
     if (isTransientHostError(error) && isConnectionLive(key)) scheduleRefresh(key, RETRY_MS)
   }
 }

@@ -32,9 +32,10 @@ export function watchPageResume(
       isQueued = false
       const forceTransportReconnect = isForced
       isForced = false
-      // Reset the timer, since signs of the same sleep can be seconds apart.
+      // The page can notice the same sleep twice, seconds apart. Reset the time, so that it only reconnects
+      // once.
       if (forceTransportReconnect) lastLookAt = now()
-      // Errors are shown in the status of each host.
+      // Ignore errors, since they are shown in the status of each host.
       if (canResume()) onResume({ forceTransportReconnect }).catch(() => undefined)
     })
   }

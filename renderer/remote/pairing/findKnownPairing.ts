@@ -28,7 +28,7 @@ export const namesakesOf = (
 ): RemoteServer[] =>
   servers.filter((server) => server.desktopId === desktopId && server.transport?.kind !== 'environment')
 
-/** Whether both have the same address, so that the earlier host can no longer be reached there. */
+/** Whether both pairings have the same address, so that the earlier host can no longer be reached there. */
 export function isSamePlace(
   one: Pick<RemoteServer, 'endpoint' | 'transport'>,
   other: Pick<RemoteServer, 'endpoint' | 'transport'>,

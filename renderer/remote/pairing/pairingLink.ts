@@ -47,7 +47,7 @@ export function buildPairingLink(base: string, credential: string): string {
   return `${normalizePairingEndpoint(base)}/#${fragment}`
 }
 
-/** Returns the same invitation for another address of the host. */
+/** Returns the same pairing link for another address of the host. */
 export function movePairingLink(link: string, base: string): string {
   return `${normalizePairingEndpoint(base)}/${new URL(link).hash}`
 }

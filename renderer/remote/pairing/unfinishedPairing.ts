@@ -6,7 +6,7 @@ const UnfinishedPairingSchema = z.object({
   endpoint: z.string(),
   credential: z.string(),
   proof: z.string(),
-  /** Undefined until the host has answered. */
+  /** The tokens that the host issued. Undefined until it has answered. */
   grant: TokenGrantSchema.optional(),
 })
 type UnfinishedPairing = z.infer<typeof UnfinishedPairingSchema>

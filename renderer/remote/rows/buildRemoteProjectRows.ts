@@ -58,7 +58,7 @@ export function buildRemoteProjectRows(
       workspaceId = chosen.workspaceId
       if (chosen.isNew && workspaceId) assignments.push({ desktopId: key, remoteId: project.id, workspaceId })
     }
-    // The host may omit these. If it includes them, they may have been changed in another window.
+    // The host may omit the MCP servers. If it includes them, they may have been changed in another window.
     const mcpServers = row.mcpServers ?? existing?.mcpServers
     const shown = withFields(row, { name, workspaceId, ...(mcpServers && { mcpServers }) })
     const edits = pendingEditsByProjectId[row.id]

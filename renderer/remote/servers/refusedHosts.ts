@@ -39,7 +39,8 @@ export function watchRefusedHosts(): () => void {
     }
     for (const [key, { toastKey, endpoint }] of notices) {
       const known = servers.find((server) => remoteServerConnectionKey(server) === key)
-      // If the host was set up again, the new pairing is a different host at the same address.
+      // Another usable host at the same address means that the machine was set up and paired again, so the
+      // notice is outdated.
       const isReplaced = servers.some(
         (server) => server.endpoint === endpoint && hasUsableCredentials(server),
       )

@@ -64,8 +64,8 @@ export async function sendThreadCommand(
     await withClient(key, (client) => sendHostThreadCommand(client, command, options))
   } finally {
     endIntent()
-    // `acknowledge` is sent after every turn that the user watches, and the host reports its result with an
-    // event.
+    // `acknowledge` is sent after every turn that the user watches. Its result arrives as an event, so the
+    // list needn't be read again.
     if (command.kind !== 'acknowledge') scheduleServerRefresh(key)
   }
 }
@@ -90,7 +90,8 @@ export async function runProjectCommand(
   } finally {
     endIntent()
   }
-  // Other commands may create a project, which their callers need, so wait until the list was read again.
+  // Commands other than updates may create a project that the caller needs, so wait until the list was read
+  // again.
   if (command.kind === 'update') scheduleServerRefresh(key)
   else await refreshServer(key)
   return result

@@ -301,7 +301,7 @@ function applyServerChange(
   let next: StoredServer
   if (change.kind === 'pair') next = { ...change.server, accessToken: '' }
   else {
-    // Another window removed the server in the meantime.
+    // Another window has removed the server in the meantime, so drop this change.
     if (!before && !change.isWhole) return servers
     const storedToken = before?.accessToken ?? ''
     const { bearer } = change

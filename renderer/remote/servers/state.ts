@@ -48,8 +48,8 @@ const initialLiveState: LiveServersState = {
 }
 
 /**
- * The state behind `useRemoteServersStore`, for modules that implement its actions. These import each other
- * directly.
+ * The state behind `useRemoteServersStore`. Modules that implement the store's actions use this instead,
+ * because the store imports them.
  */
 export const remoteServers = create<RemoteServersState>()(
   persist(

@@ -39,7 +39,7 @@ const useUnderWayStore = create<Record<string, readonly HostSettingsPatch[] | un
 const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
   useHostSettingsCacheStore.setState({ [hostId]: undefined }),
 )
-/** The generation of the connection for which a read is queued but hasn't started. */
+/** Identifies the connection for which a read of the host's settings is queued but hasn't started. */
 const pendingReads = new PerHost<number>()
 
 /** Returns the cached settings of a host. Undefined while the host is offline or hasn't responded. */
@@ -103,7 +103,7 @@ export function refreshHostSettings(hostId: string, generation: number): void {
   if (!isHostGenerationCurrent(hostId, generation) || pendingReads.get(hostId) === generation) return
   pendingReads.set(hostId, generation)
   void inTurn(hostId, async () => {
-    // This read may miss changes from now on, so they require another one.
+    // Changes from now on may be missing in this read, so they have to request another one.
     if (pendingReads.get(hostId) === generation) pendingReads.end(hostId)
     try {
       remember(hostId, { generation, settings: await withClient(hostId, (client) => client.settings()) })

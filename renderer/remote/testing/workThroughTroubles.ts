@@ -11,9 +11,9 @@ import { seededRandom } from './seededRandom.ts'
 import { allAnswered, untilAnswered } from './untilAnswered.ts'
 
 /*
- * The connection fails in every way that occurs in practice, while this user and others keep working.
- * Whenever it is stable again, the window has to show the same state as the host without any action, and the
- * host must have received everything exactly once.
+ * In this test, the connection fails in every way that occurs in practice, while this user and others keep
+ * working. Whenever it is stable again, the window has to show the same state as the host without any action,
+ * and the host must have received everything exactly once.
  */
 
 const ROUNDS = 6

@@ -30,7 +30,10 @@ export interface RefreshTokensToLoad {
   subjects: readonly TokenSubject[]
   /** Machines behind another host whose token may still be stored under the key of an older version. */
   legacyRemoteEnvironmentSubjects?: readonly ConnectionEnvironment[]
-  /** Connections that are no longer the parent of an environment. */
+  /**
+   * Connections through which no environment is reached any more, so that no old token has to be moved for
+   * them.
+   */
   directConnectionIds?: ReadonlySet<string>
 }
 

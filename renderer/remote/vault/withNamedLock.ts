@@ -1,4 +1,4 @@
-/** A window that the system has suspended may hold a lock for hours. */
+/** A window that the system has suspended may hold a lock for hours, so don't wait longer than this. */
 const LONGEST_WAIT_MS = 15_000
 
 const tails = new Map<string, Promise<unknown>>()

@@ -50,8 +50,8 @@ export interface CatalogSyncDeps {
   manualOrderConvergence?: {
     generation(connectionKey: string, kind: CatalogKind): number
     /**
-     * `stale` means that the order has changed in the meantime, `deferred` that local changes to it are still
-     * being sent to the host.
+     * Applies a host's order. Returns `stale` if the order has changed in the meantime, and `deferred` if
+     * local changes to it are still being sent to the host.
      */
     apply(
       connectionKey: string,

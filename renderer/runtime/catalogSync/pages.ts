@@ -28,8 +28,9 @@ const READS: Record<ListMode, { limit: number; lostEcho: string }> = {
 const LONGEST_PAUSE_MS = 500
 
 /**
- * Call before reading each further page. A host with thousands of threads has dozens of pages. Threads that
- * arrive while the window is rendering make it start over, so it would stay empty until the last page.
+ * Call before reading each further page. A host with thousands of threads has dozens of pages. Without
+ * pauses, each page would interrupt the rendering of the previous one, and the window would stay empty until
+ * the last page.
  */
 export const pauseBeforePage = () => untilIdle(LONGEST_PAUSE_MS)
 

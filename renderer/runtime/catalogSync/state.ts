@@ -56,7 +56,7 @@ export interface CatalogPass {
   readonly state: CatalogSyncState
   readonly list: CatalogListState
   readonly deps: CatalogSyncDeps
-  /** Check this after every `await`. */
+  /** Check this after every `await`, since another run may have replaced this one. */
   readonly isCurrent: () => boolean
 }
 

@@ -24,7 +24,7 @@ type GuardedSave = Extract<ProjectNotesSave, { replacement: unknown }>
  * notes are overwritten.
  */
 export class HostNotes extends HostFiles {
-  /** Projects on hosts without revisions, which only compare timestamps. */
+  /** Ids of projects whose notes have no revisions, because an older host only compares their timestamps. */
   readonly #legacyProjects = new Set<string>()
 
   /** Returns null if the project has no notes. */

@@ -66,8 +66,8 @@ export class HostProcedureCalls extends HostThreads {
 
   async #call(name: RoutedProcedureName, payload: unknown): Promise<unknown> {
     const resultSchema = procedureDescriptor(name)?.resultSchema
-    // Check this before the call, so that the host doesn't carry out a command that is then reported as
-    // failed.
+    // Without a schema, the answer couldn't be validated. Check this before the call, or the host would carry
+    // out a command that is then reported as failed.
     if (!resultSchema) {
       throw new RemoteRequestError(
         `Procedure "${name}" is missing an authoritative result schema.`,

@@ -82,7 +82,8 @@ export async function sendAndResolveOutcome(
       // A restarted host can't tell whether the request arrived. Messages may be repeated anyway, since hosts
       // that send `knownForMs` recognize duplicates.
       const mayRepeat = options.isDeduplicated && 'knownForMs' in nothing
-      // Callers handle the lost connection themselves.
+      // The host may have received the request, so don't repeat it. Callers handle the lost connection
+      // themselves.
       if (!neverCame && !mayRepeat) throw loss
       try {
         return await send(path, request)

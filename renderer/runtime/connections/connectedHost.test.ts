@@ -16,7 +16,7 @@ it('ends all that was kept about a host, and nothing of another', () => {
   const ended: string[] = []
   const images = new PerHost<string>((name, key) => {
     ended.push(`${name} of ${key}`)
-    // An end callback may store another value for the same host.
+    // The callback that cleans up a removed value may store another one for the same host.
     notes.set(key, 'late')
   })
   const notes = new PerHost<string>((note) => ended.push(note))

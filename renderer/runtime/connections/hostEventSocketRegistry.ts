@@ -36,7 +36,7 @@ export const hostEventSocketRegistry = {
     connectedHost(connectionKey).socket = entry
   },
 
-  /** Stops the timers. The caller has to close the socket. */
+  /** Stops the socket's timers. The caller has to close the socket itself. */
   forget(connectionKey: string): void {
     const host = findConnectedHost(connectionKey)
     if (!host?.socket) return

@@ -72,7 +72,10 @@ export function withHostThreadMentions(
   return { ...payload, segments: toHostThreadMentions(payload.segments, hostThreadId) }
 }
 
-/** Check the path as well, because environments have the same `kind` values. */
+/**
+ * Whether a value is the location of a project. Environments have the same `kind` values, so check the path
+ * as well.
+ */
 export function isLocation(value: unknown): value is ProjectLocation {
   if (!isRecord(value)) return false
   return value.kind === 'wsl' ? 'linuxPath' in value : /^(posix|windows)$/.test(String(value.kind))

@@ -21,7 +21,10 @@ interface AgentVisionWatch {
 const watches = new Map<string, AgentVisionWatch>()
 const senders = new Map<OwnerId, SendToHost>()
 
-/** Starts watching. `threadId` is the host's own id of the thread. Returns a function that stops. */
+/**
+ * Starts watching what a thread's agent sees. `threadId` is the host's own id of the thread. Returns a
+ * function that stops this.
+ */
 export function watchAgentVision(
   ownerId: OwnerId,
   threadId: string,
