@@ -14,7 +14,6 @@ export type RunHandlers = {
   onDelete: (run: ActionsRun) => void
 }
 
-/** The menu items for a run. */
 export function runMenuItems(
   run: ActionsRun,
   { isReadOnly, onRerun, onCancel, onDelete }: RunHandlers,

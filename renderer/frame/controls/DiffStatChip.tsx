@@ -7,7 +7,6 @@ export type DiffStatChipProps = {
   className?: string
 }
 
-/** The number of lines that a change adds and removes. */
 export function DiffStatChip(props: DiffStatChipProps) {
   const {
     insertions,

@@ -1,7 +1,6 @@
 import { t } from '../text/t.ts'
 import { askToConfirm } from './askToConfirm.ts'
 
-/** Asks whether unsaved input may be discarded. */
 export const askToDiscard = (): Promise<boolean> =>
   askToConfirm({
     title: t('Discard changes'),

@@ -7,7 +7,6 @@ import { createProductAnalyticsClient } from './createProductAnalyticsClient.ts'
 
 const INSTALL_ID_KEY = 'quorvane-posthog-anonymous-id'
 
-/** The analytics client of this window. */
 const client = createProductAnalyticsClient({
   resolveConfig: resolveProductAnalyticsConfig,
   resolveInstallId: resolveAnalyticsInstallId,

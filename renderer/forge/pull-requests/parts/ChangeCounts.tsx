@@ -1,6 +1,5 @@
 import { t } from '../../../frame/text/t.ts'
 
-/** The number of added and removed lines. */
 export function ChangeCounts({ additions, deletions }: { additions: number; deletions: number }) {
   return (
     <span

@@ -71,7 +71,6 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
           : findDiffLineRow(section, target.side === 'LEFT' ? 'old' : 'new', target.line)
       if (!row && !isBuilt) return
       wanted.current = undefined
-      // The user has probably scrolled elsewhere by now.
       if (Date.now() - target.since > LINE_PATIENCE_MS) return
       if (row) show(row, 'center')
       else show(section, 'start')

@@ -20,7 +20,6 @@ const FILTERS: Readonly<Record<TimelineFilter, Message>> = {
   reviews: msg('Reviews and comments'),
 }
 
-/** The history of the pull request. */
 export function PrTimelineTab() {
   const { cacheKey, contentReady, loadError, reload } = usePrScope()
   const isFlow = usePrFlowRoot() !== undefined
