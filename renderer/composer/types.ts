@@ -121,7 +121,7 @@ export type FamilySelect = {
   onChange: (id: string) => void
 }
 
-/** A family of models that work together, with one column per model. */
+/** Several models that work together, with one column of options for each. */
 export type FamilySelection = {
   agentKind: string
   columns: readonly {

@@ -55,16 +55,19 @@ export type CatalogRow<Kind extends CatalogRowKind> = Kind extends 'thread' ? Th
 /** A change to a thread or project that is shown at once, although the host may still refuse it. */
 export interface CatalogEdit<Kind extends CatalogRowKind> {
   kind: Kind
-  /** The row before the change. */
+  /** The thread or project before the change. */
   row: CatalogRow<Kind>
   patch: Partial<CatalogRow<Kind>>
-  /** Fields that the host sets itself. They are ignored when its row is compared with the expected one. */
+  /**
+   * Fields that the host sets itself. They are ignored when the host's answer is compared with the expected
+   * result.
+   */
   serverGeneratedFields?: readonly (keyof CatalogRow<Kind> & string)[]
   /** A queued write is replaced by a newer one with the same key. */
   coalesceKey?: string
   /** Changes the store. A no-op if the caller has already done so. */
   apply: () => void
   write: () => Promise<unknown>
-  /** Undoes the edit. Receives the row as it would be without this edit. */
+  /** Undoes the edit. Receives the thread or project as it would be without this edit. */
   restore: (row: CatalogRow<Kind>) => void
 }

@@ -3,8 +3,8 @@ import { withThumbnailSize } from '../../timeline/media/withThumbnailSize.ts'
 import { type ImageFit, shrinkImage } from './shrinkImage.ts'
 
 /**
- * Avoids keeping images in memory that are larger than displayed. The host scales its own files. All others
- * are scaled here once they have loaded.
+ * Returns the URL of an image at the size at which it is displayed, because large images would fill up the
+ * memory. The host scales its own files. All others are scaled here once they have loaded.
  */
 export function useImageThumbnailUrl(
   source: string,

@@ -9,7 +9,10 @@ import { getProject } from '../../state/selectors/records.ts'
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
-/** Starts the thread in the main window, and updates the record that the quick composer waits for. */
+/**
+ * Starts the thread in the main window. Stores the outcome where the quick composer's own window waits for
+ * it.
+ */
 export async function launchFromQuickComposer({ projectId, input }: QuickComposerLaunch): Promise<void> {
   // The input comes from our own window, so it isn't validated here. The host validates what is sent to it.
   const request = input as DraftLaunchRequest

@@ -5,8 +5,8 @@ import type { ThreadBodyProps } from '../pane/paneProps.ts'
 import type { ThreadDockState } from '../pane/useThreadDockState.ts'
 
 /**
- * Data about a thread that the docks, chips and bubbles around its composer share. They read data that
- * changes often from the store instead.
+ * Data about a thread that the panels, chips and bubbles around its composer share. What changes often isn't
+ * included: they read that from the store.
  */
 export type DockSurroundings = Pick<
   ThreadBodyProps,

@@ -75,7 +75,7 @@ export const isFailure = (entry: ErrorDockState | undefined): boolean =>
 
 /**
  * Returns a failure that the conversation has to show, because the user's next message has removed it from
- * the dock.
+ * the panel above the composer.
  */
 export function selectPastFailure(
   state: Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,

@@ -26,8 +26,8 @@ export function whenMessageFateKnown(message: ShownMessage, onKnown: (fate: Mess
       stop()
       onKnown(fate)
     }
-    // Stop if the history was evicted. Check that later, because a history that is read again is cleared
-    // first, and gets its unconfirmed messages back at once.
+    // Stop if the thread's history was removed from memory. Check that a little later, because reading the
+    // history again also clears it, but restores unconfirmed messages at once.
     else if (!isHeld()) queueMicrotask(() => isHeld() || stop())
   }
   check()

@@ -125,7 +125,7 @@ it('reaches the agent also where another device has just answered what the messa
 it.each([
   ['the agent asked after the press', false, undefined],
   ['the agent asked just before it', true, undefined],
-  // Refusing would stop the helper, but the message with the reason would only reach its lead.
+  // Refusing would stop the helper, but the message with the reason would only reach the lead agent.
   ['a helper asks', true, 'Builder'],
 ])('says no to nothing that %s', async (_when, isBefore, asker) => {
   showChat({ status: 'working' })

@@ -51,18 +51,15 @@ import { wasBegunBefore } from './messageBeginnings.ts'
 import { whenMessageFateKnown, type MessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
-/*
- * Once the user has pressed Enter, the text is in exactly one place: on the host, in the thread's draft,
- * which the composer shows, or in the submission's record, which the recovery notice offers.
- */
+/* Once the user has pressed Enter, the text is in exactly one place: on the host, in the draft that the
+ * composer shows, or in a stored copy, which a notice above the composer offers if the message gets lost. */
 
 export type SubmitIntent = 'send' | 'steer' | 'queue' | 'side-chat'
 
 export type DeliveryContext = {
   thread: Thread
   /**
-   * Clears the composer at once. The stored draft is deleted only when the text is saved in the submission's
-   * record.
+   * Clears the composer at once. The stored draft is deleted only when there is a stored copy of the message.
    */
   clearComposer: () => void
   /** Called when a terminal's message has arrived and the user hasn't written anything new meanwhile. */
@@ -145,8 +142,8 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
       onceReported(thread.id, submissionMessageId(submission.id), endDeparting)
       endDeparting = () => undefined
     } else endDeparting()
-    // Another window or panel sends a message to a side chat, and then stores the outcome in the message's
-    // record.
+    // Another window or panel sends a message to a side chat, and then stores the outcome with the copy of
+    // the message.
     const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
     const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver
     if (outcome.kind !== 'accepted') return await recover(outcome, submission, content, thread, progress)
@@ -184,8 +181,9 @@ const clearsAtOnce = ({ presentationMode }: Thread) => presentationMode === 'gui
 const hasFiles = (segments: PromptSegment[]) => segments.some(({ kind }) => kind === 'attachment')
 
 /**
- * Whether the message's record may say from the start that the host could have the message. Not if the
- * message first waits for an earlier one, nor for a side chat, because no host can be asked about it.
+ * Whether the message reaches the host so soon that its stored copy may say from the start that the host
+ * could have it. Not if the message first waits for an earlier one, nor for a side chat, because no host can
+ * be asked about it.
  */
 const leavesAtOnce = ({ intent, segments }: Message, thread: Thread): boolean =>
   clearsAtOnce(thread) &&
@@ -293,8 +291,8 @@ function answerableRequestOf(threadId: string): RuntimeRequest | undefined {
 }
 
 /**
- * Deletes the record of a message that has arrived. Only shows errors, because the text must not return to
- * the composer.
+ * Deletes the stored copy of a message that has arrived. Only shows errors, because the text must not return
+ * to the composer.
  */
 async function retire(threadId: string, submission: PreparedSubmission): Promise<void> {
   await retireClientSubmission(submission, () =>
@@ -341,8 +339,8 @@ async function giveBack(
   const draft = threadDraftContents[threadId]
   if (submission && draft && !isSameData(draft, content))
     return settleClientSubmission(submission.id, 'failed')
-  // Without a record, the text can only be added to what the user has typed since. Save a new object, so that
-  // the composer notices the change.
+  // If there is no stored copy to offer, add the text to what the user has typed since. Save a new object, so
+  // that the composer notices the change.
   saveThreadDraftContent(threadId, { ...mergeDraftContent(content, draft ?? emptyDraft) })
   await discardClientSubmission(submission?.id)
   // If the thread was deleted meanwhile, it has no composer to show the text.

@@ -9,7 +9,7 @@ import {
 } from './errorDockStates.ts'
 import { findResendCandidate } from './findResendCandidate.ts'
 
-/* How the last items of a thread's timeline affect its compose dock. */
+/* How the last items of a thread's timeline affect its composer and the panels above it. */
 
 type Entry = [type: string, payload?: RuntimeItem['payload'], streams?: RuntimeItem['streams']]
 

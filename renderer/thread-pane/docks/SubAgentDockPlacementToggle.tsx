@@ -7,8 +7,8 @@ import type { ThreadDockPlacement } from './kit/dockContexts.tsx'
 import { ThreadDockIconButton } from './kit/ThreadDockIconButton.tsx'
 
 /**
- * Moves the docks for the goal, plan, sub-agents and background tasks between the composer and
- * the side panel.
+ * Moves the panels for the goal, plan, sub-agents and background tasks from above the composer to the side
+ * panel, or back.
  */
 export function SubAgentDockPlacementToggle(props: {
   placement: ThreadDockPlacement

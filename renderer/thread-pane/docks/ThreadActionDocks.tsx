@@ -17,8 +17,8 @@ import { offerToDraft } from './followUps/offerToDraft.ts'
 import { PendingSteerDock } from './followUps/PendingSteerDock.tsx'
 
 /**
- * The docks that stay with the composer in every layout: messages that wait for the agent, and
- * requests that wait for the user.
+ * The panels that always stay above the composer: messages that wait for the agent, and requests that wait
+ * for the user.
  */
 export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: FollowUp | undefined }) {
   const { thread, project, pendingSteer, onSubmitInput, onOpenProjectRelativePath, onRestoreComposerFocus } =

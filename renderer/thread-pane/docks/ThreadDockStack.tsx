@@ -22,8 +22,8 @@ type Props = DockSurroundings & {
 }
 
 /**
- * The docks above the composer. The more a dock asks of the user, the closer it is to the
- * composer, where it stays visible.
+ * The panels above the composer. The more a panel asks of the user, the closer it is to the composer, where
+ * it stays visible.
  */
 export function ThreadDockStack({ isContextOpen, onCloseContextDock, children, ...surroundings }: Props) {
   const { thread, agentStatus, projectLocation, docks } = surroundings
@@ -37,7 +37,7 @@ export function ThreadDockStack({ isContextOpen, onCloseContextDock, children, .
     docks.todoDockState,
   )
   const isHere = docks.docksPlacement === 'composer'
-  // The first dock that can be moved has the button that moves them all.
+  // The first panel that can be moved to the side has the button that moves them all.
   const first = [agentCount, backgroundTaskCount, goal, plan].findIndex(Boolean)
   return (
     <div className="flex max-h-[min(62vh,calc(100vh-12.5rem))] flex-col-reverse overflow-y-auto overscroll-contain">

@@ -36,7 +36,7 @@ it.each(['at once', 'after its error was dismissed'])(
     )
     if (when !== 'at once') {
       await page.getByRole('button', { name: 'Dismiss the error' }).click()
-      // The text is shown twice, in the dock and in the notice.
+      // The text is shown twice, in the panel above the composer and in the notice.
       await expect.poll(() => page.getByText(`It ended ${when}.`).elements().length).toBe(2)
     }
     await page.getByRole('button', { name: 'Add to prompt' }).last().click()

@@ -23,7 +23,7 @@ export function ThreadTerminalBody({
   const terminal = useRef<TerminalHandle>(null)
   useResumeAfterHostRestart(thread, !hidden)
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
-  // Terminals need the docks too, because one that couldn't start has no other place to show why.
+  // Also show the panels above the composer for a terminal: if it couldn't start, no other place says why.
   const docks = useThreadDockState(threadId)
   const isTouch = useCoarseInput()
   const isCompact = useCompactLayout()

@@ -208,7 +208,7 @@ function RunningTurn({ thread }: { thread: Thread }) {
   )
   const delivery = useDeliveryOfLastMessage(thread.id)
   const isStillSending = useHasLasted(delivery === 'pending', SLOW_AFTER_MS)
-  // Keep the empty row, so that the answer doesn't move when its turn ends.
+  // Keep the status row even if it is empty, so that the answer doesn't move when its turn ends.
   const isRunning = isThreadAtWork(thread)
   if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>
   const startedAt = Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt)
@@ -217,7 +217,7 @@ function RunningTurn({ thread }: { thread: Thread }) {
   // Don't show a running clock while the host can't be reached, because the agent may have ended long ago.
   const isHeldUp = isHostLost || (isHostAway && isMessageOnItsWay) || delivery === 'uncertain'
   if (isHeldUp && !isPaused) {
-    // Nobody can have seen the agent working on a message that may not have arrived.
+    // Don't say that the agent was at work if it may never have received the message.
     const text = isMessageOnItsWay || delivery ? t('Waiting for the host') : t('At work when last seen')
     return <LiveStatusRow>{text}</LiveStatusRow>
   }

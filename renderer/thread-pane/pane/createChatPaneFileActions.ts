@@ -40,8 +40,8 @@ export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
     else await openProjectFileInEditor(project, inputs.worktreePath, inputs.branch, path, line)
   }
   if (isHome) return project.remoteServerId && !onOpenProjectRelativePath ? {} : { openProjectRelativePath }
-  // The chat sidebar can't open files, but it needs their location: rows read them, and a revert restores
-  // them.
+  // The chat sidebar can't open files, but needs to know where they are to shorten their paths and to revert
+  // changes.
   if (isChatSidebarSurface()) return { projectLocation, projectRootNames }
 
   function showProjectEntryInExplorer(path: string): void {
@@ -74,7 +74,7 @@ export async function resolveBareBasename(
 
 function revealFolder(root: FilesRootContext, path: string): void {
   openFilesPanel(root.projectId, root.worktreePath)
-  // The editor keeps another folder while it has unsaved text from there.
+  // The file panel may still show another folder, because there is unsaved text from it in the editor.
   if (!isSameFilesRoot(useFileEditorStore.getState().rootContext, root)) return
   const tree = useProjectTreeStore.getState()
   const names = path.split('/').filter(Boolean)

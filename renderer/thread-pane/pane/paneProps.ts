@@ -10,7 +10,7 @@ import type { PendingThreadLaunch } from '../../state/app/launchSlice.ts'
 export type TerminalHandle = { focus: () => void }
 export type SubmitInput = (prompt: string, segments?: PromptSegment[]) => Promise<void>
 
-/** Props that the chat and the terminal of a pane both receive, and pass on to the composer's dock. */
+/** Props that the chat and the terminal of a pane both receive, and pass on to the composer. */
 export type ThreadBodyProps = Pick<HostFileAccess, 'pickFiles' | 'importFiles'> & {
   threadId: string
   /** Shown until the store has the thread. */

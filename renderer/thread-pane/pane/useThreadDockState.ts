@@ -26,9 +26,9 @@ export type ThreadDockState = {
   todoDockState: PlanDockState | null
   goalDockState: ThreadGoalSummary | null
   errorDockStates: readonly ErrorDockState[]
-  /** The plan that the dock shows, which the timeline then omits. */
+  /** The plan that a panel above the composer shows. The conversation then omits it. */
   hiddenRuntimeItemId: string | undefined
-  /** Changes when the docks need more or less space. */
+  /** Changes when the panels above the composer need more or less space. */
   dockLayoutToken: string | undefined
   onGoalDockDismiss: () => void
   onDismissError: (sourceItemId: string) => void
@@ -37,8 +37,8 @@ export type ThreadDockState = {
 }
 
 /**
- * Returns the same object while an answer streams. Dismissed errors are remembered as long as
- * the pane exists.
+ * Returns the state of the panels above a thread's composer. Returns the same object while an answer streams.
+ * Dismissed errors are remembered as long as the pane exists.
  */
 export function useThreadDockState(threadId: string): ThreadDockState {
   const hasSidePanel = use(HasSidePanelContext)

@@ -9,7 +9,10 @@ import type { ItemContext } from '../../timeline/ItemMarkdownContext.ts'
 import { useItemImageContext } from '../../timeline/useItemImageContext.ts'
 import { createChatPaneFileActions } from './createChatPaneFileActions.ts'
 
-/** The data about a thread that its rows need. Returns the same object until any of that changes. */
+/**
+ * Returns the data about a thread that the rows of its conversation need. Returns the same object until any
+ * of that changes.
+ */
 export function useThreadItemContext(
   thread: Thread,
   onOpenProjectRelativePath?: (path: string, lineNumber?: number) => void,

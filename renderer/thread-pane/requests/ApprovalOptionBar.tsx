@@ -14,7 +14,7 @@ type Props = {
   options: readonly RequestOption[]
   isDisabled: boolean
   leadingActions?: ReactNode
-  /** For long labels: stacks the options in a column if the dock is narrow. */
+  /** For long labels: stacks the options in a column if there isn't enough width. */
   stacksWhenNarrow?: boolean
   onChoose: (optionId: string) => void
 }

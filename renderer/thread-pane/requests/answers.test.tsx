@@ -520,7 +520,7 @@ it('shows a plan as its file has it, which the agent will go by', async () => {
   await expect.element(page.getByText('Bake spelt')).toBeVisible()
 })
 
-/** Adds the record that the host keeps of an answered request to the history. */
+/** Adds an answered request to the history, as the host stores it. */
 function noteAnswer(requestId: string, questions: { question: string }[], customAnswer?: string): void {
   const record = questions.map(({ question }) => ({ question, selected: [], customAnswer }))
   useAppStore.getState().hydrateThreadRuntimeItems('t1', [

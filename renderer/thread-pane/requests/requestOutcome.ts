@@ -10,7 +10,10 @@ import type { RequestOutcome, RequestResolution } from './types.ts'
 
 const RESOLUTION_PATIENCE_MS = 10_000
 
-/** Stored outside the dock, because the composer answers too, and the dock may be mounted again meanwhile. */
+/**
+ * An answer that is being sent. Stored outside the component, because the composer can answer too, and the
+ * component may be mounted again meanwhile.
+ */
 type GivenAnswer = { outcome: RequestOutcome; isTaken: boolean }
 
 const useAnswers = create<Record<string, GivenAnswer>>()(() => ({}))
@@ -26,8 +29,8 @@ export function usePendingRequestOutcome(
 }
 
 /**
- * Ids of requests whose answers the host hasn't accepted yet. They may have been closed long before, also by
- * another answer that was faster.
+ * Ids of requests whose answers the host hasn't confirmed yet. Such a request may already be closed, for
+ * example because another device answered first.
  */
 export const useAnswersOnTheirWay = (threadId: string): string[] =>
   useAnswers(

@@ -221,7 +221,8 @@ export function planFeedbackOption(request: ReadRequest & { kind: 'plan' }): Req
 }
 
 /**
- * Whether an answer names an approval policy. After any other answer, the agent reports its new mode itself.
+ * Whether the answer to a plan is the name of an approval policy. That policy then has to be set in the
+ * thread. After any other answer, the agent reports its new mode itself.
  */
 export const isModeChangingPlanAnswer = (optionId: string): boolean =>
   optionId === 'default' || optionId === 'auto'

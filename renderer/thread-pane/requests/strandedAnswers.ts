@@ -12,7 +12,7 @@ export type StrandedAnswer = { requestId: string; words: string }
 
 /**
  * Typed answers to questions that no longer accept them, because they were answered elsewhere, or the agent
- * has continued or ended. Answers that the question's record already has are omitted.
+ * has continued or ended. Answers that the host did receive are omitted.
  */
 export function useStrandedAnswers(threadId: string): readonly StrandedAnswer[] {
   const given = useGivenAnswers(threadId)
@@ -53,7 +53,7 @@ function isSaid(state: AppState, threadId: string, requestId: string, words: str
         ? `${question}\n${customAnswer || selected.map(({ label }) => label).join(', ')}`
         : [],
   )
-  // Leave out secret answers. The host's record contains them, but the text that this page stores doesn't.
+  // Leave out secret answers. The host stores them with the question, but this page doesn't.
   return answers.filter((answer) => words.includes(answer)).join('\n\n') === words
 }
 

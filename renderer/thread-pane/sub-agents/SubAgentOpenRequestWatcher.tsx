@@ -9,8 +9,8 @@ type Props = {
 }
 
 /**
- * Handles requests to open a sub-agent. Rows and docks send them, because only the view around those can
- * decide where the sub-agent opens.
+ * Opens a sub-agent when the user selects it in the conversation or in a panel. Those only send a request,
+ * because the view around them decides where the sub-agent opens.
  */
 export function SubAgentOpenRequestWatcher({ threadId, projectLocation, onOpen }: Props) {
   const requestedId = useAppStore((state) => state.openSubAgentByThread[threadId])

@@ -40,9 +40,9 @@ const STORE = 'histories'
 const { maxRecordBytes, maxItems, maxRecords, maxTotalBytes, openTimeoutMs } = RECENT_HISTORY
 
 /**
- * Keys of the stored records, to know at once that a history isn't cached: by the time the database
- * answers, the window is busy rendering the thread's pane. A history that another window has cached
- * since is read from the host.
+ * Keys of the cached histories, to know at once that a history isn't cached: by the time the database
+ * answers, the window is busy rendering the thread. A history that another window has cached since is read
+ * from the host.
  */
 const kept = { keys: new Set<IDBValidKey>(), isComplete: false }
 
@@ -66,8 +66,8 @@ export async function readRecentHistory(
 }
 
 /**
- * Caches a history. If it is too large, only removes the thread's outdated record, because the host would
- * reject that.
+ * Caches a history. If it is too large, only deletes the thread's previous one, which is outdated and would
+ * be useless to the host.
  */
 export async function writeRecentHistory(
   recentHistoryKey: string,
@@ -129,8 +129,8 @@ async function learnKeys(database: IDBDatabase): Promise<void> {
 }
 
 /**
- * Keeps the newest records within the limits. `written` is the record just stored, of length `bytes`, or just
- * deleted if `bytes` is 0.
+ * Deletes the oldest histories until the rest fits the limits. `written` is the key of the history that was
+ * just stored, of length `bytes`, or just deleted if `bytes` is 0.
  */
 function trim(histories: IDBObjectStore, written: string, bytes: number): Promise<void> {
   let count = bytes > 0 ? 1 : 0

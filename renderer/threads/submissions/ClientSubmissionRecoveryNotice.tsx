@@ -132,7 +132,7 @@ function useOpenSubmission(kind: DraftOwnerKind, ownerId: string): ClientSubmiss
     function refresh() {
       const run = ++newest
       const scope = submissionScope(kind, ownerId)
-      // Keep showing the current record if the database fails.
+      // If the database fails, keep showing the message that was found before.
       ignoreFailure(
         findOpenSubmission(kind, ownerId).then((record) => run === newest && setFound({ scope, record })),
       )
@@ -164,12 +164,15 @@ async function findOpenSubmission(
       )
     ).at(-1)
   if (kind === 'thread') return (await find(() => true)) ?? findOwnLaunch(ownerId, isLive)
-  // Skip records that were never sent, because their draft is still in place.
+  // Skip messages that were never sent, because their text is still in the draft.
   const hasTakenDraft = (one: ClientSubmission) => !isLocalCheckpoint(one) && one.state !== 'prepared'
   return (await find(hasTakenDraft)) ?? find(isLocalCheckpoint)
 }
 
-/** The launch that created this thread, as long as it is unknown whether its host received it. */
+/**
+ * Returns the message with which this thread was created, as long as it is unknown whether the host received
+ * it.
+ */
 async function findOwnLaunch(
   threadId: string,
   isLive: (record: ClientSubmission) => boolean,
@@ -184,9 +187,9 @@ const ASK_AGAIN_MS = 5000
 const ANSWER_LIMIT_MS = 4000
 
 /**
- * Asks the host whether it received a message whose window closed before the response came, and
- * settles the record. Returns true while the notice should stay hidden: until the answer is
- * there, unless that takes long.
+ * Asks the host whether it received a message whose window closed before the response came, and stores the
+ * answer. Returns true while the notice should stay hidden: until the answer is there, unless that takes
+ * long.
  */
 function useAskingHost(record: ClientSubmission | undefined): boolean {
   const [asked, setAsked] = useState<string>()

@@ -1,10 +1,8 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { ClientSubmission } from './submissionRecord.ts'
 
-/*
- * Each send holds a lock, because a record alone doesn't say whether its send was interrupted or is still
- * running in another window.
- */
+/* While a message is being sent, its window holds a lock. Without that, other windows couldn't see whether
+ * the sending continues or was interrupted. */
 
 const lockNameOf = (id: string) => `quorvane.client-draft.submission.${id}`
 const releases = new Map<string, (value: void) => void>()
@@ -27,8 +25,8 @@ export function endAttempt(id: string): void {
 }
 
 /**
- * Returns a function that checks whether a record is still being sent. Such records must be neither deleted
- * nor offered to the user.
+ * Returns a function that checks whether a stored message is still being sent. Such messages must be neither
+ * deleted nor offered to the user.
  */
 export async function readLiveAttempts(): Promise<(record: ClientSubmission) => boolean> {
   const held = (await navigator.locks?.query())?.held ?? []

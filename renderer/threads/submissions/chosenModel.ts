@@ -54,7 +54,7 @@ export function storeChosenModel({ id, agentKind, config: before }: Thread, conf
   if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
-  // Check that the stored choice is the one shown here. It may be another window's, or the host may already
+  // Check that the stored model is the one shown here. It may be another window's, or the host may already
   // have it.
   const left = readLeft(known.get(id)?.text)
   const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)

@@ -34,7 +34,7 @@ export function openClientDraftDatabase(): Promise<IDBDatabase> {
 
 /**
  * Falls back to an in-memory database if the browser forbids its own or can't open it, because sending must
- * still work. Records then last until the page is closed.
+ * still work. What it stores is lost when the page is closed.
  */
 async function connect(): Promise<IDBDatabase> {
   if (!hasClientDraftDatabase()) throw new Error('Client draft storage is unavailable.')
@@ -133,6 +133,6 @@ export function abortIfRunning(transaction: IDBTransaction): void {
   }
 }
 
-/** Records written by a later version of the client are never read, changed or deleted. */
+/** What a later version of the client has stored is never read, changed or deleted. */
 export const isReadableVersion = (record: { formatVersion: unknown } | undefined) =>
   record?.formatVersion === 1

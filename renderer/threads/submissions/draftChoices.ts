@@ -166,8 +166,9 @@ export function readDraftChoicesAnew(projectId: string): void {
 }
 
 /**
- * Loads changes that another window made to the draft of a new thread, together with its choices. Otherwise,
- * the next text written here could end up in the worktree of a message that the other window has sent.
+ * Loads changes that another window made to the draft of a new thread, together with the chosen worktree and
+ * tools. Otherwise, the next text written here could end up in the worktree of a message that the other
+ * window has sent.
  */
 export function reloadProjectDraft(projectId: string): void {
   const read = () => ({

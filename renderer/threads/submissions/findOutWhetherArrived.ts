@@ -35,8 +35,8 @@ function isOnItsWay(submissionId: string): boolean {
 }
 
 /**
- * Returns the host that the message was sent to. A new thread may not be in any list yet, but has the same id
- * as the record of its first message.
+ * Returns the host that the message was sent to. A new thread may not be in any list yet, but it has the same
+ * id as the stored copy of its first message.
  */
 function hostOf(record: ClientSubmission): HostConnectionAdapter | undefined {
   const { id, content } = record

@@ -24,10 +24,8 @@ import {
 } from './submissionRecord.ts'
 import { addClientSubmission, deleteClientSubmission, listClientSubmissions } from './submissions.ts'
 
-/*
- * Keeps unsent text when its thread or project is removed. The text is stored as a record, which the recovery
- * notice offers where new threads begin. The toast is only a shortcut, and the user may miss it.
- */
+/* Keeps unsent text when its thread or project is removed. The text is stored, and offered to the user
+ * where new threads begin. The toast is only a shortcut, and the user may miss it. */
 
 /** Call before a thread is deleted for good, or afterwards with its last known data. */
 export function keepTextOfThread(threadId: string, thread = getThread(threadId)): void {
@@ -134,7 +132,7 @@ function projectFor({ projectId, goneProjectId, remoteServerId }: Place): string
 }
 
 async function moveToDraft(kept: KeptText): Promise<void> {
-  // The user or another window may have removed the record already.
+  // The user or another window may have deleted the stored text already.
   if (await deleteClientSubmission(kept.id)) addToDraft(kept)
   // Open the draft, because the user wouldn't look for it in another project.
   if (kept.isElsewhere) useAppStore.getState().openDraft(kept.projectId)

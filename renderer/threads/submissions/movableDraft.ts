@@ -15,9 +15,9 @@ import { isPendingLaunchSubmission } from './submissionRecord.ts'
 import { readClientSubmission } from './submissions.ts'
 
 /**
- * A project's draft, which `moveTo` moves into the record of its send, so that the project's next draft begins
- * empty. Call `restore` if the launch fails. If the user has written something else by then, the record stays,
- * and the recovery notice offers the text.
+ * Manages a project's draft while a new thread is created from it. `moveTo` moves the draft into the stored
+ * copy of the message, so that the next draft begins empty. Call `restore` if the thread couldn't be created.
+ * If the user has written something else by then, a notice offers the earlier text.
  */
 export function movableDraft(projectId: string, content: DraftContent) {
   const drafts = getComposerDraftStore()

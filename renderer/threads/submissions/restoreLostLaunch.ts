@@ -27,11 +27,11 @@ import {
 import { listClientSubmissions, setClientSubmissionState } from './submissions.ts'
 
 /**
- * Call for a launch that no host has received. Removes its thread, and returns the text to the project's
- * draft. If that draft isn't empty, the recovery notice offers the text.
+ * Call if the first message of a new thread never reached the host. Removes the thread, and returns the text
+ * to the project's draft. If that draft isn't empty, a notice offers the text instead.
  */
 export async function restoreLostLaunch(record: ClientSubmission): Promise<void> {
-  // Another window may already have done this.
+  // Stop if another window has already done this.
   if (!(await setClientSubmissionState(record.id, 'failed', { isCertain: true }))) return
   const { checkpoint, configuration } = record.content
   const { ownerId: projectId, selection } = checkpoint
@@ -47,7 +47,7 @@ export async function restoreLostLaunch(record: ClientSubmission): Promise<void>
     await getComposerDraftStore()?.flushDraft('project', projectId)
     for (const { id } of later) await discardClientSubmission(id)
   }
-  // The window was closed before it could clear the draft.
+  // The draft may still contain the text, if the window was closed before it could clear the draft.
   const isStillThere = submissionMatchesDraftContent(record, written)
   if (isStillThere) await discardClientSubmission(record.id)
   if (!isFree) return
@@ -70,8 +70,8 @@ async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmis
 }
 
 /**
- * Removes the launched thread, and returns the draft that was written in it since. The thread may
- * be unknown after a reload.
+ * Removes the thread that couldn't be created, and returns the draft that was written in it since. The thread
+ * may be unknown after a reload.
  */
 function removeItsThread(record: ClientSubmission): DraftContent {
   const threadId = launchedThreadId(record)
@@ -99,7 +99,8 @@ function titleOf({ content }: ClientSubmission): string {
 }
 
 /**
- * Restores the worktree and tools that a launch was meant for, when its text returns to the project's draft.
+ * Restores the worktree and tools that were chosen for a new thread, when its text returns to the project's
+ * draft.
  */
 export function restoreLaunchChoices({ content }: ClientSubmission): void {
   const { intent, configuration, checkpoint } = content

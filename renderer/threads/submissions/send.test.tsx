@@ -240,7 +240,7 @@ it('throws away at start-up the sends whose text is safe, and keeps the others',
     await leftBehind('failed', {}, 'Something else'),
     await leftBehind('uncertain'),
     await leftBehind('dispatching', launch),
-    // Another window is still uploading files for this launch.
+    // Another window is still uploading files for this message.
     await createClientSubmission(request(undefined, launch)),
   ]
   const failed = await leftBehind('failed')

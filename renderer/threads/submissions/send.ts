@@ -30,10 +30,8 @@ import {
   setClientSubmissionState,
 } from './submissions.ts'
 
-/*
- * The lifecycle of a send: it is recorded before any host receives it, and the record is deleted only
- * when its draft is cleared.
- */
+/* A copy of each message is stored before any host receives it, and deleted only when its draft is
+ * cleared. So the text isn't lost if the window closes meanwhile. */
 
 export type SubmissionRequest = {
   kind: DraftOwnerKind
@@ -43,7 +41,7 @@ export type SubmissionRequest = {
   /** Includes the segments of the attachments. */
   segments: PromptSegment[]
   intent: SubmissionIntent
-  /** Everything that is needed to repeat the send. */
+  /** Everything that is needed to send the message again. */
   configuration: unknown
   /**
    * Set if nothing has to be uploaded first. Saves a database write, so that the message is sent even if the
@@ -57,12 +55,13 @@ export type PreparedSubmission = {
   checkpoint: DraftCheckpoint
   segments: PromptSegment[]
   isTargetCurrent: () => boolean
-  /** The record already says that a host may have received the message. */
+  /** Whether the stored copy already says that a host may have received the message. */
   leavesAtOnce?: boolean
 }
 
 /**
- * Records a send without uploading anything. The caller must end it by retiring, discarding or settling it.
+ * Stores a message that is about to be sent, without uploading its files. The caller must later call
+ * `retireClientSubmission`, `discardClientSubmission` or `settleClientSubmission`.
  */
 export async function createClientSubmission(request: SubmissionRequest): Promise<PreparedSubmission> {
   const { kind, ownerId, target, intent, configuration, leavesAtOnce = false } = request
@@ -107,8 +106,8 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
 }
 
 /**
- * Adds a record. If there already is one for the same text, removes or settles what closed windows have left
- * behind, and tries again.
+ * Stores a message. If the same text is already stored, finds out what became of that if its window was
+ * closed, and tries again.
  */
 async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
   try {
@@ -131,8 +130,8 @@ async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
 type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent' | 'leavesAtOnce'>
 
 /**
- * Throws only if nothing was sent. Records a failed send itself. A successful one is recorded by the code
- * that receives the confirmation.
+ * Sends a stored message. Throws only if nothing was sent. Marks the stored copy if sending fails. If it
+ * succeeds, that is left to the code that receives the host's confirmation.
  */
 export async function dispatchClientSubmission(
   { id, isTargetCurrent, leavesAtOnce }: Dispatched,
@@ -150,11 +149,14 @@ export async function dispatchClientSubmission(
   return outcome
 }
 
-/** Ignores its own errors, because the send's error is more helpful. */
+/** Ignores its own errors, because the error of the failed message is more helpful. */
 const noteFailure = (id: string, state: ClientSubmissionState) =>
   settleClientSubmission(id, state).catch(() => undefined)
 
-/** Returns whether the draft was cleared. It stays if the user has typed something since. */
+/**
+ * Call once the host has the message. Returns whether the draft was cleared. It stays if the user has typed
+ * something since.
+ */
 export async function retireClientSubmission(
   { id, checkpoint }: Pick<PreparedSubmission, 'id' | 'checkpoint'>,
   onDraftRemoved?: () => void,
@@ -204,7 +206,10 @@ export async function settleClientSubmission(
   }
 }
 
-/** Never throws: a record that stays is offered to the user, or deleted at the next start. */
+/**
+ * Deletes the stored copy of a message. Never throws: if that fails, the copy is offered to the user, or
+ * deleted at the next start.
+ */
 export async function discardClientSubmission(id: string | undefined): Promise<void> {
   if (!id || !hasClientDraftDatabase()) return
   endAttempt(id)

@@ -5,8 +5,8 @@ import { submissionScope } from './submissionRecord.ts'
 import { addClientSubmission } from './submissions.ts'
 
 /**
- * Stores a project's half-written draft as a record, to make room for another text. The recovery notice then
- * offers the draft. If it can't be stored, it stays where it is.
+ * Stores a project's half-written draft separately, to make room for another text. A notice then offers to
+ * restore it. If it can't be stored, it stays where it is.
  */
 export async function setDraftAside(projectId: string): Promise<void> {
   const { draftContents, clearDraftContent } = useAppStore.getState()

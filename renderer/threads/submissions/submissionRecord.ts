@@ -19,14 +19,15 @@ export type ClientSubmissionState =
 export type SubmissionIntent = 'launch' | 'experiment' | 'send' | 'steer' | 'queue' | 'side-chat'
 
 /**
- * An attempt to send something, kept until its host has accepted it, or a draft that is kept for recovery.
+ * A message that is stored until its host has accepted it, or a draft that is kept so that the user can
+ * restore it.
  */
 export type ClientSubmission = {
   formatVersion: number
   id: string
   draftId: string
   revision: number
-  /** Identifies the thread or project whose composer offers the record, if it wasn't sent. */
+  /** Identifies the thread or project whose composer offers the text, if it wasn't sent. */
   scope: string
   /**
    * JSON that identifies a host and a thread or project there, or "local-checkpoint" for a draft that was
@@ -42,7 +43,7 @@ export type ClientSubmission = {
     intent?: SubmissionIntent
     configuration?: unknown
   }
-  /** Paths of stored files, which are kept until this record is accepted. */
+  /** Paths of the message's files in this browser. They are kept until the host has accepted the message. */
   assets: string[]
 }
 
@@ -54,8 +55,8 @@ export const submissionMessageId = (submissionId: string) => `user-${submissionI
 export const isLocalCheckpoint = ({ target }: ClientSubmission) => target === 'local-checkpoint'
 
 /**
- * Undefined for a record that was never sent. Without `remoteServerId`, the target is on this
- * machine's own host.
+ * Returns where the message was sent, or undefined for a draft that was never sent. Without `remoteServerId`,
+ * that is this machine's own host.
  */
 export function submissionTarget({ target }: ClientSubmission) {
   const [server, ownerId] = (parseJson(target) ?? []) as unknown[]
@@ -64,7 +65,8 @@ export function submissionTarget({ target }: ClientSubmission) {
 }
 
 /**
- * Id of the thread that a launch creates. After a reload, no list has the thread until its host reports it.
+ * Returns the id of the thread that a first message creates. After a reload, no list has the thread until its
+ * host reports it.
  */
 export function launchedThreadId(record: ClientSubmission): string {
   const { remoteServerId } = submissionTarget(record) ?? {}
@@ -74,11 +76,11 @@ export function launchedThreadId(record: ClientSubmission): string {
 export const mayHaveReachedHost = ({ state }: ClientSubmission) =>
   state === 'uncertain' || state === 'dispatching'
 
-/** Whether a host may have started the thread. Only the user may delete such a record. */
+/** Whether a host may have created a thread from this message. Only the user may delete such a message. */
 export const isPendingLaunchSubmission = (record: ClientSubmission) =>
   mayHaveReachedHost(record) && record.content.intent === 'launch'
 
-/** Whether the draft already has everything that the record could restore. */
+/** Whether the draft already contains everything that could be restored from the stored message. */
 export function submissionMatchesDraftContent(
   { content }: ClientSubmission,
   draft: DraftContent | null | undefined,

@@ -53,8 +53,8 @@ export const listClientSubmissions = () => list((store) => store.getAll())
 export const listAcceptedClientSubmissions = () => list((store) => store.index('state').getAll('accepted'))
 
 /**
- * Returns the newest open record of the scope, and the newest one of the draft. The draft may since have
- * moved to another thread or project.
+ * Returns the newest unsent message of a thread or project (`scope`), and the newest one of the draft, which
+ * may since have moved to another thread or project.
  */
 export async function listOpenClientSubmissions(
   scope: string,
@@ -85,8 +85,9 @@ export function markClientSubmissionDispatching(id: string): Promise<void> {
 }
 
 /**
- * Never changes an accepted record. An uncertain one fails only if a host has confirmed that the message
- * didn't arrive (`isCertain`). Returns true only in the window that made the change.
+ * Stores what became of a message. Never changes an accepted one. An uncertain one fails only if a host has
+ * confirmed that the message didn't arrive (`isCertain`). Returns true only in the window that made the
+ * change.
  */
 export async function setClientSubmissionState(
   id: string,
@@ -106,8 +107,8 @@ export async function setClientSubmissionState(
 }
 
 /**
- * Deletes a record. Returns false if it was already deleted or has changed. Without `force`, throws if a host
- * may have received it.
+ * Deletes a stored message. Returns false if it was already deleted or has changed. Without `force`, throws
+ * if a host may have received it.
  */
 export async function deleteClientSubmission(
   id: string,

@@ -7,7 +7,7 @@ import { readClientSubmission } from './submissions.ts'
 /** Polls in case a change notification gets lost. */
 const POLL_MS = 1000
 
-/** Waits for a send that another window carries out and settles. */
+/** Waits until another window has sent a message and stored the outcome. */
 export async function waitForClientSubmission(id: string, limitMs = 600_000): Promise<void> {
   const deadline = Date.now() + limitMs
   let wake: (() => void) | undefined

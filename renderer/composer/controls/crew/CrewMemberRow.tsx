@@ -30,7 +30,7 @@ type Props = {
   /** The role of a helper. Undefined for the lead agent. */
   role?: CrewRole
   isEdited: boolean
-  /** The editor of the role, while it is open. */
+  /** The form that edits the helper's role, while it is open. */
   editor?: ReactNode
   onSelectionChange: (selection: AgentSelection) => void
   /**

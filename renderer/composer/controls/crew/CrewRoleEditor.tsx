@@ -25,7 +25,8 @@ export function CrewRoleEditor({ onRemoveRole, ...props }: Props & { onRemoveRol
   )
 
   /**
-   * Checks the name, because a role without a unique one would be dropped from the crew while the user types.
+   * Checks the name of a helper's role. If it isn't unique, the helper would be dropped from the crew while
+   * the user types.
    */
   function faultOfName(label: string): string | undefined {
     if (!label.trim()) return t('A role needs a name.')

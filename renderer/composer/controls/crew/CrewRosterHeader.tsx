@@ -46,7 +46,8 @@ export function CrewRosterHeader({ model, onClose, onReplaced }: Props) {
   }
 
   function handleRevert(crew: Crew): void {
-    // A running thread can't switch to another agent as its lead.
+    // Use the lead agent of the saved crew only if that is possible: a running thread can't switch to another
+    // agent.
     const takesLead = model.isDraft || crew.lead.agentKind === lead.agentKind
     onBindingChange(crewBindingFromSavedCrew(crew), takesLead ? crew.lead : undefined)
     onReplaced()
@@ -168,7 +169,7 @@ function CrewNameField({
 
   function handleKey(event: KeyboardEvent): void {
     if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return
-    // Escape closes only the name field, not the roster.
+    // Escape closes only the name field, not the whole list.
     event.preventDefault()
     event.stopPropagation()
     if (event.key === 'Escape') onDone(undefined)

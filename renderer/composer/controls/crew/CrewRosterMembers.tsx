@@ -17,7 +17,7 @@ import { CrewRoleEditor } from './CrewRoleEditor.tsx'
 
 type Props = {
   model: CrewRosterModel
-  /** The id of the role whose editor is open. */
+  /** The id of the helper's role whose editor is open. */
   editedId: string | undefined
   onEditedIdChange: (id: string | undefined) => void
   onHandOff?: (() => void) | undefined
@@ -51,7 +51,8 @@ export function CrewRosterMembers({ model, editedId, onEditedIdChange, onHandOff
       />
       <hr className="mx-2 my-1 shrink-0 border-separator" />
       {binding.roles.map((role, position) => (
-        // Use the position as key: a new template changes the role's id, but its editor must keep the focus.
+        // Use the position as key: selecting another predefined role changes the id, but the editor must keep
+        // the focus.
         <CrewMemberRow
           key={position}
           model={model}

@@ -8,7 +8,8 @@ import type {
 } from '../../../contracts/records/threads/threadConfig.ts'
 import { type CrewPreset, type CrewRoleTemplate, crewRoleTone } from './crewTemplates.ts'
 
-/* Functions that build and edit a crew. An edit that changes nothing returns the same object. */
+/* Functions that build and edit a crew: a lead agent and its helpers. An edit that changes nothing returns
+ * the same object. */
 
 export const MAX_CREW_ROLES = 6
 export const MAX_CREW_ROLE_FALLBACKS = 3
@@ -43,8 +44,8 @@ export function singleRoleCrewBinding(selection: AgentSelection, template: CrewR
 }
 
 /**
- * Creates the roles of a preset. Roles that only read can use another agent, `reader`, which may notice what
- * the first one misses.
+ * Creates the helpers' roles of a predefined crew. Roles that only read can use another agent, `reader`,
+ * which may notice what the first one misses.
  */
 export function crewRolesFromPreset(
   preset: CrewPreset,

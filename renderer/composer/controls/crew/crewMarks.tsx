@@ -28,7 +28,7 @@ export function CrewRoleBadge({ role, wide = true }: { role?: CrewRole; wide?: b
   )
 }
 
-/** A dot for members that differ from the saved crew. Otherwise, keeps the space empty. */
+/** A dot for members of a crew that differ from its saved version. Otherwise, keeps the space empty. */
 export function CrewEditedMark({ isEdited }: { isEdited: boolean }) {
   const label = t('Differs from the saved crew')
   if (!isEdited) return <span className="size-1.5 shrink-0" />

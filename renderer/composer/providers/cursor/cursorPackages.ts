@@ -119,8 +119,8 @@ export const sdkPackageOperationKey = (environment: AgentEnvironment, hostId?: s
   [hostId, agentEnvironmentKey(environment)].join('\0')
 
 /**
- * Starts an operation and returns the function that ends it. Returns undefined if another one is running in
- * the same environment.
+ * Call before installing or updating Cursor's npm package, and call the returned function afterwards. Returns
+ * undefined if another installation is running in the same environment.
  */
 export function beginSdkPackageOperation(
   environment: AgentEnvironment,

@@ -22,8 +22,8 @@ const EXIT_MS = 150
 const TRAILING: readonly ChipKey[] = ['context', 'usage', 'auth']
 
 /**
- * Shows each dock as a chip, because a phone has no room for a stack of docks. One at a time
- * opens above the row.
+ * On a phone, there is no room for all the panels above the composer. Shows a chip for each, which opens it
+ * above the chips, one at a time.
  */
 export function ComposerChipsRow({ hidden, ...surroundings }: DockSurroundings & { hidden: boolean }) {
   const { thread, projectLocation } = surroundings
@@ -38,7 +38,8 @@ export function ComposerChipsRow({ hidden, ...surroundings }: DockSurroundings &
   useEffect(() => {
     if (!openKey) return
     function handlePress({ target }: PointerEvent) {
-      // Ignore presses in a dock's dialog: it is elsewhere in the DOM, and would close with the panel.
+      // Ignore presses in a dialog that the open panel has opened. It is elsewhere in the DOM, and would
+      // close with the panel.
       if (target instanceof Element && !root.current?.contains(target) && !target.closest('[role=dialog]'))
         close()
     }

@@ -20,31 +20,33 @@ import { useDockHeightAnimation } from './useDockHeightAnimation.ts'
 import { useSoftKeyboardFocus } from './useSoftKeyboardFocus.ts'
 
 /**
- * For this long after a collapse, ignore focus events: one that was still pending must not expand the dock
- * again.
+ * For this long after the composer was collapsed, ignore focus events: one that was still pending must not
+ * expand it again.
  */
 const COOLDOWN_MS = 400
 const OPEN_OVERLAY = '.m-sheet, [role=menu], [role=dialog]'
 const CONTROL = 'button:not(.m-compose-tap), a, input, select, [role=button]'
 
 export type MobileComposeDockProps = {
-  /** If undefined, the dock manages its own state. */
+  /** If undefined, the component manages its own state. */
   expanded?: boolean
-  /** The dock never expands, and only moves above the keyboard. */
+  /** The composer never expands, and only moves above the keyboard. */
   expansionLocked?: boolean
   /** Identifies the thread or draft that the composer edits. A change resets the state of the keyboard. */
   keyboardKey: string
   focusOnExpand?: boolean
   collapseOnFocusLoss?: boolean
   /**
-   * The content behind the open dock can be scrolled. A tap on it closes the dock, and also has
-   * its usual effect.
+   * Whether the content behind the expanded composer can be scrolled. A tap on it collapses the composer, and
+   * also has its usual effect.
    */
   showsBehind?: boolean
   dockClassName?: string
   bubbleClassName?: string
   scrimLabel: string
-  /** If undefined, the collapsed dock isn't a tap target itself. */
+  /**
+   * Accessible name of the collapsed composer as a button that expands it. If undefined, it isn't a button.
+   */
   collapsedTapLabel?: string
   inputHasContent?: boolean
   working?: boolean
@@ -82,7 +84,7 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     },
     onProbeStart: () => props.onComposerFocusChange?.(true),
     onGuardedFocusEnd: () => nextFrame(() => (isInstant.current = false)),
-    // Opening one of the composer's menus hides the keyboard too, but must not collapse the dock.
+    // Opening one of the composer's menus hides the keyboard too, but must not collapse the composer.
     onKeyboardDismiss: () => isExpanded && !document.querySelector(OPEN_OVERLAY) && setExpanded(false),
   })
   const { inputFocused, measuringKeyboard } = keyboard
@@ -129,8 +131,8 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   }, [inputFocused])
 
   const handleTap = useEffectEvent(({ target, defaultPrevented }: MouseEvent) => {
-    // The tap that opened the dock also causes a click where the dock was before. That click was cancelled,
-    // and must not close the dock.
+    // The tap that expanded the composer also causes a click where the composer was before. That click was
+    // cancelled, and must not collapse it again.
     const isOutside = !defaultPrevented && target instanceof Element && !dock.current?.contains(target)
     if (isOutside && !target.closest(OPEN_OVERLAY)) collapse()
   })

@@ -32,8 +32,8 @@ export type SoftKeyboardHost = {
   isAndroid: boolean
   isCoarse: () => boolean
   /**
-   * Renders the effects of `change` synchronously, because the dock must be in place when the
-   * keyboard starts to move.
+   * Renders the effects of `change` synchronously, because the composer must be in place when the keyboard
+   * starts to move.
    */
   flush: (change: () => void) => void
   onChange: (state: SoftKeyboardState) => void
@@ -41,8 +41,7 @@ export type SoftKeyboardHost = {
   onExpand: (how: 'animated' | 'instant') => void
   onProbeStart: () => void
   /**
-   * Called when the editor has received the focus for which the composer was expanded instantly, or won't
-   * receive it.
+   * Called after `onExpand('instant')`, once the editor has the focus or it is clear that it won't get it.
    */
   onGuardedFocusEnd: () => void
   onKeyboardDismiss: () => void
@@ -169,7 +168,10 @@ export class SoftKeyboardFocus {
     return true
   }
 
-  /** Returns false to leave the touch to the browser, which places the caret. */
+  /**
+   * Focuses the editor without the page jumping. Returns false if that isn't needed. The browser then handles
+   * the touch, and places the caret.
+   */
   #focusGuarded(): boolean {
     const input = this.#input
     const hadFocus = this.#isInComposer(document.activeElement)
@@ -252,8 +254,8 @@ export class SoftKeyboardFocus {
   }
 
   /**
-   * Waits until a pressed control has received its click. If the dock moved down with the keyboard before the
-   * finger is lifted, the click would miss the control.
+   * Waits until a pressed control has received its click. If the composer moved down with the keyboard before
+   * the finger is lifted, the click would miss the control.
    */
   #letGoAfterClick(): void {
     nextFrame(() => {

@@ -23,7 +23,8 @@ type Props = {
 }
 
 /**
- * A thread's composer on a phone. What waits for the user is shown above it, and all other docks are chips.
+ * A thread's composer on a phone. Only what waits for the user is shown above it. Everything else is a chip
+ * that opens a panel.
  */
 export function ThreadMobileComposeDock({ surroundings, isExpanded, children, ...props }: Props) {
   const { thread } = surroundings

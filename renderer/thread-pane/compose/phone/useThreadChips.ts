@@ -53,7 +53,7 @@ export type Chip = {
   meter?: { providerId: string; windows: readonly UsageWindow[]; ringGroup: string | undefined }
 }
 
-/** Returns a chip for each dock that has something to show. */
+/** Returns a chip for each panel around the composer that has something to show. */
 export function useThreadChips(surroundings: DockSurroundings): Partial<Record<ChipKey, Chip>> {
   const { thread, agentStatus } = surroundings
   const { todoDockState: plan, goalDockState: goal, errorDockStates: errors } = surroundings.docks

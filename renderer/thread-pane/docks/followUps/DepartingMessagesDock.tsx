@@ -17,8 +17,8 @@ const SETTLE_MS = 300
 type Props = {
   threadId: string
   /**
-   * The message that the working agent receives next, which has a separate dock. On phones, it gets that only
-   * after it has waited for a while.
+   * The message that the working agent receives next, if it is already shown in another panel. On phones,
+   * that is only the case after it has waited for a while.
    */
   shownSteer: FollowUp | undefined
 }

@@ -43,7 +43,7 @@ export function GoalDockControls({
   }
 
   /**
-   * Offers to restore the goal, because the button that clears it looks like one that only hides the dock.
+   * Offers to restore the goal, because the button that clears it looks like one that only hides the panel.
    */
   function offerBack(): void {
     const segment = { kind: 'text' as const, content: `/goal ${objective}` }

@@ -4,7 +4,8 @@ import type { ThreadDockPlacement } from './dockContexts.tsx'
 const GAPS = { none: '', px: 'gap-px', '0.5': 'gap-0.5', '1': 'gap-1' }
 
 /**
- * For content that may get long above the composer. A dock can change the limit with `--dock-list-height`.
+ * Limits the height of a list above the composer, and makes it scroll. `--dock-list-height` changes the
+ * limit.
  */
 export const DOCK_SCROLL_CLASS =
   'max-h-[var(--dock-list-height,min(12rem,32vh))] overflow-y-auto overscroll-contain'

@@ -33,7 +33,7 @@ export function promptPositionAt(prompts: readonly RailPrompt[], entryIndex: num
   return prompts.findLastIndex(({ loadedIndex }) => (loadedIndex ?? -1) <= entryIndex)
 }
 
-/** The range of prompts that the rail shows around a centre. `end` is exclusive. */
+/** Returns the range of prompts to show around a centre. `end` is exclusive. */
 export function railWindow(count: number, centre: number): { start: number; end: number } {
   const start = clamp(centre - WINDOW_TICKS / 2, { min: 0, max: Math.max(0, count - WINDOW_TICKS) })
   return { start, end: Math.min(count, start + WINDOW_TICKS) }

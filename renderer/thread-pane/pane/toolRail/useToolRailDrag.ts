@@ -6,7 +6,10 @@ const DRAG_THRESHOLD = 4
 
 type Drag = { pointerId: number; startY: number; startOffset: number; offset: number; hasMoved: boolean }
 
-/** Lets the user drag the rail up and down its pane. The click that ends a drag doesn't reach any tool. */
+/**
+ * Lets the user drag the column of tool buttons up and down its pane. The click that ends a drag doesn't
+ * press any button.
+ */
 export function useToolRailDrag(paneHeight: number | undefined, railHeight: number | undefined) {
   const storedOffset = usePanelStore((state) => state.threadToolRailOffset)
   const [liveOffset, setLiveOffset] = useState<number>()

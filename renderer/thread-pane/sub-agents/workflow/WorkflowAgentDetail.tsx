@@ -69,7 +69,10 @@ type ChatProps = {
 
 const nothing = () => undefined
 
-/** Keeps the chat in the app's store, where rows read their items, under an id that isn't a thread's. */
+/**
+ * Shows an agent's messages. The components that render them read from the app's store, so the messages are
+ * added there, under an id that no thread has.
+ */
 function WorkflowAgentChat({ transcriptDir, agentId, agentFinished, location, fallback }: ChatProps) {
   const threadId = `wf-agent-chat:${agentId}`
   const entries = useAppStore((state) => selectTimelineEntries(state, threadId))

@@ -37,8 +37,8 @@ export function failLostLaunches(connectionKey: string): void {
 }
 
 /**
- * Handles launches from before a page reload, which this window no longer tracks. Does nothing while another
- * window is open, because that one may still be working on them.
+ * Handles threads that were being created when the page was reloaded, because this window no longer tracks
+ * them. Does nothing while another window is open, which may still be creating them.
  */
 async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
   await clearStaleClientDraftWindows()
@@ -55,7 +55,7 @@ async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
   }
 }
 
-/** Whether no launch of the thread is in progress, and it is unknown if the host has the thread. */
+/** Whether it is unknown if the host has created the thread, and this window isn't trying again. */
 function isInDoubt({ id }: Thread): boolean {
   const { metadataCreationUncertain, replay } = pendingHostThreadCreation(id) ?? {}
   const { pendingByThreadId } = useAppStore.getState()

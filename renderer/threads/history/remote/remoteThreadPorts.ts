@@ -14,7 +14,7 @@ import { scheduleServerRefresh } from '../../../remote/connect/refresh.ts'
 const MAX_ATTEMPTS = 4
 const FIRST_PAUSE_MS = 500
 
-/** The ports through which threads read histories from the hosts that own them. */
+/** The functions with which threads read their histories from the hosts that own them. */
 export const remoteThreadPorts = {
   loadThreadHistoryFromHost: loadThreadHistory,
   historyResumeProvider: {

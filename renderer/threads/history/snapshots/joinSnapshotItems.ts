@@ -49,8 +49,8 @@ export function joinOlderSnapshotItems(threadId: string, snapshot: readonly Runt
 }
 
 /**
- * Shows what the agent is still working on, such as the plan in its dock, although the history around it
- * isn't loaded. Once completed, such an item is removed, and returns with the page that it belongs to.
+ * Shows what the agent is still working on, such as its plan, although the history around it isn't loaded.
+ * Once completed, such an item is removed, and returns with the page that it belongs to.
  */
 export function showOpenItems(
   threadId: string,
