@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { PipeClient } from './pipeClient.ts'
 
-/** Without this flag, no extensions can be loaded through the pipe. */
+/** Without this flag, no extensions can be loaded through the debugging pipe. */
 export const TAKES_EXTENSIONS = '--enable-unsafe-extension-debugging'
 
 /** Our own small browser extension, for what extensions can do, but the debugging protocol can't. */

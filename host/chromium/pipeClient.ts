@@ -10,7 +10,8 @@ export type PipeClient = {
 }
 
 /**
- * Another client's connection to a session and its child sessions. That client numbers its messages itself.
+ * A connection through which another client, such as developer tools, debugs a page and its child sessions.
+ * That client numbers its messages itself.
  */
 export type Relay = {
   deliver(message: string): void

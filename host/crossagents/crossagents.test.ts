@@ -111,7 +111,7 @@ describe("a crew's lead", () => {
     await expect.poll(thread.said).toContain('"status":"running"')
     await thread.until('working')
     await thread.until('finished')
-    // The lead agent then answers the user's message.
+    // After the tool's answer, the lead agent must have written another message.
     expect(await thread.said()).toMatch(/"status":"running"}\n./)
   })
 

@@ -53,8 +53,8 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
   }
 
   function record(): void {
-    // Called when the viewer grants credit, and when the screen's size is known. Whichever comes last starts
-    // the recording.
+    // Called when the viewer can take more data, and when the screen's size is known. Whichever comes last
+    // starts the recording.
     if (socket.readyState !== socket.OPEN || !size || credit.packets < 1) return
     send(previewRecord(PREVIEW_TAGS.screen, UPRIGHT))
     const last = recording

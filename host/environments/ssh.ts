@@ -54,8 +54,8 @@ export function sshArguments(
     PermitLocalCommand: 'no',
     RemoteCommand: 'none',
     RequestTTY: 'no',
-    // Don't share a connection with the user's terminals: it shows no host key, and its forwards and
-    // processes outlive ours.
+    // Don't share a connection with the user's terminals. It would show no host key, and its forwards and
+    // processes would continue after ours have ended.
     ControlMaster: 'no',
     ControlPath: 'none',
     ControlPersist: 'no',

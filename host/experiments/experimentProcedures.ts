@@ -60,14 +60,14 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     procedure('removeExperimentWorktrees', ({ projectLocation, candidates }) =>
       changeEach(projectLocation, candidates, async (folder, candidate): Promise<{ error?: string }> => {
         const worktree = await findCandidateWorktree(folder, candidate)
-        // Threads that were forked from the candidate's, or continue it with another agent, may share its
-        // worktree.
+        // Other threads may share the worktree: forks of this thread, and those that continue it with another
+        // agent.
         const isOwn = ({ id, parentThreadId }: Thread) => [id, parentThreadId].includes(candidate.threadId)
         if (worktree) await requireUnshared(host, { folder, path: worktree.path, goesAlong: isOwn })
         const left = await removeCandidateWorktree(folder, candidate)
         if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
-        // The candidate's thread may go on in the project's own folder. Reverting to its old checkpoints
-        // would undo the winner's changes there.
+        // Without its worktree, the thread continues in the project's own folder. Reverting it to an old
+        // checkpoint would undo the changes of the experiment's winner there.
         await checkpoints.forget(candidate.threadId)
         return {}
       }),

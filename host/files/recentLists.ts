@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 
-/** Roughly the time that it takes to type a name. */
+/** How long a list is cached: roughly the time that it takes to type a name. */
 const LASTS_MS = 5000
 
 /** Cached results by folder, then by name. */

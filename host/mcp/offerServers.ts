@@ -16,13 +16,16 @@ import { piServersEnvironment } from './piServers.ts'
 
 /** The user's MCP servers for one agent, in a form that the agent supports. */
 export type OfferedMcpServers = {
-  /** Equal for the same servers with the same setup, as far as agents can see it. */
+  /** Changes if an agent would get other servers, or the same ones with another setup. */
   readonly key: string
   readonly names: readonly string[]
   /** The names of servers that no agent gets at the moment, because their secrets can't be read. */
   readonly withheld: readonly string[]
   entriesFor(abilities: McpCapabilities | undefined): Promise<McpServer[]>
-  /** For an agent that loads our module instead of servers: the environment variables that make it do so. */
+  /**
+   * Returns the environment variables for an agent that doesn't support MCP servers itself, but can load a
+   * module of ours that does.
+   */
   moduleEnvironment(): Promise<Record<string, string>>
 }
 

@@ -66,8 +66,8 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
   }
 
   /**
-   * Checks whether the program now expects the other protocol, and then makes the browser repeat its request.
-   * Returns whether the response is complete.
+   * Checks whether the program has switched between HTTP and HTTPS, and then makes the browser repeat its
+   * request. Returns whether the response is complete.
    */
   async function isAskedAgain(
     request: IncomingMessage,
@@ -82,7 +82,8 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     return true
   }
 
-  // Many programs that accept only secure requests answer a plain one with an error page.
+  // Many programs that now accept only HTTPS answer an HTTP request with an error page. Check that before the
+  // browser gets the page.
   proxy.on('proxyRes', (page, request, response) => {
     if (page.statusCode !== 400 || request.method !== 'GET' || page.socket instanceof TLSSocket) return
     const pass = page.pipe.bind(page)

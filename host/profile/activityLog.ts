@@ -4,7 +4,10 @@ import type { PromptSegment } from '../../renderer/contracts/records/threads/pro
 import { writeIfRoom } from '../store/diskFailure.ts'
 import type { Store } from '../store/openStore.ts'
 
-/** How a prompt was sent. The store counts equal choices by their JSON text. */
+/**
+ * The choices with which a prompt was sent, such as the model. Equal ones are counted together, by their JSON
+ * text.
+ */
 export type PromptChoice = {
   provider: string
   model: string

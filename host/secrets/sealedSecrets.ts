@@ -2,8 +2,8 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import * as z from 'zod'
 
 /**
- * The content of the file of secrets when the system's key store has its key. Earlier versions can't read it,
- * and don't change it.
+ * The format of the file of secrets when it is encrypted with a key from the system's key store. Earlier
+ * versions can't read it, and don't change it.
  */
 export const SealedSchema = z.object({
   version: z.literal(2),

@@ -15,7 +15,9 @@ import { linkFolder, moveSkill } from './moveSkill.ts'
 import { readSkillFile, scanSkills } from './scanSkills.ts'
 import { foldersOfDisabled, type SkillPlace, skillRoots } from './skillFolders.ts'
 
-/** Returns a skill that a scan of this place finds. Any other path could name any folder of the machine. */
+/**
+ * Returns a skill that a scan of this place finds. Clients could otherwise name any folder of the machine.
+ */
 async function requireSkill(place: SkillPlace, absolutePath: string): Promise<SkillEntry> {
   const { skills } = await scanSkills(place)
   const skill = skills.find((each) => each.absolutePath === absolutePath)

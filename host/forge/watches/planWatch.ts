@@ -93,7 +93,7 @@ function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'vie
     .filter(({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '')
 }
 
-/** Open review threads whose lines have changed since, whether or not that was because of the comment. */
+/** Open review threads whose lines have changed after the comment, whether or not because of it. */
 const outdatedThreads = ({ threads, viewer }: SeenPullRequest) =>
   heardThreads({ threads: threads.filter(({ isOutdated, isResolved }) => isOutdated && !isResolved), viewer })
 

@@ -18,7 +18,7 @@ type Options = {
   interactive?: { state: string; open(authorizationUrl: string): void }
 }
 
-/** Provides and stores data for the protocol's library while it logs in to one server. */
+/** Provides and stores data for the MCP library while it logs in to one server. */
 export function createOauthProvider({
   appVersion,
   redirectUrl,

@@ -61,7 +61,7 @@ const FLOW_LIMIT_MS = 15 * 60_000
 /** Tokens are renewed this long before they expire. */
 const RENEW_EARLY_MS = 60_000
 
-// Imported on demand: the protocol's library is large.
+// Imported on demand, because the MCP library is large.
 const loadLibrary = () => import('@modelcontextprotocol/client')
 
 export function createSignIns({
