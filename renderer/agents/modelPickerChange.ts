@@ -69,15 +69,15 @@ export function applyModelPickerChange(
 }
 
 /**
- * Whether the family's members support the current settings. Members with a fixed effort or fast mode support
- * neither thinking nor another context size.
+ * Whether a model of this family can be selected with the current settings. Models with a fixed effort or
+ * fast mode support neither thinking nor another context size.
  */
 export function canEditFamilySelection({ bindings }: ModelFamily, config: ModelConfig): boolean {
   if (bindings.effort !== 'model' && bindings.fast !== 'model') return true
   return config.thinking !== true && isDefault(config.contextSize)
 }
 
-/** Selects a member of a family. Clears the settings that are fixed for the member. */
+/** Selects a model of a family. Clears the settings that have a fixed value for that model. */
 export function familyMemberPatch({ bindings }: ModelFamily, member: ModelFamilyMember): ModelConfig {
   return {
     model: member.model,
@@ -103,8 +103,8 @@ export function resolveFamilyBoundConfig(
 }
 
 /**
- * Returns the options that can be selected without changing any other setting, because the family has a
- * member for them.
+ * Returns the options that the user can select without changing any other setting, because the family has a
+ * model with exactly these settings.
  */
 export function listSelectorOptions(
   capabilities: ProviderCapabilities,

@@ -15,7 +15,7 @@ export type ProviderManifest = Readonly<{
   label: Message
   /** Agents with a lower value come first in lists. */
   order: number
-  /** The order for tasks such as writing a title. Defaults to `order`. */
+  /** The order in which agents are tried for small tasks, such as writing a title. Defaults to `order`. */
   utilityOrder?: number
   /** Whether selecting a model enables its fast mode. Defaults to true. */
   defaultFastEnabled?: boolean
@@ -23,7 +23,10 @@ export type ProviderManifest = Readonly<{
     config: Config,
     models: readonly CapabilityOption[],
   ) => Config
-  /** Adapts the capabilities for the composer. */
+  /**
+   * Changes how the composer offers the agent's models, for example by replacing separate fast models with a
+   * switch.
+   */
   projectComposerCapabilities?: (capabilities: ProviderCapabilities) => ProviderCapabilities
   /** Returns the label for the usage of a profile with its own home folder, and therefore its own account. */
   profileUsageLabel?: (profile: AgentProfile) => string | undefined

@@ -1,6 +1,6 @@
 import { createUtilityTaskRegistry, type UtilityTaskDefaults } from './utilityTask.ts'
 
-/* The models that agents use for small tasks by default. Registered by the agents' modules. */
+/* The default models for small tasks, such as writing titles. Registered by the code for each agent. */
 
 export const titleTask = createUtilityTaskRegistry()
 export const commitGenTask = createUtilityTaskRegistry()

@@ -45,8 +45,8 @@ export type EffortControlProps = CollapsibleLabelProps &
   }
 
 /**
- * A button for effort, context size, thinking and workflows. Renders nothing if the model supports none of
- * them.
+ * A button that opens the settings for effort, context size, thinking and workflows. Renders nothing if the
+ * model supports none of them.
  */
 export function EffortControl(props: EffortControlProps) {
   const { efforts = [], contextSizes = [], effortValue, contextValue, thinkingSupported, workflows } = props

@@ -5,7 +5,7 @@ export type ProviderIconTone = 'done' | 'error' | 'attention' | 'working' | 'fin
 
 type Activity = {
   hasBackgroundActivity?: boolean
-  /** Whether the thread only waits for something else. Its icon isn't animated then. */
+  /** Whether the agent is only waiting for its background work. The icon isn't animated then. */
   isWaiting?: boolean
 }
 

@@ -146,7 +146,8 @@ function listSources({ providers, lockedAgentKind, providerOrder = [] }: ModelMe
 }
 
 /**
- * Returns the agent's header. If two entries of an agent have the same name, adds the mode or the runtime.
+ * Returns the text of the header above an agent's models. If the agent has several headers with the same
+ * name, adds the mode or the runtime.
  */
 function headerLabelOf(entry: ModelPickerProvider, entries: readonly ModelPickerProvider[]): string {
   const label = providerEntryLabel(entry)

@@ -24,7 +24,7 @@ export type ModelPickRow = {
 
 export type ModelPickCache = {
   locale: string
-  /** All models, including the members of families. */
+  /** All models, including those that don't have a row of their own because they belong to a model family. */
   modelById: ReadonlyMap<string, ModelPickRow>
   pickRows: readonly ModelPickRow[]
   memberLabels: ReadonlyMap<string, string>

@@ -64,7 +64,10 @@ export function modelRolePatch(
   }
 }
 
-/** Returns the model and settings for a role after a change, or undefined if nothing changes. */
+/**
+ * Returns the changed settings for a role (a small task such as writing titles), or undefined if nothing
+ * changes.
+ */
 export function applyModelRoleChange(
   current: ModelRoleValues,
   next: ModelRoleChoice,

@@ -96,7 +96,7 @@ function bindingAfter({
   return isHeld && selectionBindingMatches(binding, owner, next) ? binding : undefined
 }
 
-/** Validates a family in the same way as the pickers do, as if all its members were available. */
+/** Validates a model family in the same way as the pickers do, as if all its models were available. */
 function projectFamilyRelation(relation: ModelFamilyRelation): ModelFamily {
   const declared = ModelFamilySchema.safeParse(relation)
   if (!declared.success) {
