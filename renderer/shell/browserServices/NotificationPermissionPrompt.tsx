@@ -14,7 +14,10 @@ import { isWebPushSupported } from './webPush.ts'
 
 const ASKED_KEY = 'quorvane.browser.notifications-asked'
 
-/** Offers notifications once. Browsers ask for permission only after a press. */
+/**
+ * Asks once whether the user wants notifications. A click is needed, because browsers don't ask for
+ * permission without one.
+ */
 export function NotificationPermissionPrompt() {
   const [isOpen, setOpen] = useState(false)
   useEffect(() => {

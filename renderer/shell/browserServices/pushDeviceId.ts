@@ -2,7 +2,7 @@ import { databaseResult } from '../../state/persistence/databaseResult.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 
 const STORAGE_KEY = 'quorvane.browser.push-device-id.v1'
-/** Where this app's predecessor stored the id. */
+/** Where an earlier version of this app stored the browser's id. */
 const LEGACY = { database: 'embervale-mobile', store: 'preferences', key: 'pushDeviceId' }
 
 let reading: Promise<string> | undefined

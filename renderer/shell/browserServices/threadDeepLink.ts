@@ -7,7 +7,7 @@ import { navigateToThread } from '../../threads/actions/navigation/navigateToThr
 
 export type ThreadDeepLink = {
   threadId: string
-  /** The page's path once the thread is open. */
+  /** The path without the thread, which replaces the link in the address bar once the thread is open. */
   homePath: string
 }
 

@@ -1,6 +1,6 @@
 import { createContext } from 'react'
 
-/** True while the panel around is closed or still opening. Heavy work should wait until it is open. */
+/** True while the surrounding panel is closed or still opening. Heavy work should wait until it is open. */
 export const PanelMotionContext = createContext(false)
 
 /** False inside a panel that is mounted but not visible. */

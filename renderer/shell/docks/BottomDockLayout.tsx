@@ -17,7 +17,10 @@ const BottomDockPanelContent = createDeferredComponent(
 /** In a narrower dock, the terminal's tabs and a panel's buttons would overlap their neighbour. */
 const LEAST_PX = 240
 const LEAST = 'min-w-[min(50%,240px)]'
-/** Also limits a share that was chosen in a wider window, so that the other side keeps its minimum width. */
+/**
+ * The user may have made this part very wide in a wider window. The maximum width leaves enough space for the
+ * other part.
+ */
 const SIZED = `${LEAST} max-w-[calc(100%-min(50%,240px))] shrink-0`
 /** Overrides the flex basis that a split has set on the element. */
 const FLEXIBLE = `${LEAST} grow basis-0!`

@@ -55,8 +55,8 @@ export const isPageUntouched = (): boolean => isUntouched
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  // After pressing a button in the sidebar, the user may continue in a terminal. Buttons in the main area
-  // belong to the message there.
+  // After pressing a button in the sidebar, the user may continue in a terminal. After a button in the main
+  // area, they continue in the message field there.
   const isInSidebar = Boolean(pressed?.closest(SIDEBAR))
   const isOver = (element: HTMLElement) =>
     pressed !== undefined &&

@@ -4,8 +4,8 @@ import { subscribeDismissAll } from '../overlays/dismissAll.ts'
 import { clearFindHighlights } from './findInPage.ts'
 
 /**
- * Focuses a find bar's input each time the user opens it, which changes the token. When the bar is closed,
- * removes its highlights and returns the focus.
+ * Focuses a find bar's input each time the user opens the bar, which increments `openToken`. When the bar is
+ * closed, removes its highlights and returns the focus.
  */
 export function useFindBarChrome(
   input: RefObject<HTMLInputElement | null>,

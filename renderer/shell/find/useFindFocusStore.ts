@@ -7,7 +7,10 @@ type FindFocusState = {
   requestSettingsFocus: () => void
 }
 
-/** Trees and the settings have their own search fields, which take the focus when their token changes. */
+/**
+ * Lets other code focus the search field of a file tree or the settings. The field takes the focus each time
+ * its token is incremented.
+ */
 export const useFindFocusStore = create<FindFocusState>()((set) => ({
   treeFocusToken: 0,
   settingsFocusToken: 0,

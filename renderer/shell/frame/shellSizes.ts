@@ -14,7 +14,10 @@ export const SIZE_RULES: Record<ResizeKind, SizeRule> = {
 }
 
 export const MIN_MAIN_WIDTH = 540
-/** Includes the title bar. In a low window, the panel below gets less height than the user has set. */
+/**
+ * The minimum height of the main area, including the title bar. In a low window, the panel below it is
+ * therefore lower than the user has set.
+ */
 export const MIN_MAIN_HEIGHT = 300
 /** Stays free beside a floating panel, so that the user sees what is below it. */
 const OVERLAY_MARGIN = 80

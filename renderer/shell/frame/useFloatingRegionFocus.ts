@@ -2,8 +2,8 @@ import { type RefObject, useEffect } from 'react'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 
 /**
- * Moves the focus from the content below a floating region into it, because the user couldn't see what they
- * type there. Returns the focus when the region closes.
+ * Moves the focus into a panel that floats over the content, because the user couldn't see what they type
+ * below it. Returns the focus when the panel closes.
  */
 export function useFloatingRegionFocus(regionRef: RefObject<HTMLElement | null>, isFloating: boolean): void {
   useEffect(() => {
@@ -16,7 +16,8 @@ export function useFloatingRegionFocus(regionRef: RefObject<HTMLElement | null>,
       // In Safari and by touch, pressing a button doesn't focus it. Without any focus, Escape wouldn't reach
       // the region.
       if (focused !== document.body) {
-        // Leave the focus in dialogs and menus. They are above the region, and outside the shell element.
+        // Leave the focus in dialogs and menus. They are above the floating panel, and outside the shell
+        // element.
         if (!focused || !shell!.contains(focused) || region!.contains(focused)) return
         // Also leave the focus in the sidebar, which may be above a floating panel, too.
         if (focused.closest('[data-floating]')) return

@@ -24,7 +24,7 @@ export const ALWAYS_EXPANDED_SIDEBAR: SidebarCollapse = {
   expand: () => undefined,
 }
 
-/** Replaces the window's own sidebar state for everything below. */
+/** Gives the components below their own sidebar state, instead of the window's. */
 export const SidebarCollapseContext = createContext<SidebarCollapse | null>(null)
 
 export function useSidebarCollapse(): SidebarCollapse {

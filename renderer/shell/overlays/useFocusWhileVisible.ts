@@ -13,7 +13,7 @@ export function useFocusWhileVisible(isVisible: boolean) {
     if (!isVisible || !layer) return
     if (!layer.contains(document.activeElement)) layer.focus({ preventScroll: true })
     return () => {
-      // Wait for the next render, because elements below can't take the focus before.
+      // Wait for the next render, because the content that the layer has covered can't take the focus before.
       requestAnimationFrame(() => {
         const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
         if (!isUnclaimed) return

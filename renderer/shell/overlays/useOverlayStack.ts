@@ -21,7 +21,7 @@ export const subscribeSurfaceOpened = (listener: () => void) =>
   })
 export const useIsWorkspaceCovered = (): boolean => useSurfaceIds((ids) => ids.length > 0)
 
-/** Returns a surface's place among those that cover the window. The one that opens last is on top. */
+/** Returns an overlay's place among those that cover the window. The one that opens last is on top. */
 export function useOverlayStack(isCovering: boolean): { level: number; isCovered: boolean } {
   const id = useId()
   const ids = useSurfaceIds()

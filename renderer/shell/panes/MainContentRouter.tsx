@@ -25,7 +25,7 @@ const PullRequestsView = createDeferredComponent(
   async () => (await import('../../forge/pull-requests/list/PullRequestsView.tsx')).PullRequestsView,
 )
 
-/** The content of the main area. If the view's subject no longer exists, shows the home view. */
+/** The content of the main area. Shows the home view if the open thread or project no longer exists. */
 export function MainContentRouter() {
   const page = usePhonePage()
   return <Suspense fallback={<ScreenLoader />}>{page ? <MobileUtilityPage /> : <CurrentView />}</Suspense>

@@ -30,7 +30,7 @@ import {
 
 export interface PlacedPane {
   paneId: string
-  /** The React key of its element. */
+  /** The React key of the pane's element. */
   domKey: string
   /** Whether the pane is hidden and without effects, until the user returns to it. */
   isResting: boolean

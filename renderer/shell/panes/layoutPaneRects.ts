@@ -108,7 +108,10 @@ export function leastWidth(layout: PaneLayout): number {
   return widths.reduce((sum, width) => sum + width, DIVIDER.px * (widths.length - 1))
 }
 
-/** Moves the divider before child `index` by `points`, as far as both neighbours keep their minimum share. */
+/**
+ * Moves the divider before child `index` by `points` (percentage points), but keeps the minimum size of both
+ * neighbours.
+ */
 export function moveDivider(sizes: readonly number[], index: number, points: number): number[] {
   const before = sizes[index - 1]!
   const after = sizes[index]!

@@ -75,8 +75,8 @@ function followScreens(restores: boolean): () => void {
   else if (restores) applyMobilePageState(trail.at(-1) ?? {})
   noteScreen()
 
-  // Wait until all stores have changed. An action often changes several, and only the final state is a
-  // screen.
+  // Wait until all stores have changed. An action often changes several, but must only create one history
+  // entry.
   let isScheduled = false
   const schedule = () => {
     if (isScheduled) return

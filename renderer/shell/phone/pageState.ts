@@ -83,7 +83,7 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
   // leave the app.
   const { page, level, covers: top } = screen
   const below = level && !top ? followTrail(trail, { ...screen, level: level - 1 }) : trail
-  // What the user has chosen in a dialog replaces the dialog.
+  // If the user opens a page from a dialog, the page replaces the dialog in the history.
   if (page || top) return [...below.filter(({ covers = 0 }) => covers < (top ?? 1)), screen]
   // Drops pages that have led to a view, and drafts that have become a thread: nobody returns to those.
   const kept = trail.findLastIndex((entry) => !entry.page && !entry.covers && entry.view?.kind !== 'draft')

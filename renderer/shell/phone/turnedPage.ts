@@ -63,8 +63,8 @@ const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
 let turned: { page: MobileUtilityPage; screen: MobilePageHistoryState } | undefined
 
 /**
- * Call it when the window becomes wide, for example when a phone is turned. The content of the phone's page
- * stays open in its wide form.
+ * Call it when the window becomes wide, for example when a phone is turned. Opens the content of the phone's
+ * page in the panel or overlay that a wide window has for it.
  */
 export function widenPage(): void {
   const { mobileUtilityPage: page, closeMobileUtilityPage } = panels()
@@ -75,7 +75,10 @@ export function widenPage(): void {
   turned = { page, screen }
 }
 
-/** Call it when the window is narrow again. A page isn't restored if its wide form was closed meanwhile. */
+/**
+ * Call it when the window is narrow again. Restores the phone's page, unless the user has closed its content
+ * in the wide window.
+ */
 export function narrowPage(): void {
   if (turned && WIDE_FORMS[turned.page]?.isOpen()) applyMobilePageState(turned.screen)
   turned = undefined
