@@ -37,8 +37,8 @@ export function createUnderfilledHistoryProbe() {
     latest = input
     if (inFlight || requested?.oldestEntryId === oldestEntryId) return false
     const before = requested?.oldestGroup
-    // Stop after a page that only extends the first group, because it adds no row. Going on could read the
-    // whole history.
+    // The first row may be a group of many steps. If a page only adds steps to that group, the history
+    // doesn't get any higher, so stop. Otherwise, this could load the whole history.
     if (
       !isRetry &&
       oldestGroup &&

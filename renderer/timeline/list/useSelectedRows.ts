@@ -5,7 +5,7 @@ import { suspendCompaction } from '../../threads/history/memory/compactionStates
 import { olderHistoryCursor } from '../../threads/history/paging.ts'
 import { copyWholeConversation, isWholeSelected } from './copyWholeConversation.ts'
 
-/** The ids of its first and last row. */
+/** The ids of the first and the last selected row. */
 type SelectedRange = { first: string; last: string }
 
 /**

@@ -6,7 +6,7 @@ import { useCallback, useInsertionEffect, useRef } from 'react'
  */
 export function useStableCallback<Args extends unknown[], Result>(callback: (...args: Args) => Result) {
   const latest = useRef(callback)
-  // Must run before the layout effects of children, which call it.
+  // Update the callback before the layout effects of child components run, because those may call it.
   useInsertionEffect(() => {
     latest.current = callback
   })

@@ -7,8 +7,8 @@ type Props = {
   text: string
   isStreaming: boolean
   /**
-   * Identifies a text that is revealed from its first letter. That happens once: if the row appears again, it
-   * shows the whole text.
+   * If set, a new text appears gradually from its first letter. This happens only once for each key, so a row
+   * that is rendered again shows the whole text immediately.
    */
   initialRevealKey?: string
 }

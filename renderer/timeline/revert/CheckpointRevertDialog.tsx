@@ -5,7 +5,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { t } from '../../frame/text/t.ts'
 
-/** Other threads that use the same files. */
+/** How many other threads work on the same files, which a revert would change for them, too. */
 export type CheckpointGuard = { hasSharedTree: boolean; sharedThreadCount: number }
 
 export type CheckpointRevertDialogProps = {

@@ -5,8 +5,8 @@ import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 
 /**
- * Shows a toast only while its thread is open, and until the thread is active again. Otherwise, it would
- * cover answers until the user closes it. Also, an agent's files must not change while it works with them.
+ * Shows a toast that offers to restore files. Hides it while its thread isn't open, and closes it once the
+ * agent works again: the toast would cover the answer, and the files must not change meanwhile.
  */
 export function showWhileAtRest(threadId: string, show: (onClose: () => void) => string): void {
   let key: string | undefined

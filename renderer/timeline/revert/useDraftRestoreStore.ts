@@ -15,8 +15,8 @@ type MessageBeingReverted = {
 type DraftRestores = {
   byThread: Record<string, readonly MessageContentPart[]>
   /**
-   * Messages that a host is reverting. It may finish without this page noticing, and then no longer has their
-   * text.
+   * Messages that a host is reverting. Kept here because the host may finish without this page noticing, and
+   * the conversation then no longer contains their text.
    */
   underway: Record<string, MessageBeingReverted>
   begin: (threadId: string, message: MessageBeingReverted) => void

@@ -1,4 +1,4 @@
-/** More than a line can show. */
+/** How many characters of a thought to read for its summary, which is a single line. */
 const READ_LENGTH = 600
 
 /** Returns one line of a thought: its latest sentence while it is running, and its beginning afterwards. */

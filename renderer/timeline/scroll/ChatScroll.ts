@@ -40,8 +40,8 @@ export class ChatScroll {
   #isStuck = true
   #isAnchored = false
   /**
-   * Whether there was space for the answer below the anchored prompt. Only then does the view follow the end
-   * again by itself, once that space is used up.
+   * Whether there was empty space for the answer below the prompt that was just sent. Only then does the view
+   * follow the end again by itself, once the answer has filled that space.
    */
   #hadEndSpace = false
   #isTouching = false
@@ -89,7 +89,10 @@ export class ChatScroll {
     this.#layoutEpoch++
   }
 
-  /** Also checks in the next frames: rows are measured after they change, and the list grows after that. */
+  /**
+   * Call it when a row has changed its height. Adjusts the scroll position now and in the next two frames,
+   * because the list measures its rows later.
+   */
   onContentHeightChange = (): void => {
     const settle = () => this.settle()
     if (!isPanelResizing()) settle()
@@ -155,14 +158,17 @@ export class ChatScroll {
     return this.#isStuck && !this.#isAnchored && !this.#isPaused
   }
 
-  /** Whether the user is reading further up. An anchored prompt doesn't count. */
+  /** Whether the user has scrolled up. False while a prompt that was just sent is at the top of the view. */
   get isAwayFromEnd(): boolean {
     const { scroller } = this.#around()
     if (!scroller || this.#isStuck || (this.#isAnchored && !this.#isPaused)) return false
     return !isAtBottom(scroller, this.#endSpace())
   }
 
-  /** Equal in two frames once nothing moves any more. Undefined while the conversation isn't visible. */
+  /**
+   * Changes with each movement of the layout, so it is equal in two frames once nothing moves any more.
+   * Undefined while the conversation isn't visible.
+   */
   get layoutStamp(): string | undefined {
     const { scroller } = this.#around()
     if (!scroller?.clientHeight) return undefined

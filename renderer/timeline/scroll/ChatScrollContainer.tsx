@@ -119,7 +119,8 @@ function useChatResizeObserver(
     if (!scroller) return undefined
     const observer = new ResizeObserver(() => handleResize())
     observer.observe(scroller)
-    // The space below an anchored prompt is padding, which only the border box includes.
+    // After the user has sent a prompt, there is empty space below it. That is padding, so observe the border
+    // box, which includes it.
     if (contentRef.current) observer.observe(contentRef.current, { box: 'border-box' })
     return () => observer.disconnect()
   }, [scroller, contentRef])

@@ -29,7 +29,10 @@ export function hasLeftTheEnd(before: ScrollGeometry, now: ScrollGeometry, cause
   return cause.hasUserIntent || isPlainMove(before, now, cause)
 }
 
-/** Whether only the user can have caused a move. Dragging a scroll bar fires no input events. */
+/**
+ * Whether the position has changed for no other reason than a scroll by the user. Detects dragging the scroll
+ * bar, which fires no input events.
+ */
 export function isPlainMove(before: ScrollGeometry, now: ScrollGeometry, cause: ScrollCause): boolean {
   const isSameSize = now.scrollHeight === before.scrollHeight && now.clientHeight === before.clientHeight
   return isSameSize && !cause.isLayoutChanging

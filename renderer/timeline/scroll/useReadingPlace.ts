@@ -36,7 +36,7 @@ export function useReadingPlace(inputs: Inputs): boolean {
     useSearchMatchTargetStore.getState().target?.threadId === threadId ? undefined : readingPlaceOf(threadId),
   )
 
-  /** Returns false if the place can't be determined yet. */
+  /** Stores the reading position. Returns false if it can't be determined yet. */
   const remember = useStableCallback((view: HTMLElement) => {
     if (wanted || !isSettled || !view.clientHeight) return false
     keepReadingPlace(threadId, scroll.isAwayFromEnd ? firstRowIn(view, entries) : undefined)
@@ -49,11 +49,11 @@ export function useReadingPlace(inputs: Inputs): boolean {
     const noteMove = () => void (hasMoved.current = true)
     const note = () => void (hasMoved.current = !remember(scroller))
     scroller.addEventListener('scroll', noteMove)
-    // Note the place after each scroll. A phone hides a page before it discards it, and nothing can be
-    // measured then.
+    // Store the reading position after each scroll. A phone hides a page before it discards it, and nothing
+    // can be measured then.
     scroller.addEventListener('scrollend', note)
-    // Also note the place when the user leaves: not every browser reports the end of a scroll, and a phone
-    // may never resume a page in the background.
+    // Also store the reading position when the user leaves: not every browser reports the end of a scroll,
+    // and a phone may never resume a page in the background.
     const noteAtLeave = () => hasMoved.current && note()
     document.addEventListener('visibilitychange', noteAtLeave)
     addEventListener('pagehide', noteAtLeave)
@@ -66,8 +66,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
     }
   }, [scroller, remember])
 
-  // The part of the conversation that the browser has cached may not include the reading position. Until the
-  // host answers, the end is shown.
+  // At first, there may only be the cached end of a conversation, without the last reading position. Show
+  // that end until the host has sent the rest.
   const isReady = wanted !== undefined && isSettled
   const canGo = isReady && (!isHistoryAwaited || indexOf(entries, wanted.itemId) >= 0)
   const showsEnd = isReady && !canGo
@@ -102,7 +102,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
   })
 
   /**
-   * Scrolls to the place repeatedly, because the rows around it are measured as they render, which moves it.
+   * Scrolls to the reading position repeatedly, because the rows above it get their real heights only after
+   * they were rendered, which moves it.
    */
   const stayAt = useStableCallback(
     async (view: HTMLElement, place: ReadingPlace, isWanted: () => boolean) => {

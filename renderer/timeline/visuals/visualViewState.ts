@@ -71,7 +71,7 @@ export function parseVisualUiDocument(document: string): VisualUiEntries | undef
   return new Map(read.data.entries)
 }
 
-/** Converts the document of older clients to current entries. */
+/** Parses what older versions of the app have stored, and converts it to the current format. */
 export function parseFormerVisualUiDocument(document: string): VisualUiEntries | undefined {
   const read = DocumentSchema(1, FormerEntrySchema).safeParse(parseDocument(document))
   if (!read.success || !read.data.entries.every(([key, entry]) => isKeyOf(key, entry, 1))) return undefined
@@ -91,7 +91,7 @@ export function documentBytes(document: string): number {
   return new TextEncoder().encode(document).length
 }
 
-/** Returns the newest entries that fit. */
+/** Returns the newest entries that fit into the limited storage. */
 export function trimVisualUiEntries(entries: VisualUiEntries): VisualUiEntries {
   const kept = new Map(entries)
   for (const key of entries.keys()) {

@@ -13,7 +13,7 @@ import { MessagePlaceContext, pathNamedBefore } from './pathNamedBefore.ts'
 
 type Props = {
   reference: ProjectPathRef
-  /** The path with its lines, as written in the text. */
+  /** The path with its line numbers, as written in the text. */
   written?: string
   /**
    * Whether the text after the path also contains the line number. The chip then leaves it out, so that it

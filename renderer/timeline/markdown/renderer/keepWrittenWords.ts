@@ -123,7 +123,10 @@ const showBrackets = (html: string) => html.replace(/<(?=[a-z/!?])/gi, '&lt;')
 
 const isFlow = ({ type }: Parents) => type !== 'paragraph' && type !== 'heading' && type !== 'tableCell'
 
-/** Finds bare addresses in the finished tree. The parser includes too much in them, and takes too long. */
+/**
+ * Turns web and email addresses in plain text into links. The parser could do so, but it takes too long and
+ * often includes too much in a link.
+ */
 export function linkAddresses() {
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {

@@ -4,7 +4,7 @@ import { ParserBudgetError } from './parserBudget.ts'
 
 /** Rendering time grows with the number of cells, and blocks the window. */
 const MAX_TABLE_CELLS = 4000
-/** Each block has a fixed cost, however short it is. */
+/** Limits the number of blocks, because each takes time to render, however short it is. */
 const MAX_BLOCKS = 2000
 
 /**

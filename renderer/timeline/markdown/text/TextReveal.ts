@@ -3,11 +3,14 @@ import { clamp } from '../../../frame/util/clamp.ts'
 const START_RATE = 60
 const MAX_RATE = 2500
 /**
- * How long it may take to show a backlog, in seconds. It should be done when the next words arrive, or a
- * steady text would lag.
+ * How long it may take to show all text that has already arrived, in seconds. If it took longer than the next
+ * words need to arrive, the shown text would always lag.
  */
 const CATCH_UP_SECONDS = { min: 0.08, max: 0.24 }
-/** The speed adapts within this share of the catch-up time: smoothly, but fast enough to catch up. */
+/**
+ * How quickly the speed adapts, as a share of the time for catching up. Smaller values look less smooth,
+ * larger ones catch up too late.
+ */
 const SHARE_OF_CATCH_UP = 0.45
 /** The speed drops over this time, so that the next words don't start from a standstill. */
 const COAST_MS = 200
@@ -22,7 +25,7 @@ export class TextReveal {
   #position: number
   #speed = 0
   #rate = START_RATE
-  /** The average time between two additions, in seconds. */
+  /** The average time between two arriving pieces of the text, in seconds. */
   #pause = CATCH_UP_SECONDS.max
   #grewAt?: number
   #frameAt?: number

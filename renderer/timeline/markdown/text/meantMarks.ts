@@ -1,4 +1,4 @@
-/* Decides by the surrounding text whether a mark belongs to Markdown or to the text itself. */
+/* Decides whether a character such as an asterisk is Markdown, or just a part of the text around it. */
 
 /**
  * A piece of text that may be markup. `before` and `after` are the characters next to it, empty at the ends

@@ -9,7 +9,7 @@ import { splitAtAddresses } from './webAddresses.ts'
 export type PlainTextSegment =
   | { kind: 'text'; text: string }
   | { kind: 'url'; text: string; href: string }
-  /** `isLineBehind` means that the text after the path names the line. */
+  /** `isLineBehind` means that the text after the path contains the line number. */
   | { kind: 'path'; text: string; reference: ProjectPathRef; isLineBehind?: boolean }
 
 const LOCAL_BASES = [LOCAL_FILE_LINK_BASE, LOCAL_FOLDER_LINK_BASE].join('|').replaceAll('.', '\\.')

@@ -5,7 +5,7 @@ import { LineIcon } from '../RowLine.tsx'
 import { InlineMarkdown } from '../../markdown/InlineMarkdown.tsx'
 import { UserText } from './UserText.tsx'
 
-/** Gives what the user has written its own background. */
+/** The classes of a box with text that the user has written. */
 export const USER_CARD = 'relative rounded-md bg-content-fill px-3 py-2'
 
 type Props = { questions: QuestionAnswerRecord['questions']; checkpointRevert: CheckpointRevertTarget | null }

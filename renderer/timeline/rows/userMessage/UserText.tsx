@@ -10,7 +10,7 @@ import type { PromptChipSegment } from './promptChips.ts'
 
 type Props = {
   segments: readonly PromptChipSegment[]
-  /** Whether it is only the beginning of a longer text. */
+  /** Whether `segments` contains only the beginning of a longer text. */
   isCut?: boolean
 }
 

@@ -50,7 +50,8 @@ function readLine(line: string, chips: PromptChip[]): MessagePiece[] {
   const add = (kind: 'text' | 'strong' | 'code', text: string) => {
     for (const [index, part] of text.split(CHIP).entries()) {
       if (index > 0) pieces.push({ kind: 'chip', chip: chips.shift()! })
-      // A comment has its own lines, so the space after it would begin the next one.
+      // A review comment in the message is shown on separate lines. Remove the space after it, which would
+      // otherwise begin the next line.
       const shown = isComment(pieces.at(-1)) ? part.trimStart() : part
       if (shown) pieces.push({ kind, text: shown })
     }

@@ -24,7 +24,10 @@ export function buildHtmlVisualDocument(html: string, theme: HtmlVisualTheme): s
   return `<!doctype html><script>{\n${guard}}\n((initialContext) => {\n${bridge}})(${context})</script>${withoutHiddenShadows(html)}`
 }
 
-/** Skips values that could end their declaration, because themes come from files. */
+/**
+ * Returns the theme's colours as CSS variables. Themes come from files, so skips values that could add other
+ * styles to the page.
+ */
 export function readHtmlVisualTheme(): HtmlVisualTheme {
   const style = getComputedStyle(document.documentElement)
   const variables = THEME_VARIABLES.map((name) => {
