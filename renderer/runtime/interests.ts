@@ -22,7 +22,7 @@ export interface RendererEventInterestHandle {
    * that misses no event.
    */
   readonly ready: Promise<void>
-  /** Whether events have been arriving without a gap since before this interest was registered. */
+  /** Whether events have been arriving without a gap since before the view registered the thread. */
   readonly continuous: boolean
   release(): void
 }

@@ -5,8 +5,8 @@ import { decodeFileUrlPath } from '../../runtime/values/fileUrls.ts'
 import type { HostImages } from '../clients/hostImages.ts'
 
 /*
- * The host that a page in a browser treats as its own. The bridge is installed before any store exists, so
- * this module must not import one. `binding.ts` selects the host and sets it here.
+ * The host that a page in a browser treats as its own. This module is loaded before any store exists, so it
+ * must not import one. `binding.ts` selects the host and sets it here.
  */
 
 export interface BoundHost {

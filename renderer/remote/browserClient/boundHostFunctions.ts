@@ -60,7 +60,7 @@ export const boundHostFunctions = {
   async dbGetThreadRuntimeItemsPage(request) {
     const { threadId, beforePosition } = request
     if (beforePosition === undefined) {
-      // Use the cached snapshot, which is available immediately after a reload, even if the host can't be
+      // Use the cached conversation, which is available immediately after a reload, even if the host can't be
       // reached.
       const { readThreadSnapshot } = await import('./threadSnapshots.ts')
       const snapshot = await readThreadSnapshot(threadId)

@@ -2,9 +2,9 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandReport } from '../../contracts/records/agents/agentStatusReport.ts'
 
 /*
- * Slash commands are the largest part of the agent statuses and rarely change, so hosts omit them there. The
- * commands of an agent are loaded once when the user works with it, and again after each new report of the
- * agents.
+ * Slash commands are the largest part of a host's list of agents and rarely change, so hosts omit them there.
+ * The commands of an agent are loaded when the user works with it, and again whenever the host sends a new
+ * list.
  */
 
 interface AgentLists {
@@ -17,8 +17,8 @@ type LoadCommands = (agentKind: string) => Promise<SlashCommandReport>
 const LOADS_AT_ONCE = 3
 
 /**
- * The slash commands of a host, keyed by agent. Each new report about the agents replaces this record, so
- * late answers to earlier requests are ignored.
+ * The slash commands of a host's agents, keyed by agent. This record is replaced whenever the host sends a
+ * new list of agents, so that late answers to earlier requests are ignored.
  */
 interface EndpointCommands {
   commands: Map<string, SlashCommands>
@@ -27,7 +27,8 @@ interface EndpointCommands {
 const byEndpoint = new Map<string, EndpointCommands>()
 
 /**
- * Adds slash commands to a new report about the agents, for all agents whose commands were requested before.
+ * Adds slash commands to a new list of agents from the host, for all agents whose commands were requested
+ * before.
  */
 export async function refreshAgentSlashCommandCache<Lists extends AgentLists>(
   endpoint: string,

@@ -9,7 +9,7 @@ import {
   mergeOlderPage,
 } from './threadSnapshots.ts'
 
-/** Creates an item for each word. */
+/** Creates a timeline item for each id in the text. */
 const itemsOf = (ids: string) =>
   ids.split(' ').map((id) => ({
     id,

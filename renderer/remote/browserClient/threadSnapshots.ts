@@ -39,7 +39,7 @@ export function forgetThreadSnapshot(threadId: string): Promise<void> {
   return cache.write(threadId, () => null)
 }
 
-/** Adds cached older items to a fresh snapshot if both overlap. */
+/** Adds older items from the cache to a conversation that was just read, if both overlap. */
 export function mergeFreshSnapshot(
   cached: ThreadSnapshot | undefined,
   fresh: ThreadSnapshot,
@@ -56,7 +56,10 @@ export function mergeFreshSnapshot(
   return { ...fresh, runtimeItems, runtimeNextCursor: cached.runtimeNextCursor }
 }
 
-/** Adds a page of older items. Returns undefined if the page doesn't directly precede the cached snapshot. */
+/**
+ * Adds a page of older items to a cached conversation. Returns undefined if the page doesn't directly precede
+ * it.
+ */
 export function mergeOlderPage(
   cached: ThreadSnapshot | undefined,
   { items, nextCursor, beforePosition, boundaryItemId }: OlderHistoryPage,
@@ -104,7 +107,9 @@ function snapshotOf(record: unknown): ThreadSnapshot | undefined {
   return data && withoutSessionOptions(data)
 }
 
-/** Removes the options of the agent's session, because that will have ended when the snapshot is used. */
+/**
+ * Removes the options of the agent's session, which will have ended when the cached conversation is shown.
+ */
 function withoutSessionOptions(snapshot: ThreadSnapshot): ThreadSnapshot {
   const { sessionConfigOptions: _ended, ...thread } = snapshot.thread
   return { ...snapshot, thread: thread as ThreadSnapshot['thread'] }

@@ -1,9 +1,9 @@
 import type { CatalogKind } from '../../runtime/catalogSync/owners.ts'
 
 /*
- * Each list of a host has a generation that increases with every local change. Code that reads the host's
- * list saves the generation first, and drops the result if it has changed, since the result may be older than
- * the change.
+ * Each host's lists of projects and threads have a number (generation) that increases with every local
+ * change. Code that reads such a list saves the generation first, and drops the result if it has changed,
+ * since the result may be older than the change.
  */
 
 interface Counters {
@@ -23,8 +23,8 @@ export function bumpCatalogGeneration(catalogKey: string, kind: CatalogKind): nu
 }
 
 /**
- * Call before sending a change of the list to the host, and call the returned function when the host has
- * answered. Lists that are read in between are stale.
+ * Call before sending a change of projects or threads to the host, and call the returned function when the
+ * host has answered. Lists that are read in between are stale.
  */
 export function beginCatalogIntent(catalogKey: string, kind: CatalogKind): () => void {
   const counters = countersOf(catalogKey, kind)

@@ -47,7 +47,10 @@ export function settlePendingRemoteProjects(
   return gone
 }
 
-/** Returns the projects without removed ones, whose latest state is stored in case the removal fails. */
+/**
+ * Returns the projects without those that the user has removed. The latest state of these is stored in case
+ * the removal fails.
+ */
 export function absorbPendingProjectRows(rows: readonly Project[]): readonly Project[] {
   if (removals.size === 0) return rows
   return rows.filter((row) => {

@@ -26,8 +26,8 @@ export function applySnapshot(
     generation,
     ...(snapshot.snapshotEpoch !== undefined && { epoch: snapshot.snapshotEpoch }),
   })
-  // Projects or threads were added, moved or removed since the snapshot. Until the list is read again, don't
-  // remove any that it lacks.
+  // Projects or threads were added, moved or removed since the host created this list. So a thread that is
+  // missing here may be new, and nothing is removed until the list is read again.
   const isOutdated = hasCatalogMoved() || (isSameEpoch && catalogChangeSequence(key) > snapshotSeq)
   // Threads that received newer events stay as they are. Other changes to these threads have to be read
   // again.

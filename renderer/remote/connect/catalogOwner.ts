@@ -98,7 +98,7 @@ const deps: CatalogSyncDeps = {
     try {
       return await withClient(key, operation)
     } catch (error) {
-      // The read has failed, so the list is incomplete. The next refresh continues at this position.
+      // Reading the list has failed, so it is incomplete. The next refresh continues at this position.
       noteOwedRefresh(key)
       throw error
     }

@@ -216,7 +216,7 @@ it('goes on after the last event that came in order', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   expect(sockets.map(({ query }) => query.get('seen'))).toEqual(['4', '6'])
 
-  // The host can't deliver the missing event, and would skip it on every socket.
+  // The host no longer has the missing event, so resuming before it again would lose it again.
   lastSocket().open()
   lastSocket().tell({ type: 'ready', seq: 9, epoch: 'one' }, event(8))
   await vi.advanceTimersByTimeAsync(1000)

@@ -10,8 +10,8 @@ interface RowSequences {
   /** The last event that changed the thread's state. Keyed by the host's thread id. */
   threads: Map<string, number>
   /**
-   * The last event that contained the thread as the host lists it. Keyed by the host's thread id. It doesn't
-   * cover data that only the thread's history has.
+   * The last event that contained the thread's record in the host's list. Keyed by the host's thread id. Data
+   * that is only part of the thread's history isn't covered.
    */
   rows: Map<string, number>
   /** The last event that added, removed or renamed a project or thread. */

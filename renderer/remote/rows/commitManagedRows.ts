@@ -18,7 +18,7 @@ import { isLocalRow } from './localRows.ts'
  * new, so unchanged records stay the same objects, and a page without changes doesn't notify any subscriber.
  */
 
-/** `staleThreadIds` are threads for which this window has newer data than the page. */
+/** `staleThreadIds` are threads for which this window has newer data than `rows`. */
 export function commitManagedThreadRows(rows: readonly Thread[], staleThreadIds: ReadonlySet<string>): void {
   const incoming = rows.filter(({ id }) => !staleThreadIds.has(id)).map(normalizeThreadRow)
   if (incoming.length === 0) return

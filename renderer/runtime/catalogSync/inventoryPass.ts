@@ -36,8 +36,8 @@ import {
 export const INVENTORY_DELAY_MS = 600
 
 /**
- * Does nothing if a pass is already scheduled or running. A running pass checks at its end whether another
- * one is needed.
+ * Schedules reading a host's whole list. Does nothing if that is already scheduled or running, because a
+ * running pass checks at its end whether another one is needed.
  */
 export function scheduleInventoryPass(key: string, kind: CatalogKind, delayMs: number): void {
   const state = catalogSyncStates.get(key)
@@ -76,7 +76,8 @@ async function runInventoryPass(state: CatalogSyncState, kind: CatalogKind): Pro
   try {
     isPaused = await walkSegment(pass, list.inventory)
   } catch (error) {
-    // After an error, the next notice or snapshot continues the read at the same position.
+    // After an error, the read continues at the same position when the host reports another change or is
+    // connected again.
     reportCatalogProtocolError(pass, error)
     list.needsInventory = true
   }

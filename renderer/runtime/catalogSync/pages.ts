@@ -34,7 +34,10 @@ const LONGEST_PAUSE_MS = 500
  */
 export const pauseBeforePage = () => untilIdle(LONGEST_PAUSE_MS)
 
-/** Reads a page of a list, either in the host's manual order or of its inventory. */
+/**
+ * Reads a page of a host's projects or threads, either in the order that the user has arranged, or as a part
+ * of the complete list.
+ */
 export async function readCatalogPage(
   client: RemoteHostClient,
   kind: CatalogKind,

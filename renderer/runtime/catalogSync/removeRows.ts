@@ -5,8 +5,8 @@ import { catalogSyncStates, depsOfState } from './state.ts'
 let removals = 0
 
 /**
- * Get this before requesting a snapshot, so that the snapshot doesn't restore projects and threads that were
- * removed in the meantime.
+ * Returns the number of removals so far. Get it before requesting a host's list, so that projects and threads
+ * that are removed in the meantime aren't restored by the outdated list.
  */
 export const catalogRemovalMark = (): number => removals
 

@@ -56,7 +56,7 @@ export type ThreadListOptions = ByteLimits & {
   order?: ThreadListOrder
   limit?: number
   summaries?: boolean
-  /** Continues after another page, which has to be passed as `after`. */
+  /** The position after an earlier page, which has to be passed as `after`. */
   cursor?: string
   after?: BoundedReadProof
   signal?: AbortSignal

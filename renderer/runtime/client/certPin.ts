@@ -41,7 +41,10 @@ export class CertPinnedEndpoint {
     this.pinnedCertFingerprint = fingerprint?.toLowerCase() || undefined
   }
 
-  /** Probes once and caches the result. A failed probe is only repeated for HTTPS hosts. */
+  /**
+   * Returns the fingerprint of the certificate that the host presents. It is only determined once, and again
+   * after a failure if the host uses HTTPS.
+   */
   async probeCertFingerprint(): Promise<string | null> {
     const probe = this.certFingerprintProbe
     if (!probe) return null

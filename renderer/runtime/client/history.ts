@@ -50,7 +50,7 @@ import {
 import { RemoteRequestError } from './errors.ts'
 import { HostProjects } from './projects.ts'
 
-/** A cached page, which is used again if the host reports that nothing has changed. */
+/** A cached page of a thread's history, which is used again if the host reports that nothing has changed. */
 export type CachedHistory = { revision: string } & Pick<
   BoundedHistoryPage,
   'runtimeItems' | 'runtimeNextCursor' | 'completedTurns' | 'completedTurnsNextCursor' | 'contextUsage'

@@ -23,7 +23,8 @@ import { HostThreads, startCommandId } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
 
 /**
- * Procedures in the catalogue are typed. Names that are only known at run time accept and return any value.
+ * The payloads of known procedures are typed. Names that are only known at run time accept and return any
+ * value.
  */
 type PayloadOf<Name> = Name extends CallableName ? ProcedurePayload<Name> | ProcedureArgs<Name>[0] : unknown
 type ResultOf<Name> = Name extends CallableName ? ProcedureResult<Name> : unknown
@@ -43,7 +44,7 @@ const GOES_WITH_MESSAGE = 'createFileCheckpoint'
 /** These procedures may have to download or delete large files. */
 const checkouts: ReadonlySet<string> = new Set(['gitAddWorktree', 'gitRemoveWorktree', 'gitSwitchBranch'])
 
-/** Calls the catalogue's procedures on a host. */
+/** Calls procedures on a host by their name. */
 export class HostProcedureCalls extends HostThreads {
   async callRemoteProcedure<Name extends string>(
     name: Name,

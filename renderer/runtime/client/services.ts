@@ -103,7 +103,10 @@ export class HostServices extends HostNotes {
     return (await this.ask({ ...request, record: BrowserAnswerSchema, label: 'browser state' })).state
   }
 
-  /** Returns undefined if the thread's agent controls neither the computer nor a browser page. */
+  /**
+   * Returns what the thread's agent sees on the screen. Undefined if the agent controls neither the computer
+   * nor a browser page.
+   */
   agentVision(
     threadId: string,
     preview = true,

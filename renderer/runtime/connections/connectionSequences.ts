@@ -22,7 +22,10 @@ const connections = new PerHost<Sequences>(({ session }) => {
 /** Shared by all connections, so that no generation is ever reused. */
 let lastGeneration = 0
 
-/** Returns the record of applied events, which readers of a thread's history compare with their results. */
+/**
+ * Returns the record of the host's events that this window has applied. Readers of a thread's history compare
+ * their results with it.
+ */
 export function pairedHostSession(connectionKey: string): EventSequenceTracker {
   return sequencesOf(connectionKey).session
 }

@@ -25,7 +25,10 @@ export class EventSequenceTracker {
     return this.#epoch
   }
 
-  /** Save this before a read, and pass it to `advanceResume` with the sequence that the read returned. */
+  /**
+   * Changes when the connection is reset. Save it before a read, and pass it to `advanceResume` together with
+   * the sequence that the read returned, so that an outdated result is ignored.
+   */
   get resumeFence(): number {
     return this.#resumeFence
   }

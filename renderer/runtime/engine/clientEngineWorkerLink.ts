@@ -77,7 +77,7 @@ export class ClientEngineWorkerLink {
     this.#post({ v, generation: this.#generation, type: 'ack', id })
   }
 
-  /** Invalidates everything that was posted before. */
+  /** Invalidates everything that was posted to the worker before. */
   raiseGeneration(): void {
     this.#generation++
   }

@@ -22,8 +22,8 @@ const MAX_BYTES = 4 * 1024 * 1024
 const entries = new Map<string, Entry>()
 
 /**
- * Loads the index, sharing one load between callers for the same thread and owner. Resolves with null if
- * there is no index, or if `isCurrent` returns false by then.
+ * Loads the list of a thread's prompts, sharing one load between callers for the same thread and owner.
+ * Resolves with null if there is no list, or if `isCurrent` returns false by then.
  */
 export function loadThreadPromptIndex<Index>(
   threadId: string,

@@ -101,7 +101,10 @@ export class ImageResolutionCache {
     return this.localImageResolution(path, 'foreground', variant).url
   }
 
-  /** Requests the image. `rank` is the position of its row; higher ones are loaded first. */
+  /**
+   * Requests the image. `rank` is the position of its row in the conversation; images in later rows are
+   * loaded first.
+   */
   imageRefResolution(
     ref: ToolImageRef,
     priority: ImagePriority = 'foreground',

@@ -4,8 +4,8 @@ import { isLoopbackDataPlaneCall, routeLoopbackDataPlaneCall } from './loopbackR
 import type { ManagedIpcTransport } from './ManagedIpcTransport.ts'
 
 /**
- * Sends calls over the loopback connection if paired clients can make them, too, and all others to the
- * desktop shell.
+ * Sends calls that paired clients can make, too, to the window's own back end over HTTP, and all others to
+ * the desktop shell.
  */
 export class ManagedHostTransport implements HostTransport {
   readonly version = HOST_TRANSPORT_VERSION

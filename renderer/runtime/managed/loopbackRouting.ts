@@ -29,8 +29,8 @@ export function isLoopbackDataPlaneCall(procedure: string): boolean {
 }
 
 /**
- * Sends a call over the loopback connection. Returns undefined if that isn't possible, and the desktop shell
- * has to handle the call.
+ * Sends a call to the window's own back end over HTTP. Returns undefined if that isn't possible, and the
+ * desktop shell has to handle the call.
  */
 export function routeLoopbackDataPlaneCall(
   procedure: string,

@@ -2,7 +2,7 @@ import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { ports } from '../ports.ts'
 import type { RemoteOwnerRef } from '../values/remoteIds.ts'
 
-/** Finds the paired host that owns an entity, and provides its client. */
+/** Finds the paired host that owns a thread or project, and provides its client. */
 export interface RemoteRouteHost {
   /** Returns undefined for a thread of this window's own host. */
   resolveThreadOwner(threadId: string): RemoteOwnerRef | undefined

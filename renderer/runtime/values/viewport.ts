@@ -26,7 +26,10 @@ const environment: ViewportEnvironment = {
   subscribers: new Set(),
 }
 
-/** Call this first in a window's entry module, before detecting the host. */
+/**
+ * Sets the attributes by which styles detect the layout. Call this first in a window's entry module, before
+ * detecting the host.
+ */
 export function initializeClientSurface(): void {
   refreshViewportAttributes()
 }

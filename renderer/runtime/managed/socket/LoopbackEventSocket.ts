@@ -44,7 +44,7 @@ interface CurrentSocket {
 }
 
 /**
- * The event socket of a managed session. It never resumes a stream of events: after each reconnect,
+ * The event socket to the window's own back end. It never resumes a stream of events: after each reconnect,
  * everything that is watched is read again.
  */
 export class LoopbackEventSocket {
