@@ -633,7 +633,8 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
   expect(await discardExperiment(id)).toBe(false)
   expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, true, false])
   expect(said('warning')).toMatch(/“Mine” works in/)
-  // The thread now works in the project's own folder, so reverting to a checkpoint would change files there.
+  // The thread now works in the project's own folder. It must have no old checkpoints, because reverting to
+  // one would change files there.
   expect(await host.callAsWindow('listFileCheckpoints', { threadId })).toMatchObject({ checkpoints: [] })
 
   // Earlier versions kept the checkpoints until the host's next start.

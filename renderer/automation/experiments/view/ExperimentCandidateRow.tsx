@@ -156,7 +156,8 @@ function CandidateStats({ experiment, project, candidate, thread, worktreePath }
     )
   }
   if (stats === 'loading') return null
-  // The candidate's latest changes may not be counted yet.
+  // Don't say that there are no changes while the agent may still be making some, or the count isn't up to
+  // date.
   if (stats !== 'unavailable' && stats.files === 0 && (isActive || isRefreshing)) return null
   if (stats === 'unavailable' || stats.files === 0) {
     const without = isRemoved(candidate) ? t('Worktree removed') : t('Changes unavailable')

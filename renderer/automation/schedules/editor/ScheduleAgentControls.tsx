@@ -11,7 +11,10 @@ import { t } from '../../../frame/text/t.ts'
 import { resolveFastForModel } from '../../../agents/threadConfig/threadConfigFields.ts'
 import { ScheduleFieldRow, type DraftProps } from './fields.tsx'
 
-/** Uses the composer's controls for model, effort, speed and permissions. */
+/**
+ * Selects the schedule's agent, model, effort, speed and permissions, with the same controls as for a new
+ * thread.
+ */
 export function ScheduleAgentControls({
   draft,
   agents,

@@ -122,7 +122,7 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
     setBusy(false)
   }
 
-  // In the footer, so that the error is always visible next to the button.
+  // Show the error in the footer, so that it is always visible next to the button.
   const footer = (
     <div className="flex w-full flex-wrap items-center justify-end gap-2">
       <div className="min-w-0 flex-1 basis-48">
