@@ -41,7 +41,7 @@ export function BrowserHost() {
 }
 
 const CLASSES: Record<Exclude<BrowserPlacementMode, 'hidden'>, string> = {
-  // Above the panel, but below the panel's resize handle and drop markers.
+  // The browser must be above the panel, but below the panel's resize handle and drop markers.
   docked: 'z-10 bg-content',
   drawer: 'z-60 overflow-hidden rounded-xl border border-border bg-content shadow-overlay',
   fullscreen: 'z-80 bg-content',

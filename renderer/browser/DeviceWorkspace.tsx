@@ -34,7 +34,8 @@ type Props = {
 
 /** Lists the devices on a thread's machine, and shows the selected one for viewing or control. */
 export function DeviceWorkspace(props: Props) {
-  // Remount for another host, because it doesn't have the sessions of this one.
+  // Remount when the devices are on another host, because the sessions with them exist only on the previous
+  // one.
   return <WorkspaceOfHost key={useDeviceHostKey(props.threadId)} {...props} />
 }
 

@@ -3,7 +3,7 @@ const SEARCH_ENGINE = (
   (import.meta.env.VITE_SEARCH_ENGINE_URL as string | undefined) ?? 'https://duckduckgo.com'
 ).replace(/\/$/, '')
 
-/** What a new tab shows. */
+/** The address that a new tab opens. */
 export const BROWSER_START_PAGE = `${SEARCH_ENGINE}/`
 
 const searchAddress = (text: string) => `${SEARCH_ENGINE}/?q=${encodeURIComponent(text)}`
@@ -18,7 +18,7 @@ const LOCAL_ADDRESS_PATTERN = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:]+
 export function normalizeBrowserAddress(typed: string): string {
   const text = typed.trim()
   if (!text || /^[a-z]+:\/\//i.test(text) || text.startsWith('about:')) return text
-  // Local development servers rarely have a certificate.
+  // Use HTTP for local development servers, because they rarely have a certificate.
   if (LOCAL_ADDRESS_PATTERN.test(text)) return `http://${text}`
   return /\s/.test(text) || !text.includes('.') ? searchAddress(text) : `https://${text}`
 }

@@ -203,7 +203,8 @@ export function BrowserMirrorView({
           {activeTabId !== null && !shown && <CenteredLoader />}
         </MirrorVeil>
       </div>
-      {/* Outside the view above, because keys typed in this dialog would be sent to the page otherwise. */}
+      {/* Render this dialog outside the view above. Otherwise, keys that are typed in it would be sent to
+          the page. */}
       <PageQuestionDialog
         question={question}
         onAnswer={({ paths: _paths, ...answer }) => sendBrowserMirrorInput({ kind: 'answer', ...answer })}
@@ -213,8 +214,8 @@ export function BrowserMirrorView({
 }
 
 /**
- * Waits until a drag or an opening keyboard has settled, because each new size makes the remote page update
- * its layout.
+ * How long the view's size must stay the same before it is sent, such as while the keyboard opens. Each new
+ * size makes the remote page update its layout.
  */
 const SETTLED_MS = 150
 

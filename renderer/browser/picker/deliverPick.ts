@@ -11,7 +11,9 @@ import { getDraftPaneProjectId, isDraftPaneId, paneComposerKey } from '../../sta
 import type { BrowserPickCapture } from '../tabs/useBrowserTabsStore.ts'
 import type { BrowserPickRoute } from './pickTargets.ts'
 
-/** The result, shown in the window where the user picked the element. */
+/**
+ * The result of adding a picked element to a thread. Shown in the window where the user picked the element.
+ */
 export type PickNotice = { tone: 'success' | 'warning' | 'danger'; text: string }
 
 /** Adds a picked element to a thread or draft in this window. */

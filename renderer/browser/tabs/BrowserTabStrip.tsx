@@ -175,7 +175,7 @@ function useThreadTitles(groups: readonly BrowserTabGroup[]): Record<string, str
   )
 }
 
-/** Selects only the actions that this strip shows, so that others don't cause a render. */
+/** Returns which of these tabs are currently loading or closing, and whether a new one is being created. */
 function usePendingTabs(tabs: readonly BrowserTab[]) {
   const revision = useBrowserTabsStore((state) => state.ownerRevision)
   const named = (key: string) => browserActionOwnerKey(key, revision)

@@ -22,7 +22,7 @@ type Props = {
 export function DeviceStillScreen({ frame, isFramed, canInput, onPress, onInput }: Props) {
   const press = useRef<ScreenPress>(undefined)
   const image = useRef<HTMLImageElement>(null)
-  // If the picture is removed during a press, no event reports the end of the press.
+  // If the picture is removed during a press, no event reports the end of the press, so report it here.
   const forget = useEffectEvent(() => onPress(false))
   useEffect(() => () => forget(), [])
   const pointOf = (event: PointerEvent) =>

@@ -163,7 +163,7 @@ export function createDeviceWorkspace(threadId: string) {
     const session = await withThreadDeviceClient(threadId, (client, id) =>
       client.attachDevice(id, request),
     ).catch((error: unknown) => {
-      // The list of devices has changed since, so reload it for the next attempt.
+      // The request was based on an outdated list of devices, so reload the list for the next attempt.
       if (error instanceof RemoteRequestError && error.status === 409) ignoreFailure(readInventory())
       throw error
     })
