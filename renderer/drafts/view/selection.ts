@@ -190,7 +190,7 @@ export function pickDraftModel(
     ...(asked.fast !== undefined && { fast: asked.fast }),
     ...(asked.contextSize && { contextSize: asked.contextSize }),
   }
-  // Selecting a single model ends the crew.
+  // If the user selects a single model, remove the draft's crew, which is a team of sub-agents.
   const selection = { ...current, crew: crew ?? (current.crew ? null : current.crew) }
   const target = { ...selection, agentKind, presentationMode }
   // In this mode, the agent is configured in its own interface. So only select the agent, and ignore the

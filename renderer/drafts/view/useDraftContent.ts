@@ -25,7 +25,8 @@ export function useDraftContent(
         listener(isolatedDraft.initialContent)
         return () => undefined
       }
-      // The user has discarded the draft. Its stored content is already empty, and the composer will be, too.
+      // This composer loads the stored draft. If the user has just discarded it, that is already empty, so
+      // nothing remains to be cleared.
       useAppStore.getState().consumeDraftContentDiscard(projectId)
       return watchStoredDraft('project', projectId, listener, () => reloadProjectDraft(projectId))
     },

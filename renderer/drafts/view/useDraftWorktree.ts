@@ -54,7 +54,7 @@ export function useDraftWorktree(
   // only replaced another one.
   useLayoutEffect(() => {
     if (isolatedDraft) return
-    // Another tab may have changed the text.
+    // Read the draft again first, because another tab may have changed its text.
     reloadProjectDraft(projectId)
     const unchosen = { worktree: undefined, movesChanges: undefined, tools: undefined, standIn: undefined }
     if (isUnwritten(projectId)) setDraftChoices(projectId, unchosen)

@@ -54,7 +54,8 @@ function readCache(): Pick<NewsFeedStore, 'feed' | 'fetchedAt'> {
   const stored = readStoredJson(CACHE_KEY)
   if (!isRecord(stored)) return { feed: undefined, fetchedAt: 0 }
   const { feed, fetchedAt } = stored
-  // Limit the time, because a clock that was set back would otherwise keep old news forever.
+  // The stored time is in the future if the clock was set back. Use the current time then, or the old news
+  // would stay until that date.
   return {
     feed: parseNewsFeed(feed),
     fetchedAt: typeof fetchedAt === 'number' ? Math.min(fetchedAt, Date.now()) : 0,
