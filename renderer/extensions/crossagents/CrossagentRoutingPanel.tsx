@@ -182,8 +182,8 @@ function RoutingOverrides({ ranked }: Pick<CrossagentRouting, 'ranked'>) {
 }
 
 /**
- * Loads the current routing, and reloads it when any of its inputs changes. The last result stays visible
- * meanwhile.
+ * Loads which agents the host currently chooses for delegated work. Reloads it when a setting that affects
+ * this changes. The last result stays visible meanwhile.
  */
 function useCrossagentRouting(statuses: readonly AgentStatus[]): CrossagentRouting | undefined {
   const inputs = useSharedSettingsStore((settings) =>

@@ -110,7 +110,8 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
       ) : (
         <HostSettingsStatus scope={scope} />
       )}
-      {/* Outside the rows, so that unsaved input survives when the connection is lost. */}
+      {/* Render the dialog outside the rows, so that unsaved input in it survives when the connection is
+          lost. */}
       {showsEntries && (
         <MemoryEntriesDialog
           connectionKey={hostKey}

@@ -123,7 +123,7 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
     ...(workspaceScope && hasRemote(lists?.workspace) ? [workspaceScope] : []),
   ])
   useEffect(() => {
-    // If this fails, no server counts as signed in. The server itself reports whether a sign-in is needed.
+    // If the request fails, treat no server as signed in. A server that needs a sign-in reports that itself.
     for (const scope of JSON.parse(askedScopes) as McpServerScope[])
       ignoreFailure(askAtStart(scope).then((ids) => noteSignIns(scope, ids)))
   }, [askedScopes, connection])

@@ -29,7 +29,7 @@ import { isPluginReadyToTry } from './isPluginReadyToTry.ts'
 import { PluginDetailRow, PluginDetailSection } from './PluginDetailSection.tsx'
 import { resolveComposerSeedProject } from './resolveComposerSeedProject.ts'
 
-/** The installation of a plugin from a catalog. */
+/** How the plugin was installed from a catalog, and the actions for that installation. */
 export type CatalogPackage = {
   receipt: PluginInstallation
   busy: boolean

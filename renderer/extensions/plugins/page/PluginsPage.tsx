@@ -36,7 +36,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
   useRetryOnceReached(Boolean(loadError), onRetry)
   const [chosen, setChosen] = useState<Selection>()
   const root = useRef<HTMLDivElement>(null)
-  /** The row that was opened. It gets the focus back afterwards. */
+  /** Identifies the row that the user opened. It gets the focus when they return to the list. */
   const opened = useRef<string>(undefined)
   const plugin = plugins.find((each) => chosen && 'plugin' in chosen && each.plugin.name === chosen.plugin)
   const entry = chosen && 'entry' in chosen ? chosen.entry : undefined
@@ -66,7 +66,8 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
     if (event.key !== 'Escape' || event.defaultPrevented || isComposingKey(event)) return
     const page = root.current
     const target = event.target as Element
-    // After a press on plain text, an element around the page has the focus, so accept that, too.
+    // If the user has pressed on plain text, the key event comes from an element around the page. Accept
+    // that, too.
     if (!page || page.closest('[inert], [data-covered]') || !(page.contains(target) || target.contains(page)))
       return
     event.preventDefault()

@@ -40,7 +40,7 @@ export type SkillMarketplaceDialogProps = {
   onInstalled: () => Promise<void>
 }
 
-/** Waits for a pause in typing before searching. */
+/** How long the user must pause typing before the search starts. */
 const STILL_MS = 250
 
 /**

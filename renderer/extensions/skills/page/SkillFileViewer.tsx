@@ -85,7 +85,8 @@ export function SkillFileViewer(props: Props) {
       // An earlier attempt has already saved this text, but its answer was lost.
       else if (newest.content === written) finish(newest)
       else {
-        // The user's text stays in the editor. The next save replaces the other change.
+        // Another window has changed the file. Keep the user's text in the editor, and let them decide: if
+        // they save again, it replaces the other change.
         change(newest)
         setWrittenAtMs(newest.modifiedAtMs)
         setSaveError(t('This skill was changed meanwhile. Save again to replace it, or cancel to see it.'))

@@ -14,7 +14,7 @@ import {
 
 /** The owner of the skills on a page: the user, a WSL distribution or a project. */
 export type SkillTarget = {
-  /** A scope id, as in the scope picker. */
+  /** The id by which menus identify the user, distribution or project. */
   id: string
   scope: SkillScope
   project?: Project
