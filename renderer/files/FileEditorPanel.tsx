@@ -15,7 +15,8 @@ import { forgetReplacedPanel, makeRoomForFile, returnToPanel } from './makeRoomF
 export function FileEditorPanel() {
   const isOpen = useFileEditorStore((state) => state.rootContext !== null && state.overlayMode === 'modal')
   useClosedByBack(isOpen, close)
-  // Views such as the settings handle Escape themselves.
+  // Views that cover the editor, such as the settings, handle Escape themselves. The editor must ignore it
+  // then.
   const hasKeys = !useIsWorkspaceCovered() && isOpen
   useEffect(() => {
     if (!hasKeys) return

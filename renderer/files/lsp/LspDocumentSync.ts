@@ -49,7 +49,7 @@ export class LspDocumentSync {
     }
   }
 
-  /** Call this when the server restarts, because it loses its copies. */
+  /** Call this when the language server restarts, because it has lost its copies of the open files. */
   suspend(): void {
     this.#isSuspended = true
   }

@@ -33,7 +33,7 @@ export class LspTransport {
     return this.isDisposed ? undefined : ((answer ?? undefined) as Answer | undefined)
   }
 
-  /** Sends a notification. If it is lost, the restart of the server makes up for it. */
+  /** Sends a notification. Ignores failures, because a restarted server receives the current texts anyway. */
   notify(method: string, params: object): void {
     this.#told = this.#told.then(() => this.#send({ method, params })).catch(() => undefined)
   }

@@ -12,7 +12,8 @@ const SERVERS: Record<string, readonly string[]> = {
 }
 
 export function serverLanguageForPath(path: string): string | undefined {
-  // JSON5 is highlighted as JavaScript, but isn't valid JavaScript.
+  // Although JSON5 is highlighted as JavaScript, it isn't valid JavaScript, so the server would only report
+  // errors.
   if (/\.json5$/i.test(path)) return undefined
   const language = editorLanguageForPath(path)
   return Object.keys(SERVERS).find((server) => editorLanguagesForServer(server).includes(language))

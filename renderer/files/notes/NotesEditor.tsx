@@ -13,7 +13,7 @@ import './notesEditor.css'
 import { seedComposerFromNote } from './seedComposerFromNote.ts'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
-/** Above the first line, the menu would cover the panel's buttons. */
+/** Shows the menu below the selected text. Above the first line, it would cover the panel's buttons. */
 const BELOW = { placement: 'bottom' } as const
 
 /**
@@ -45,7 +45,7 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
     ...options,
     editable: !isReadOnly,
     onUpdate({ editor: changed }) {
-      // Converting to JSON and back removes undefined members, which the editor's objects may have, but stored
+      // Converting to JSON and back removes undefined members. The editor's objects may have some, but stored
       // notes can't.
       written.current = changed.isEmpty
         ? null

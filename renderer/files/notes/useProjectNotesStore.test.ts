@@ -169,8 +169,8 @@ it('leaves what its host refuses to the next edit', async () => {
 })
 
 /**
- * Edits the notes in a window that closes before its save is answered, and opens them again after
- * `meanwhile`.
+ * Edits the notes in a window that closes before the save is answered. Then calls `meanwhile`, and opens the
+ * notes again.
  */
 async function editAndClose(text: string, meanwhile: (arrive: () => void) => void) {
   const stored = new Map<string, string>()

@@ -56,7 +56,8 @@ export function useProjectTreeLoader(root: FilesRootContext, isVisible: boolean)
 
 function folderSourceOf({ projectLocation }: FilesRootContext): FolderSource {
   return {
-    // This also updates the names in the root folder, by which paths in conversations are recognized.
+    // For the root folder, also store the names of its entries, because they are used to find paths in
+    // conversations.
     list: async (directoryPath) =>
       directoryPath === ''
         ? loadProjectRootNames(projectLocation, () => true)
