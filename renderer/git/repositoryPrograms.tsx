@@ -45,8 +45,8 @@ export async function askToAllowPrograms(
 }
 
 /**
- * Asks for permission when a host call was refused because it needs the programs. Returns undefined if the
- * call was refused for another reason.
+ * If a host call was refused because git needs programs that the user hasn't allowed yet, asks for
+ * permission. Returns undefined if the call was refused for another reason.
  */
 export async function agreeToPrograms(
   refusal: unknown,

@@ -237,7 +237,10 @@ function settleRefusal(review: ReviewTarget, error: unknown, former: SentCommit 
   throw error
 }
 
-/** Returns undefined if there is no such commit yet. Throws if the commit has failed. */
+/**
+ * Asks the host what became of a commit. Returns undefined if it hasn't been made yet. Throws if it has
+ * failed.
+ */
 async function askForOutcome({ projectLocation }: ReviewTarget, { requestId, message, headSha }: SentCommit) {
   if (requestId === null) return undefined
   const request = { projectLocation, requestId, sent: { message, after: headSha } }

@@ -127,7 +127,7 @@ function warnOfExistingPullRequest(number: number, typed: string): void {
   )
 }
 
-/** Lets an agent fill in the form. */
+/** Lets an agent write the title and description of a new pull request, for the user to check. */
 export async function generatePrSummary(review: Review, wanted: NewPullRequest): Promise<void> {
   if (!canWritePrSummary(review)) return void toast.danger(t('No agent is available to write the summary.'))
   const { prTitle, prBody, prGen } = formOf(review, wanted)

@@ -14,7 +14,10 @@ import {
 } from './diffSearchLines.ts'
 import type { LargeDiffMatch } from './searchLargeDiff.ts'
 
-/** A match, either in the section of its file or as a snippet of a file that is too large to show. */
+/**
+ * A match of the search. It is either in a file's visible diff, or in a snippet of a diff that is too large
+ * to show.
+ */
 export type DiffFindMatch = { id: string; entry: GitDiffEntry } & (
   | { selector: string; occurrence: number; preview?: undefined }
   | { selector?: undefined; preview: LargeDiffMatch }

@@ -2,7 +2,7 @@ import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { iterateDiffLines } from '../../contracts/helpers/iterateDiffLines.ts'
 import { type GitDiffEntry, isEntryTooLarge, layoutOfEntry } from '../overlay/diffEntries.ts'
 
-/* Everything that depends on the diff view's markup is here, except for its keyboard handling. */
+/* All code of the search that depends on the HTML of the diff view is in this module. */
 
 /** `selector` finds the line's text inside the section of its file. */
 export type DiffSearchLine = { selector: string; text: string }
@@ -48,7 +48,8 @@ export function diffSearchLinesFromDom(section: Element): DiffSearchLine[] | und
     return { selector, text: element.textContent, row: Number(row.dataset.line) }
   })
   if (cells.length === 0) return undefined
-  // Each side is a separate table, but users read both at once.
+  // In the split layout, each side is a separate table, but users read both at once. So sort the matches by
+  // row.
   cells.sort((a, b) => a.row - b.row)
   const name = section.querySelector(FILE_NAME)?.textContent
   return name ? [{ selector: FILE_NAME, text: name }, ...cells] : cells

@@ -2,7 +2,7 @@ import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/rea
 import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
 
 const ROWS_BEYOND_SIGHT = 6
-/** Rendered until the scroll container has a size. */
+/** The number of rows to render until the size of the scroll container is known. */
 const FIRST_ROWS = 17
 
 type Props<Row> = {

@@ -87,7 +87,8 @@ export const GitDiffFileSection = memo(function GitDiffFileSection({
   const bodyHeight = hasOwnHeight ? undefined : (height ?? estimatedHeight(entry))
   const frame = { ref: section, 'data-diff-key': entry.key, className: 'border-b border-border' }
 
-  // Rendering hundreds of headers out of sight would take longer than the visible diffs.
+  // Render only an empty box for a file out of sight. Hundreds of headers would take longer than the visible
+  // diffs.
   if (!isNear && !isEditing && !isCollapsed && bodyHeight !== undefined)
     return <section {...frame} style={{ height: `calc(var(--toolbar-height) + ${bodyHeight + 1}px)` }} />
   return (

@@ -39,7 +39,7 @@ export function useGitReview(props: GitReviewProps, isVisible: boolean) {
   const storeKey = gitReviewPanelKey(project.id, statusKey)
   const isWorktree = statusKey !== undefined
   const status = useTargetStatus({ storeKey, isWorktree })
-  // An agent may switch its worktree to another branch at any time.
+  // Prefer the branch in the status, because an agent may switch its worktree to another branch at any time.
   const worktreeBranch = (isWorktree && status?.branch) || props.worktreeBranch
 
   const readOnlyReason = useReadOnlyReason(project.remoteServerId)

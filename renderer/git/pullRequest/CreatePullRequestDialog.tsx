@@ -29,7 +29,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
   const list = useGitStatusStore((state) => state.branches[review.project.id])
   const local = (list?.branches ?? []).flatMap(({ name, isRemote }) => (isRemote ? [] : name))
   const targets = [...new Set([defaultTarget, ...local])].filter((name) => name !== branch)
-  // Texts typed now would be overwritten, or cleared together with what was sent.
+  // Disable the form while this is true. Texts typed now would be overwritten, or cleared without being sent.
   const isWriting = isCreatingPr || isGeneratingPr
   const isBusy = isWriting || actionPhase !== null
 

@@ -16,8 +16,8 @@ export function hasCommitsNotInPr(
   status: Pick<GitStatusEntry, 'ahead' | 'tracking' | 'headSha' | 'isPushedElsewhere'>,
 ): boolean {
   const { ahead, tracking, headSha, isPushedElsewhere } = status
-  // A branch may keep tracking the one that it was created from. It stays ahead of that one even when it is
-  // pushed.
+  // Compare the commits, because `ahead` isn't reliable: a branch may still track the one that it was created
+  // from, and stays ahead of that even after it is pushed.
   const isSameHead = headSha !== undefined && headSha === pullRequest.headSha
   const isUnknown = tracking === '' && !isPushedElsewhere && pullRequest.headSha !== ''
   return !isSameHead && (ahead > 0 || isUnknown)
