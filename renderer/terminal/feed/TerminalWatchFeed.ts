@@ -32,7 +32,10 @@ export class TerminalWatchFeed {
   readonly #terminals = new Map<string, Watched>()
   readonly #refusingVersion2 = new Set<string>()
   #sender: TerminalSender | null = null
-  /** Undefined if the host sends output without positions. */
+  /**
+   * The version of the host's protocol. Undefined for hosts that don't number their output, so that gaps in
+   * it can't be detected.
+   */
   #version: 1 | 2 | undefined
 
   setSender(sender: TerminalSender | null, { cursorSyncVersion }: { cursorSyncVersion?: 1 | 2 } = {}): void {

@@ -1,7 +1,10 @@
 import type { HostSocketFrame } from '../../contracts/wire/frames.ts'
 import { type TerminalFeedCallbacks, type TerminalSender, TerminalWatchFeed } from './TerminalWatchFeed.ts'
 
-/** The feed of a desktop window's own host. All other feeds use their host's connection key as their id. */
+/**
+ * Each host has one feed, through which its terminals' output arrives. This is the id for a desktop window's
+ * own host. All other feeds use their host's connection key.
+ */
 export const managedTerminalFeedId = 'managed'
 
 const feeds = new Map<string, TerminalWatchFeed>()

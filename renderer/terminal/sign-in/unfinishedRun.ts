@@ -11,9 +11,12 @@ const RunSchema = lazy(() =>
     label: text,
     purpose: z.enum(['login', 'install']),
     projectLocation: ProjectLocationSchema,
-    /** Part of the marker that ends the command's output. */
+    /** A random part of the marker that the command prints at its end, by which its output is recognized. */
     nonce: nonEmpty,
-    /** The agent whose sign-in state is watched, too. */
+    /**
+     * The agent to which the user signs in. The sign-in also ends when this agent reports that it has
+     * succeeded.
+     */
     agent: AgentStatusSchema.pick({ kind: true, envKind: true, envDistro: true, authState: true }).optional(),
   }),
 )

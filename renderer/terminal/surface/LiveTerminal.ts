@@ -116,8 +116,8 @@ export class LiveTerminal {
     widget.onData((data) => {
       if (!this.#options.readOnly) this.session.type(translateTyped(terminalId, data))
     })
-    // Mouse reports in the legacy format. Beyond column 95 they contain bytes that aren't valid text, but all
-    // input is sent as text.
+    // Programs can request mouse positions in a binary format. Beyond column 95, it contains bytes that can't
+    // be sent as text, so drop these reports.
     widget.onBinary((data) => {
       if (!this.#options.readOnly && /^\p{ASCII}*$/u.test(data)) this.session.type(data)
     })
@@ -165,7 +165,7 @@ export class LiveTerminal {
     const signs = ['pointermove', 'pointerdown', 'keydown'] as const
     for (const sign of signs) pane.addEventListener(sign, noteUse, { capture: true, passive: true })
     addEventListener('focus', noteUse)
-    // When a phone wakes up, this is the only event.
+    // Also listen to this event, because it is the only one when a phone wakes up.
     document.addEventListener('visibilitychange', noteUse)
     return () => {
       for (const sign of signs) pane.removeEventListener(sign, noteUse, { capture: true })

@@ -84,7 +84,10 @@ export class TerminalSession {
   #recoveries = 0
   #hasHadOutput = false
   #hasExited = false
-  /** The output of a lost program. It stays above all later output. */
+  /**
+   * The output of a program that the host has lost. It stays above the output of the program that replaces
+   * it.
+   */
   #past = ''
   #stopWatching = () => {}
   #reopening: ReturnType<typeof setTimeout> | undefined

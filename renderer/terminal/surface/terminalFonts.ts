@@ -25,7 +25,7 @@ export async function loadTerminalFonts(name: string, size: number): Promise<voi
 
 export function applyTerminalFontFamily({ options }: Pick<Terminal, 'options'>, name: string): void {
   const stack = terminalFontStack(name)
-  // The widget measures again only if the value changes.
+  // The widget measures its characters again only if the font changes, so select another one for a moment.
   if (options.fontFamily === stack) options.fontFamily = 'monospace'
   options.fontFamily = stack
 }
