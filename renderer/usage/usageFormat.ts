@@ -117,7 +117,7 @@ export function formatUsageMoney(amount: number | undefined, currency?: string):
       maximumFractionDigits: 2,
     })
   } catch {
-    // The host may have sent an invalid currency.
+    // The host may have sent an invalid currency, so show the amount in dollars.
     return `$${amount.toFixed(2)}`
   }
 }

@@ -11,7 +11,7 @@ export type CoreStats = ProfileCoreStats & { incompleteDetails?: IncompleteDetai
 /** `incompletePeak` means that a device's days don't cover all its tokens, so the busiest day is unknown. */
 export type TokenStats = ProfileTokenStats & { incompletePeak?: boolean }
 
-/** One device of a merged view. */
+/** The activity on one device, for views that show the merged statistics of several. */
 export type EnvironmentSummary = {
   id: string
   label: string

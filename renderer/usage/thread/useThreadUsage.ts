@@ -21,7 +21,8 @@ export function useThreadUsage({ agentKind, agentInstanceId, remoteServerId }: U
   const providerId = resolveUsageProviderId(agentKind, agentInstanceId, profiles)
   const hasRail = useSharedSettingsStore(({ usage }) => usage.showInSidebar)
   const isPhone = useCompactLayout()
-  // If the sidebar shows usage, it has already loaded it.
+  // Load the usage here only if the sidebar doesn't show it, because the sidebar would already have loaded
+  // it.
   useProviderUsageHydration(!remoteServerId && (isPhone || !hasRail))
   const view = useRemoteHostUsage(remoteServerId ?? '')
   const agents = useHostAgentStatusLists(remoteServerId)

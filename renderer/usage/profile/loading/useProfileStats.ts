@@ -42,7 +42,7 @@ export type ProfileStats = {
   coreLoading: boolean
   tokens: TokenStats | undefined
   tokensLoading: boolean
-  /** One entry for each device in a merged view. */
+  /** If the statistics of several devices are merged, contains one entry for each of them. */
   envSummaries: readonly EnvironmentSummary[]
   error: string | undefined
   saveIdentity: (identity: ProfileIdentity) => Promise<void>

@@ -176,7 +176,7 @@ function* weekendRhythm({ last7d: week, last30d: month }: RecentActivity): Itera
 
 const fastPercent = ({ fastTurns, prompts }: ActivityPeriodStats) => Math.round((fastTurns / prompts) * 100)
 
-/** Includes the previous share only if it was clearly different. */
+/** Adds the percentage of the previous period only if it was clearly different. */
 function shareWithShift(percent: number, before: number | undefined) {
   const hasShifted = before !== undefined && Math.abs(percent - before) >= 15
   return { percent, ...(hasShifted && { prevPercent: before }) }

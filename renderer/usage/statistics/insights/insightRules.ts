@@ -62,7 +62,7 @@ export function modelDisplayLabel(model: ShareEntry, pool: readonly ShareEntry[]
 
 type Count = { label: string; current: number; previous: number; key: string }
 
-/** Pairs the counts of both periods: all entries of the earlier one first, then the new ones. */
+/** Returns the count of each entry in both periods. Entries that are new in the later period come last. */
 export function compareCounts(earlier: readonly ShareEntry[], later: readonly ShareEntry[]): Count[] {
   const keys = new Set([...earlier, ...later].map(({ key }) => key))
   return [...keys].map((key) => {
