@@ -6,7 +6,10 @@ import type { ClientDraftDatabase } from './drafts/clientDraftDatabase.ts'
  */
 
 export interface StatePorts {
-  /** Null if the browser has no database. Drafts then have no journal, and unsaved files no copy. */
+  /**
+   * The browser's database for copies of attached files, and for sent drafts until their host has accepted
+   * them. Null if the browser has no database.
+   */
   clientDrafts: ClientDraftDatabase | null
 }
 

@@ -29,7 +29,7 @@ import type { AppState, PersistedState } from './types.ts'
 
 /* What the application store writes to disk, and how it restores a stored record. */
 
-/** Adds the archive time, which older clients did not store. */
+/** Older clients stored archived threads without the time of archiving. Adds it. */
 export function migratePersistedAppState(saved: unknown): PersistedState {
   const state = (saved ?? {}) as PersistedState
   if (!Array.isArray(state.threads)) return state

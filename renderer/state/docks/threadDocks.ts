@@ -13,7 +13,10 @@ import {
 } from './useBackgroundTasksDockStore.ts'
 import { useTodoDockStore } from './useTodoDockStore.ts'
 
-/* What the docks of a thread show: its goal, its plan, its sub-agents and its background tasks. */
+/*
+ * What the docks (small panels) of a thread show: its goal, its plan, its sub-agents and its background
+ * tasks.
+ */
 
 export function useVisibleThreadGoal(threadId: string): ThreadGoalSummary | null {
   const dismissed = useGoalDockDismissStore((state) => state.dismissedByThread[threadId])
@@ -63,7 +66,7 @@ function countVisibleSubAgents(
   return dismissed ? itemIds.filter((id) => !dismissed.has(id)).length : itemIds.length
 }
 
-/** Whether any dock of the thread has something to show. */
+/** Whether any dock (a small panel, such as that of the plan) has something to show for the thread. */
 export function useThreadHasDockContent(threadId: string | null): boolean {
   const id = threadId ?? ''
   const retiredPlanId = useTodoDockStore((state) => state.byThreadId[id]?.retiredSourceItemId)

@@ -39,7 +39,8 @@ export function selectThreadGoalSummary(
   state: ThreadRuntimeState,
   threadId: string,
 ): ThreadGoalSummary | null {
-  // The history contains a goal whose position isn't known yet, so any other one may be outdated.
+  // There is a goal whose place in the history isn't known yet. It may be newer than any goal found here, so
+  // show none.
   if (hasUnlocatedRuntimeControl(threadId)) return null
   const seen = seenItems(state, threadId)
   const cached = cache.get(threadId)

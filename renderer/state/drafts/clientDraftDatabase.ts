@@ -55,7 +55,7 @@ export interface ClientDraftDatabase {
 
 export const CLIENT_DRAFT_ASSET_PREFIX = 'quorvane-draft-asset:'
 
-/** Whether a path names a copy in that database instead of a file on some machine. */
+/** Whether a path names a copy in the browser's draft database instead of a file on some machine. */
 export function isClientDraftAssetPath(path: string): boolean {
   return path.startsWith(CLIENT_DRAFT_ASSET_PREFIX)
 }

@@ -36,8 +36,8 @@ export class DraftLedger {
   readonly #shown = new Map<string, Shown>()
   readonly #pending = new Map<string, PendingWrite>()
   /**
-   * The kinds whose drafts were loaded into composers. Drafts that another window begins later aren't shown
-   * in this one.
+   * Whether the drafts of projects, of threads, or both were loaded into composers. Drafts that another
+   * window begins later aren't shown in this one.
    */
   readonly #loadedKinds = new Set<DraftOwnerKind>()
   readonly #writtenAs = new WeakMap<ComposerDraftRecord, ComposerDraftRecord>()
@@ -151,7 +151,8 @@ export class DraftLedger {
     const { record, origin } = pending
     let shown = this.#shown.get(name) ?? nothingShown
     if (origin && !origin.isOpen()) {
-      // Another window has stored the draft in the meantime, and may even have sent it.
+      // Another window has stored the draft in the meantime, and may even have sent it. So continue from the
+      // text that it has stored.
       shown = { record: origin.record, text: draftRecordText(origin.record) }
       if (record === origin.record) {
         this.#settle(name, shown)

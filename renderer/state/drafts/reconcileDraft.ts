@@ -39,7 +39,7 @@ export function reconcileDraft(
 
   const { selection: _selection, contentRevision: _revision, ...record } = latest
   const joined = { ...record, content, ...(selection && { selection }) }
-  // Two texts must never share an identity, or sending one would remove the other without sending it.
+  // Drafts with different texts must never share an id, or sending one would also remove the other.
   if (!stored) return { ...joined, draftId: record.draftId === base?.draftId ? newId() : record.draftId }
   const revision = Math.max(record.revision, stored.revision + 1)
   if (!keepsTheirs) return record.draftId === stored.draftId ? { ...joined, revision } : joined

@@ -44,8 +44,8 @@ export function parseConflictMarkers(text: string): ConflictRegion[] {
 export const hasConflictMarkers = (text: string): boolean => /^(<{7}|>{7})(\s|$)/m.test(text)
 
 /**
- * Reads a region from its start marker on. Returns no region if another marker is missing. `next` is the line
- * to continue with, where another region may start.
+ * Reads a merge conflict that starts at this line. Returns no region if one of its markers is missing. `next`
+ * is the line at which to continue the search.
  */
 function readRegion(lines: readonly string[], start: number): { region?: ConflictRegion; next: number } {
   let base: number | null = null

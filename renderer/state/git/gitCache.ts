@@ -52,8 +52,8 @@ export const cachedGitFields = Object.keys(valueSchemas) as Field[]
 const PREFIX = 'quorvane-git-cache-v3:'
 const VERSION = 3
 /**
- * The key for the time of the last write, if that only removed entries. Otherwise, the written entries
- * contain the time.
+ * Stores the time of the last write if that only removed entries. Otherwise, the written entries contain the
+ * time.
  */
 const INDEX_KEY = `${PREFIX}updated`
 const LEGACY_KEY = 'quorvane-git-cache-v2'

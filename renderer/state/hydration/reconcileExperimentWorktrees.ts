@@ -45,8 +45,8 @@ export async function reconcileExperimentWorktrees(): Promise<void> {
   })
   for (const { id, candidates } of experiments) {
     if (!candidates.some(({ threadId }) => findings.has(threadId))) continue
-    // Another window may be launching the experiment. The findings don't apply if the record has changed
-    // since.
+    // Another window may have changed the experiment in the meantime, for instance to start its agents. What
+    // git reported before then no longer applies.
     const change = (experiment: Experiment) =>
       experiment.candidates.every(
         ({ worktreeState }, index) => worktreeState === candidates[index]?.worktreeState,

@@ -16,7 +16,7 @@ type Options = {
   prewarmFeatures?: boolean
 }
 
-/** A window that still has no threads preloads after this time. */
+/** Screens are preloaded after the first threads are shown, or after this time if there are none. */
 const LONGEST_WAIT_MS = 5000
 
 /**

@@ -24,7 +24,7 @@ import {
   type SubAgentPanelContext,
 } from './panelState.ts'
 
-/** Setting a context to null closes its panel. */
+/** The context of a panel says what it shows, such as a folder. Setting it to null closes the panel. */
 export type PanelActions = {
   setGitReviewContext: (context: GitReviewContext | null) => void
   setGitReviewAsPanel: (asPanel: boolean) => void

@@ -10,7 +10,9 @@ import {
 
 type Patch = Partial<PanelState>
 
-/** Whether two contexts have the same values in these fields. Two null contexts are the same. */
+/**
+ * Whether two panel contexts (what panels show, such as a folder) are equal in these fields, or both null.
+ */
 export function isSameContext<Context extends object>(
   a: Context | null,
   b: Context | null,

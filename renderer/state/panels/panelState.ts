@@ -24,7 +24,10 @@ export const DOCKABLE_PANEL_TABS: ReadonlySet<RightPanelTab> = new Set([
 ])
 
 export type BottomDockSlot = 'left' | 'right'
-/** The tabs docked under the thread panes. A tab can only be in one of the two docks. */
+/**
+ * The tabs docked under the thread panes, on the left and on the right. A tab can only be in one of these
+ * places.
+ */
 export type BottomPanelDocks = Record<BottomDockSlot, RightPanelTab | null>
 export const EMPTY_BOTTOM_PANEL_DOCKS: BottomPanelDocks = { left: null, right: null }
 
@@ -85,7 +88,10 @@ export type PanelLayoutRecord = {
   threadListLayout: ThreadListLayout
 }
 
-/** Everything that opens around the thread panes. A context that is set means that its panel is open. */
+/**
+ * Everything that opens around the thread panes. The context of a panel says what it shows. If it is null,
+ * the panel is closed.
+ */
 export type PanelState = PanelLayoutRecord & {
   /** Whether git review is a tab of the right panel instead of an overlay. */
   gitReviewAsPanel: boolean
@@ -103,7 +109,7 @@ export type PanelState = PanelLayoutRecord & {
   usagePanelOpen: boolean
   notesPanelOpen: boolean
   deviceWorkspaceThreadId: string | null
-  /** Whether the device workspace is in its own window. */
+  /** Whether the panel with phones and simulators is in a separate window. */
   deviceWorkspaceDetached: boolean
   pendingAdoptedDeviceSession: AdoptedDeviceSession | null
   portsPanelOpen: boolean

@@ -2,7 +2,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { reportPersistenceFailure } from './reportPersistenceFailure.ts'
 import { parseJsonText, stringifyRecord } from './jsonText.ts'
 
-/* The records that a desktop window keeps in its host's database: JSON texts by name. */
+/* The records that a desktop window keeps in its host's database, as JSON texts keyed by name. */
 
 /** The text last sent to the host for each record. Shared by all stores of the window. */
 const lastWrittenTexts = new Map<string, string>()

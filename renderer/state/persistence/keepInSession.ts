@@ -22,7 +22,8 @@ function keepIn<State>(
 ): void {
   let written: string | null = null
   try {
-    // Earlier builds always used `sessionStorage`, whose content survives the reload into a new build.
+    // Earlier builds always used `sessionStorage`. Look there too, because this may be the first load of a
+    // new build.
     written = storage().getItem(key) ?? sessionStorage.getItem(key)
     if (written) store.setState(schema.parse(JSON.parse(written)))
   } catch {
@@ -33,7 +34,7 @@ function keepIn<State>(
       const text = JSON.stringify(schema.parse(state))
       if (text !== written) storage().setItem(key, (written = text))
     } catch {
-      // Storage is full or blocked. Only a reload will lose the state.
+      // Storage is full or blocked, so the state will be lost when the page reloads.
     }
   })
 }

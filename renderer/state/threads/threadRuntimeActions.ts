@@ -8,7 +8,10 @@ export type ThreadRuntimeActions = {
   updateThreadRuntime: (threadId: string, update: ThreadRuntimeUpdate) => void
   markThreadExited: (threadId: string) => void
   markThreadsInactiveOnLaunch: (options?: HostOwnedOptions) => void
-  /** Threads missing from the snapshots have no session, unless they were added after the read began. */
+  /**
+   * `snapshots` describes the running agents. A thread that is missing has no running agent, unless the
+   * thread was added after the host was asked.
+   */
   reconcileRuntimeSnapshots: (
     snapshots: readonly ThreadRuntimeSnapshot[],
     knownThreadIds?: ReadonlySet<string>,

@@ -35,7 +35,10 @@ export function findLayoutNode(layout: PaneLayout, path: readonly number[]): Pan
   return node
 }
 
-/** Replaces leaves. A split keeps its identity if none of its children changed. */
+/**
+ * Returns the tree with every pane changed by `change`. A split keeps its identity if none of its children
+ * changed.
+ */
 export function mapLeaves(layout: PaneLayout, change: (leaf: PaneLeaf) => PaneLeaf): PaneLayout {
   if (layout.kind === 'leaf') return change(layout)
   const children = layout.children.map((child) => mapLeaves(child, change))

@@ -7,7 +7,10 @@ import type { RuntimeItem } from './types.ts'
 
 export type StructuralChange = {
   version: number
-  /** Null if the change can't be described by items, for instance after a removal. */
+  /**
+   * Ids of the items that the change has affected. Null if ids can't describe it, for instance after a
+   * removal.
+   */
   touchedIds: ReadonlySet<string> | null
 }
 

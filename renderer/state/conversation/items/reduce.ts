@@ -16,8 +16,8 @@ import { isAtRest, markTurnActivity } from './turnActivity.ts'
 import type { RuntimeItem, RuntimeRequest, ThreadRuntimeState } from './types.ts'
 
 /*
- * Reduces the events of agents to what the timeline shows. A batch of events creates only one new map of all
- * threads: the item record of a thread keeps its identity and is changed in place.
+ * Applies the events of agents to the state that the timeline shows. To be fast, a batch of events creates
+ * only one new map of all threads, and changes the item record of each thread in place.
  */
 
 /** The part of the application store that events change. */

@@ -49,7 +49,7 @@ export function truncateRuntimeAfterItem(
     ...(keptTurns.length < turns.length && {
       runtimeCompletedTurnsByThread: setKey(byThread, threadId, keptTurns),
     }),
-    // Only the agent's next session can report how full the context is now.
+    // Forget how full the context was, because only the agent's next session can report that now.
     runtimeContextByThread: dropKey(state.runtimeContextByThread, threadId),
   }
 

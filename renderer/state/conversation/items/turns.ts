@@ -20,7 +20,8 @@ export function turnTimesForStatus(
   { enteredLiveAt, nowIso }: { enteredLiveAt: string; nowIso: string },
 ): TurnTimes {
   const { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs } = thread
-  // A thread whose agent is only starting has no turn yet, and may have been idle for days.
+  // While an agent is only starting, its thread has no turn yet. Don't count that time, because the thread
+  // may have been idle for days.
   const wasLive =
     isTurnActiveStatus(thread.status) && (thread.status !== 'launching' || !!activeTurnStartedAt)
   const runningSince = activeTurnStartedAt || thread.updatedAt

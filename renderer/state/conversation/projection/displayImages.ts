@@ -63,7 +63,6 @@ export function remoteRefToDisplayImage(
   return remoteImage(ref, imageCaptionOf(payload), resolveRef, options)
 }
 
-/** An image inside a message. */
 export function imageAttachmentToDisplayImage(
   attachment: { dataUrl?: unknown; name?: unknown },
   resolveRef?: ImageRefResolver,

@@ -51,7 +51,7 @@ export function showsImages(item: RuntimeItem, userAttachmentPaths: ReadonlySet<
 
 const imageMaker = /(?:generat|creat|edit|draw|paint)\w*image|image\w*(?:gen|edit|creat)/
 
-/** Whether the call is still making an image. It then shares a row with finished images. */
+/** Whether the tool call is still making an image. It then shares a row with finished images. */
 export function mayYieldImages(item: RuntimeItem): boolean {
   const { name } = item.payload
   return (

@@ -44,7 +44,7 @@ export function latestPlanItemIds(ids: readonly string[], items: Items): Set<str
   const last = plans.at(-1)
   if (!last) return current
 
-  // Earlier versions are only needed if they mark steps as completed that no later version does.
+  // Earlier versions of the plan are only needed if they mark steps as completed that no later version does.
   const done = countCompleted(last.steps)
   let first = plans.length - 1
   for (

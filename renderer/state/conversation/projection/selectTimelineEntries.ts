@@ -66,7 +66,9 @@ export function selectChildTimelineEntries(
   return built.entries
 }
 
-/** Reuses the entries before the first change, and every later one that is still equal. */
+/**
+ * Builds the rows again, but reuses those before the first change, and every later one that is still equal.
+ */
 function rebuild(
   state: ThreadRuntimeState,
   threadId: string,
@@ -75,7 +77,7 @@ function rebuild(
   stableLength: number,
   userAttachmentPaths: ReadonlySet<string>,
 ): BuiltEntries {
-  // A group that ended just before the change may continue now.
+  // Also rebuild the row before the change, because it may be a group of steps that now continues.
   const firstChanged = cached?.starts.findLastIndex((start) => start < stableLength) ?? -1
   const kept = Math.max(0, firstChanged)
   const start = cached?.starts[kept] ?? 0

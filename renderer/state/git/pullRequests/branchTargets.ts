@@ -30,8 +30,8 @@ export function worktreeBranches(projectId: string): Map<string, string> {
   for (const path of branches.keys()) {
     const status = worktreeStatuses[worktreeKey(projectId, path)]
     if (status?.branch) branches.set(path, status.branch)
-    // During a rebase there is no branch, and the one stored by a thread may differ from the one being
-    // rebased.
+    // During a rebase, git reports no branch. The one stored by a thread may differ from the one being
+    // rebased, so don't use it.
     else if (status?.isRepo) branches.delete(path)
   }
   return branches

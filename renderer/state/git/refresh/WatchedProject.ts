@@ -38,7 +38,7 @@ export class WatchedProject {
   /** Undefined before the first refresh. */
   #worktreePaths: readonly string[] | undefined
   #branches: unknown
-  /** The branches of visible checkouts, by PR key. */
+  /** The branches of visible checkouts, keyed like their pull requests. */
   #shownBranches: ReadonlyMap<string, string> = new Map()
   #lastFetchAt = -Infinity
   #isFetching = false
@@ -87,8 +87,8 @@ export class WatchedProject {
       void readWorktreeStatuses(read, added)
       void refreshProjectPullRequests(project)
     }
-    // A paired host reports its branches by itself, but not how a commit changes the distance to the
-    // worktrees' source branches.
+    // A paired host reports new commits by itself, but not how far the worktrees have then diverged from
+    // their source branches. So read that after each change of a branch.
     const branches = useGitStatusStore.getState().branches[project.id]
     const hasMoved = Boolean(project.remoteServerId) && branches !== this.#branches
     this.#branches = branches
@@ -153,8 +153,8 @@ export class WatchedProject {
     const { project } = this
     const run = () => {
       this.#pending.delete(reason)
-      // Branches and worktrees only matter for the project's folder. Inside WSL, skip them because each read
-      // starts a process.
+      // Read branches and worktrees only after a change in the project's own folder, which contains git's
+      // data on them. Never do so inside WSL, where each read starts a process.
       const isFull =
         reason === 'watcher' && pending.checkouts.includeMainStatus && project.location.kind !== 'wsl'
       const options = { ...pending.checkouts, isActive: this.#isActive }

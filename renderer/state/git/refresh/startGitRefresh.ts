@@ -40,7 +40,7 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
       if (project && isSameData(project.location, held.project.location)) continue
       watched.delete(id)
       held.stop({ isReachable: isReachable(held.project) })
-      // The known status belongs to the previous folder.
+      // The project has moved, and its known git status belongs to the previous folder.
       if (project) useGitStatusStore.getState().clearStatus(id)
     }
     const added = wanted.filter(({ id }) => !watched.has(id))

@@ -118,7 +118,8 @@ async function refresh(read: GitRead, request: RefreshRequest): Promise<void> {
 
   const knowsWorktrees = await readSnapshot(read)
   if (!isCurrent()) return
-  // Outside WSL, the host's watcher reports what a fetch has changed in the worktrees.
+  // After a fetch, only read the worktrees inside WSL. Elsewhere, the host watches them and reports what has
+  // changed.
   const readsStatuses = knowsWorktrees && (reason !== 'fetch' || project.location.kind === 'wsl')
   const isUrgent = reason === 'manual' || reason === 'fetch'
   await Promise.all([

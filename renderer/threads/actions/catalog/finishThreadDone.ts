@@ -15,12 +15,15 @@ import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 export function finishThreadDone(threadId: string): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
   if (!thread?.done) return
-  // Idle sessions are closed later anyway.
+  // Ignore a failure, because agents that stay idle are ended later anyway.
   ignoreFailure(closeThreadSession(threadId, { keepSidePanels: true }))
   putAwayDoneThread(thread)
 }
 
-/** Does this window's part of `finishThreadDone`. The thread's row may not be marked as done yet. */
+/**
+ * Closes the thread's window and the terminals that nobody else needs. The thread itself may not be marked as
+ * done yet.
+ */
 export function putAwayDoneThread(thread: Thread): void {
   closeThreadWindow(thread.id)
   const { worktreePath } = thread

@@ -4,7 +4,7 @@ import { catalogSyncOwnerFor, type CatalogKind } from '../../../runtime/catalogS
 import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
 import { ports } from '../../ports.ts'
 
-/** What the sidebar needs from a host before and after the user moves a row. */
+/** What the sidebar needs from a host before and after the user moves a project or thread in a list. */
 export type ThreadOrderFence = {
   readonly fenceKey: string
   /** Whether the host stores the order for all of its clients. */
@@ -18,7 +18,7 @@ export type ThreadOrderFence = {
 
 type WithClient = <Result>(work: (client: RemoteHostClient) => Promise<Result>) => Promise<Result>
 
-/** Ask only once per connection, because this is needed each time a row is read. */
+/** The answers of hosts for `supportsFlatThreadReorder`. Each host is asked only once per connection. */
 const flatReorderAnswers = new Map<string, { generation: unknown; answer: Promise<boolean> }>()
 
 /** `generation` changes when the connection is replaced, because another host may answer then. */

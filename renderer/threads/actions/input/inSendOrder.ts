@@ -1,4 +1,4 @@
-/** Key of a separate queue, in which a composer's messages wait for their files. */
+/** Key of a separate queue, in which a composer's messages wait until their files are uploaded. */
 export const composerLine = (threadId: string) => `composer ${threadId}`
 
 /** The last send of each queue. */

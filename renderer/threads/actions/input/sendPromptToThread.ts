@@ -24,8 +24,8 @@ type SendOptions = {
   answers?: MessageAnswer | undefined
   questionAnswer?: QuestionAnswerRecord
   /**
-   * This message, if `insertSendUserMessage` has already shown it. Others may still be waiting
-   * for their files.
+   * The item that already shows this message, if any. Other messages may also be shown while their files are
+   * uploading.
    */
   shown?: OptimisticInput | undefined
   /** The result of `captureFilesAhead` for this message. */

@@ -62,7 +62,8 @@ export function showUserMessage(
   const marker = insertModelSwitchMarker(thread)
   insertItem(threadId, userMessageItemId, 'user_message', {
     ...userMessagePayload(thread, prompt, segments, { questionAnswer, delivery: 'pending' }),
-    // Shows later whether a loaded history reaches back to this message.
+    // The last message before this one that the host has confirmed. It shows later whether a loaded part of
+    // the history reaches up to this message.
     clientInputAfter: newestConfirmedMessageId(threadId),
   })
   showThreadStatus(threadId, { status: 'working', attention: 'working' })
@@ -87,8 +88,8 @@ export function updateShownMessage(
   payload: ReturnType<typeof userMessagePayload>,
 ): void {
   const { runtimeItemsByIdByThread, applyRuntimeEvent } = useAppStore.getState()
-  // Without `clientInputDelivery`, the item is the host's own. The host may report a message
-  // before it answers the send.
+  // An item without `clientInputDelivery` comes from the host, which may report a message before it answers
+  // the send. Don't change such an item.
   if (!runtimeItemsByIdByThread[threadId]?.[itemId]?.payload.clientInputDelivery) return
   applyRuntimeEvent(threadId, { type: 'item.updated', threadId, itemId, payload })
 }

@@ -16,7 +16,8 @@ export function watchQueuedMessages(): () => void {
 
 function removeShownCopy(threadId: string, { userMessageItemId, modelSwitchItemId }: FollowUp): void {
   const { runtimeItemsByIdByThread, removeThreadRuntimeItem } = useAppStore.getState()
-  // Without `clientInputDelivery`, the item is the host's own, and the queue is outdated.
+  // An item without `clientInputDelivery` comes from the host. The message has then left the queue, so keep
+  // it.
   if (!runtimeItemsByIdByThread[threadId]?.[String(userMessageItemId)]?.payload.clientInputDelivery) return
   for (const itemId of [userMessageItemId, modelSwitchItemId]) {
     if (typeof itemId === 'string') removeThreadRuntimeItem(threadId, itemId)

@@ -79,7 +79,7 @@ export async function launchThreadAgain(
   }
 }
 
-/** The thread's current row, unless the user has archived or deleted it. */
+/** Returns the thread as it is now. Undefined if the user has archived or deleted it. */
 function openThread(threadId: string) {
   return useAppStore.getState().threads.find(({ id, archived }) => id === threadId && !archived)
 }

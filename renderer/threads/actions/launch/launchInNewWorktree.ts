@@ -211,8 +211,8 @@ async function dropWorktree(project: Project, worktree: NewWorktree): Promise<vo
 }
 
 /**
- * Shows a thread as inactive that was archived while its worktree was being created. Both stay until the user
- * returns to them.
+ * Shows a thread as inactive that was archived while its worktree was being created. The thread and the
+ * worktree stay until the user returns to them.
  */
 function putToRest({ id }: Thread): void {
   useAppStore.getState().finishWorktreeProvisioning(id)

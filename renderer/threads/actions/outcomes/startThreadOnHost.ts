@@ -11,8 +11,8 @@ import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
 
 /**
- * The first start of a thread. With `projectLocation`, the host already has the thread's row. Without it,
- * the host creates the row.
+ * The first start of a thread. With `projectLocation`, the host has already stored the thread. Without it,
+ * the host creates the thread first.
  */
 export type HostThreadStart = StartNewThreadRequest & Pick<Partial<StartThreadRequest>, 'projectLocation'>
 

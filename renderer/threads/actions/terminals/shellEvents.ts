@@ -30,7 +30,8 @@ export function handleShellExited(shellId: string, exitCode?: number | null): vo
     if (tab.mainExited) closeProjectTerminalTab(tab)
     else shell.closeSplit(tab.id)
   } else if (!tab.runActionId) {
-    // Keep the output of an action readable, and the other half of a split running.
+    // Only close terminals of the user. Those of a project's own command stay, so that their output can be
+    // read. In a split tab, the other terminal keeps running.
     if (tab.splitId) shell.markMainShellExited(tab.id)
     else {
       notifyFailedStart(tab, exitCode)
@@ -49,7 +50,7 @@ function notifyFailedStart({ createdAt }: { createdAt: string }, exitCode: numbe
   )
 }
 
-/** Closes a global terminal, and also the panel if this was the last one. */
+/** Closes a terminal that belongs to no project, and also the panel if this was the last one. */
 export function closeHomeShellTab(tabId: string): void {
   useHomeShellTabsStore.getState().removeTab(tabId)
   const { source, closePanel } = useShellTabStore.getState()

@@ -34,8 +34,8 @@ type Losses = {
 }
 
 /**
- * A search for uncommitted work, whose result a question to the user shows. Users who answer before the
- * result is there are asked again if anything would be lost.
+ * A search for uncommitted work. Its result is shown in the question whether to delete the worktree. Users
+ * who answer before the result is there are asked again if anything would be lost.
  */
 export type LossSearch = {
   id: string

@@ -28,7 +28,7 @@ export function parseApplyPatch(patch: string): ApplyPatchFile[] {
   return files
 }
 
-/** Returns the patch passed to a call, either as its only argument or as one of them. */
+/** Returns the patch passed to a tool call, either as its only argument or as one of several. */
 export function applyPatchText(payload: RuntimePayload): string | undefined {
   const text =
     typeof payload.args === 'string'
@@ -37,7 +37,7 @@ export function applyPatchText(payload: RuntimePayload): string | undefined {
   return text && /^\*\*\* (?:Add|Update|Delete) File: /m.test(text) ? text : undefined
 }
 
-/** Returns the text of a file that the call creates. Undefined if the call doesn't contain it. */
+/** Returns the text of a file that the tool call creates. Undefined if the call doesn't contain it. */
 export function addedFileContentFromPatch(payload: RuntimePayload, path: string): string | undefined {
   const lines = applyPatchText(payload)?.split(/\r?\n/) ?? []
   const start = lines.indexOf(`*** Add File: ${path}`)

@@ -10,14 +10,17 @@ import {
   splitLines,
 } from '../../../../contracts/helpers/unifiedDiff.ts'
 
-/** Returns what a call changed in files as one unified diff, in whatever format its agent reports edits. */
+/**
+ * Returns what a tool call has changed in files as one unified diff, in whatever format its agent reports
+ * edits.
+ */
 export function editDiffText(payload: RuntimePayload): string | undefined {
   return structuredChangesDiff(payload) ?? payloadDiff(payload) ?? argumentsDiff(payload)
 }
 
 /**
- * Returns whole diffs from the call: given as text, as old and new texts of files, or as a patch in its
- * arguments.
+ * Returns the diff of a tool call that reports whole files: as a diff, as their old and new text, or as a
+ * patch in its arguments.
  */
 function payloadDiff(payload: RuntimePayload): string | undefined {
   const path = namedPath(payload)

@@ -9,7 +9,10 @@ import { titleIcon } from './titleIcon.ts'
 import { argumentPath, locationPaths, pathInText } from './toolArguments.ts'
 import { labelledTitle, pathTitle, searchTitle, type ToolTitle } from './toolTitle.ts'
 
-/** Returns the title of a call whose agent reports the kind of work, and describes the rest as text. */
+/**
+ * Returns the title for agents that report only the kind of a tool call, such as "read", and describe the
+ * rest as text.
+ */
 export function acpToolKindTitle(payload: RuntimePayload, args: Fields): ToolTitle | undefined {
   const kind = trimmedText(payload.kind)?.toLowerCase()
   const name = trimmedText(payload.name)

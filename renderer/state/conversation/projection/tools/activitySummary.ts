@@ -100,7 +100,9 @@ function sameFileSummary(edits: readonly RuntimeItem[]): SameFileEdits {
   }
 }
 
-/** Undefined for items that edit no known file, or several. */
+/**
+ * Returns a key for the file that the item edits. Undefined if the file is unknown, or if there are several.
+ */
 function editKey(item: RuntimeItem): string | undefined {
   const isOfOne = activityCategory(item) === 'edited' && item.payload.fileCount === undefined
   const path = isOfOne ? editedPath(item.payload) : undefined

@@ -1,8 +1,9 @@
 export type WorkflowRunPaths = { runId: string; transcriptDir: string; manifestPath: string }
 
 /**
- * Returns where a run stores its manifest: `<root>/workflows/<run>.json`, next to the agents' transcripts in
- * `<root>/subagents/workflows/<run>`. The host reads that file, so any other folder is rejected.
+ * Returns where a workflow run stores its manifest: `<root>/workflows/<run>.json`, next to the agents'
+ * transcripts in `<root>/subagents/workflows/<run>`. The host reads that file, so any other folder is
+ * rejected.
  */
 export function workflowRunPaths({
   runId,

@@ -22,7 +22,9 @@ export function callRunPaths(payload: RuntimePayload): WorkflowRunPaths | undefi
   return workflowRunPaths(callRun(payload))
 }
 
-/** Agents report the run in fields, or in the text of the call's result. */
+/**
+ * Returns the workflow run that a tool call reports, either in separate fields or in the text of its result.
+ */
 export function callRun(payload: RuntimePayload): { runId?: string; transcriptDir?: string } {
   const sources = [payload.workflow, payload.result, argumentsOf(payload)].filter(isRecord)
   const text = resultText(payload)
