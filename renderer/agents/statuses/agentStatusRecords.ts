@@ -126,7 +126,7 @@ function parseSettingDefs(definitions: unknown): unknown[] {
   return repaired.every((definition) => AgentSettingDefSchema.safeParse(definition).success) ? repaired : []
 }
 
-/** Older versions of agents' on/off settings have no `type`, so add it. */
+/** Adds the `type` that older definitions of on/off settings don't have. */
 function normalizeSettingDef(definition: unknown): unknown {
   if (!isRecord(definition) || typeof definition.default !== 'boolean') return definition
   const { type, envVar, env } = definition
