@@ -3,8 +3,8 @@ import { typesText } from '../keys/keyChords.ts'
 import { isTextField } from '../phone/useKeyboardOffset.ts'
 
 /**
- * For this long after opening a thread, the user may still be typing in the previous message. So these keys
- * don't stop the new thread's composer from taking the focus.
+ * Shortly after opening a thread, the user may still be typing in the previous message. During this time,
+ * typing doesn't stop the new thread's composer from taking the focus.
  */
 const HABIT_MS = 1000
 /**

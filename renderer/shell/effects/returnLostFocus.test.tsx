@@ -104,7 +104,7 @@ it('leaves the focus to an experiment that its prompt has started: Enter would p
   await page.getByRole('textbox', { name: 'prompt' }).click()
   before.openExperiment('experiment', 'project')
   await screen.rerender(<>{row}</>)
-  // Simulates a busy machine, on which the experiment's page appears late.
+  // Simulates a busy machine, on which the next page appears late.
   await new Promise((resolve) => setTimeout(resolve, 400))
   expect(document.activeElement).toBe(document.body)
 })

@@ -71,7 +71,7 @@ export function WelcomePage() {
         >
           {t(hasHost ? 'Start' : 'Connect to a host')}
           {isLocal && (
-            // Show a house next to the label "Home", which could otherwise be taken for the Home key.
+            // Show a house icon next to the label "Home", which could otherwise be taken for the Home key.
             <span className="flex items-center gap-1 rounded-sm bg-default-soft px-1.5 text-2xs">
               <House className="size-3" />
               {t(HOME_LABEL)}

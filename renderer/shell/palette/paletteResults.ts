@@ -7,7 +7,10 @@ import type { NamedSectionId } from '../../settings/sections.ts'
 import type { CommandRegistryEntry } from '../commands/command.ts'
 import type { ConversationSearchSource } from '../find/useSearchMatchTargetStore.ts'
 
-/** What a search in the command palette can be limited to, in the order of the buttons for it. */
+/**
+ * The kinds of results to which the user can limit a search in the command palette, in the order of their
+ * buttons.
+ */
 export const PALETTE_SCOPES = [
   'all',
   'threads',
