@@ -5,8 +5,8 @@ export const ROW_INSET = 16
 export const ROW_GAP = 8
 
 /**
- * Not a whole number, unlike measured heights, because the list only reports a measured height if it differs
- * from the estimate.
+ * Not a whole number, so that it never equals a measured height. The list only reports heights that differ
+ * from this estimate.
  */
 export const ESTIMATED_ROW_HEIGHT = 72.5
 export const ROWS_WITHOUT_GUESS = 10

@@ -16,7 +16,7 @@ import { chatMediaRequest } from './chatMediaRequest.ts'
 export type ChatMediaSource = MediaSource & {
   renew: (signal?: AbortSignal) => Promise<MediaTicketRenewal>
   readImageBytes: () => Promise<Uint8Array<ArrayBuffer>>
-  /** Ends the address once no read is in progress any more. May be called more than once. */
+  /** Makes the address invalid as soon as no read is in progress. May be called more than once. */
   release: () => Promise<void>
 }
 

@@ -308,8 +308,8 @@ export class ChatScroll {
   #updateButton(): void {
     const { scroller, showButton } = this.#around()
     const isAway = !this.#isStuck && !(scroller && isAtBottom(scroller, this.#endSpace()))
-    // While a new prompt scrolls to the top, the view isn't at its end. Don't show the button that scrolls to
-    // the end because of that.
+    // While a new prompt scrolls to the top, the view isn't at its end. The button that scrolls to the end
+    // isn't needed then.
     const isArriving = this.#isAnchored && this.#endSpace() !== 0
     showButton(this.#isPaused || (isAway && !isArriving))
   }

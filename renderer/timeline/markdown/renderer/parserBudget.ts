@@ -36,8 +36,8 @@ const MAX_REMEMBERED = 20
 const refused = new Set<string>()
 
 /**
- * Parses a text, and throws if that takes too long. `parse` must use the extension `parserBudget`, which
- * enforces the time limit.
+ * Parses a text. Throws if parsing or rendering it would take too long. `parse` must use the extension
+ * `parserBudget`, which enforces the time limit.
  */
 export function parseWithinBudget<Tree extends Nodes>(text: string, parse: () => Tree): Tree {
   for (const beginning of refused) if (text.startsWith(beginning)) throw new ParserBudgetError()
