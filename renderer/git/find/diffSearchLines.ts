@@ -48,7 +48,7 @@ export function diffSearchLinesFromDom(section: Element): DiffSearchLine[] | und
     return { selector, text: element.textContent, row: Number(row.dataset.line) }
   })
   if (cells.length === 0) return undefined
-  // In the split layout, each side is a separate table, but users read both at once. So sort the matches by
+  // In the split layout, each side is a separate table, but users read both at once. So sort the lines by
   // row.
   cells.sort((a, b) => a.row - b.row)
   const name = section.querySelector(FILE_NAME)?.textContent
