@@ -13,10 +13,7 @@ const RunSchema = lazy(() =>
     projectLocation: ProjectLocationSchema,
     /** A random part of the marker that the command prints at its end, by which its output is recognized. */
     nonce: nonEmpty,
-    /**
-     * The agent to which the user signs in. The sign-in also ends when this agent reports that it has
-     * succeeded.
-     */
+    /** Set if a successful sign-in can only be detected by the status of this agent. */
     agent: AgentStatusSchema.pick({ kind: true, envKind: true, envDistro: true, authState: true }).optional(),
   }),
 )
