@@ -193,7 +193,7 @@ export function sharedResetText(
   return others.length === 0 && time !== undefined && time > now ? formatTimeToReset(time, now) : undefined
 }
 
-/** Whether a provider is worth a meter in a view with little space. */
+/** Whether the usage contains enough to show a ring or bar for it where there is little space. */
 export function usageSnapshotShowable(snapshot: ProviderUsageSnapshot | undefined): boolean {
   if (snapshot?.status === 'auth-missing') {
     return Boolean(snapshot.windows.length || snapshot.cost || snapshot.tokens || snapshot.credits)

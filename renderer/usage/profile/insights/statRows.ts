@@ -9,7 +9,7 @@ import { periodNames } from './recentCards.ts'
 
 export type StatRow = { label: string; value: string }
 
-/** Returns the figures that aren't shown elsewhere on the page. */
+/** Returns rows for the statistics that the other parts of the profile page don't show. */
 export function buildStatRows(
   { totals, insights, recent }: CoreStats,
   tokens: TokenStats | undefined,
