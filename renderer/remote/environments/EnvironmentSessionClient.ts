@@ -29,7 +29,7 @@ export class EnvironmentSessionClient extends RemoteHostClient {
   readonly images: ImageReadiness
   readonly #parent: ParentAuthority
   readonly #imageCache: ImageResolutionCache
-  /** Maps the environment's tickets to those of the parent host. */
+  /** Maps the environment's tickets for images and files to the matching tickets of the parent host. */
   readonly #mediaTickets = new Map<string, string>()
   readonly #socketTickets = new Map<string, { ticket: string; expiresAt: number }>()
   #isDisposed = false

@@ -39,7 +39,7 @@ export async function startManagedWindow(host: TestHost, endpoint: string): Prom
   return page
 }
 
-/** Connects both ends of the shell's HTTP bridge directly. */
+/** Simulates the desktop shell's HTTP bridge by connecting both of its ends directly. */
 function bridgeWithoutLink() {
   const bridge = createHttpBridge((frame) => link.onFrame?.(frame))
   const link = {

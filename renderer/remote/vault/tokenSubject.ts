@@ -10,7 +10,7 @@ export function connectionSubject(connectionKey: string): TokenSubject {
   return { kind: 'connection', connectionId: connectionKey }
 }
 
-/** Returns the key of the subject's refresh token, both in memory and in the vault. */
+/** Returns the key under which an owner's refresh token is stored, both in memory and in the vault. */
 export function subjectKey(subject: TokenSubject): string {
   if (subject.kind === 'connection') return recordKey('refresh', subject.connectionId)
   const { parent, environmentId } = subject

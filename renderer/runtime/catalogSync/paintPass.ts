@@ -20,7 +20,7 @@ import {
  * the end, and never removes anything.
  */
 
-/** Reads the list again from its first page. */
+/** Reads a host's projects or threads again from the first page, in the order that the user has arranged. */
 export function requestCatalogOrderRefresh(key: string, kind: CatalogKind): void {
   const state = catalogSyncStates.get(key)
   if (!state || !depsOfState(state)?.manualOrderConvergence) return
@@ -43,7 +43,7 @@ export function startCatalogPaintPass(key: string, kind: CatalogKind): void {
       reportCatalogProtocolError(pass, error)
     }
     pass.list.isPainting = false
-    // Requests that arrived during this run were ignored, so run once more for them.
+    // If another run was requested during this one, the request was ignored. So run once more.
     const isOwed = state.attempt !== attempt || (pass.list.needsRepaint && pass.isCurrent())
     if (isOwed) startCatalogPaintPass(key, kind)
   }

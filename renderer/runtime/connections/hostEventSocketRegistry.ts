@@ -28,7 +28,10 @@ export interface HostSocketEntry {
 export type HostSocket = Pick<WebSocket, 'readyState' | 'send' | 'close'>
 type Timer = ReturnType<typeof setTimeout>
 
-/** The event socket of each connection key. An entry that was replaced must not report anything more. */
+/**
+ * The event sockets of paired hosts, by connection key. A socket that was replaced must not report anything
+ * more.
+ */
 export const hostEventSocketRegistry = {
   get: (connectionKey: string): HostSocketEntry | undefined => findConnectedHost(connectionKey)?.socket,
 

@@ -6,7 +6,9 @@ import { estimateValueBytes } from './estimateValueBytes.ts'
  */
 
 interface Entry {
-  /** The host that the index was read from. A thread of another host may briefly have the same id. */
+  /**
+   * The host from which the list of prompts was read. A thread of another host may briefly have the same id.
+   */
   owner: string
   index?: unknown
   bytes: number
@@ -84,7 +86,7 @@ async function runLoad(
   try {
     index = (await load()) ?? undefined
   } catch {
-    // Keep the old index. The next caller loads it again.
+    // Keep the old list of prompts. The next caller loads it again.
     hasFailed = true
   }
   if (entries.get(threadId) !== entry) return null

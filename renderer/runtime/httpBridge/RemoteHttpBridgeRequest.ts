@@ -42,8 +42,8 @@ export class RemoteHttpBridgeRequest {
   }
 
   /**
-   * Checks that the port and the shell's answer belong to the same generation. Called for each of them, in
-   * either order.
+   * The port and the shell's answer arrive separately, in either order. Cancels the request if they don't
+   * belong to the same generation.
    */
   acceptGeneration(generation: number): void {
     this.#generation ??= generation
@@ -61,7 +61,7 @@ export class RemoteHttpBridgeRequest {
       this.finalize(new Error('The remote HTTP bridge closed the request.')),
     )
     port.start()
-    // Finishes an empty body, which needs no credit.
+    // An empty body can be finished without waiting for the shell.
     void this.#pumpUpload()
     return true
   }

@@ -9,7 +9,10 @@ import { routeProcedureCall } from '../routing/route.ts'
 import { getManagedLoopbackRoute, getRouteHost, type RemoteRouteHost } from '../routing/routeHost.ts'
 import { managedLoopbackDesktopId } from './loopbackHost.ts'
 
-/** Creates a router that assigns everything to the window's own back end that no paired host owns. */
+/**
+ * Creates a router that sends all calls to the window's own back end, except for those that belong to a
+ * paired host.
+ */
 export function createLoopbackRouteHost(client: RemoteHostClient): RemoteRouteHost {
   const own = (remoteId: string) => ({ desktopId: managedLoopbackDesktopId, remoteId })
   // Look up the router of the paired hosts on each call, since it may be set after this connection opens.
