@@ -26,7 +26,7 @@ export function composerShortcutAction(
   bindings: readonly KeybindingEntry[],
   platform: string,
 ): ComposerAction | null {
-  // Keep Tab for navigation while the user moves through the page with it.
+  // If the user is moving the focus through the page with Tab, don't use Tab as a shortcut.
   if (typesText(event) || (event.key === 'Tab' && isPassingByTab())) return null
   const chord = keybindingFromEvent(event, platform)
   const isPressed = (binding: KeybindingEntry) =>

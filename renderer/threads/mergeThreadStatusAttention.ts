@@ -1,7 +1,7 @@
 import type { Thread } from '../contracts/records/threads/thread.ts'
 
 /**
- * The status to show. A live thread that waits for the user says so, whether `status` or
+ * Returns the status to show. If a running agent waits for the user, that is the status, whether `status` or
  * `attention` reports it.
  */
 export function mergeThreadStatusAttention(

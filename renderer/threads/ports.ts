@@ -24,7 +24,10 @@ export interface ThreadPorts {
    */
   loadThreadHistoryFromHost: LoadThreadHistoryFromHost | null
   historyResumeProvider: HistoryResumeProvider | null
-  /** Called with each read of older items. Set to `loadOlderRemoteTurns` for threads of paired hosts. */
+  /**
+   * Loads the times of older turns. Called with each read of older items, and only needed for threads of
+   * paired hosts.
+   */
   loadOlderTurns: (threadId: string) => Promise<unknown>
   /** Undefined for threads without a numbered event stream. */
   hostSessionOf: (thread: Thread) => ThreadHostSession | undefined

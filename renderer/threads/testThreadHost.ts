@@ -113,7 +113,7 @@ export class TestThreadHost {
     }
   }
 
-  /** The ports that a connection to this host fills in. */
+  /** The functions with which threads reach this host. */
   ports(): Partial<ThreadPorts> {
     return {
       loadThreadHistoryFromHost: this.#load,

@@ -87,7 +87,7 @@ function SendButton({
           aria-description={submitDisabledReason}
           // Like Send, don't take the focus: a phone would close its keyboard.
           onMouseDown={(event) => event.preventDefault()}
-          // Touch doesn't open tooltips.
+          // Touch doesn't open tooltips, so show the reason in a toast.
           onPointerUp={({ pointerType }) => pointerType === 'touch' && toast.info(submitDisabledReason)}
           className={`button quorvane-composer-send pointer-events-auto outline-focus focus-visible:outline-2 ${submitContent ? '' : 'button--icon-only'}`}
         >

@@ -42,7 +42,7 @@ export function ComposerControlView({
       return <StaticLabel control={control} />
     case 'toggle':
       if (!isModeToggleControl(control)) return <Toggle control={control} onPointed={onReturnFocus} />
-      // Only show plan mode: working is the default, and needs no indicator.
+      // Only show an indicator for plan mode, because working is the default.
       return control.isSelected && <ModeChip control={control} onLeft={onReturnFocus} />
     case 'menu':
     case undefined:
@@ -125,7 +125,10 @@ function Toggle({ control, onPointed }: { control: ToggleControl; onPointed?: ()
   )
 }
 
-/** False for the keyboard and for screen readers. */
+/**
+ * Whether a button was pressed with a mouse, pen or finger, rather than with the keyboard or by a screen
+ * reader.
+ */
 const isPointed = (pointerType: PressEvent['pointerType']) =>
   pointerType !== 'keyboard' && pointerType !== 'virtual'
 

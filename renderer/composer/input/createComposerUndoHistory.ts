@@ -12,7 +12,7 @@ export type ComposerEditSnapshot = {
 }
 export type HistoryDirection = 'undo' | 'redo'
 
-/** Matches the elements into which React renders. */
+/** Matches the elements inside chips whose content React renders. */
 export const SLOT_SELECTOR = '[data-plugin-icon], [data-selection-preview]'
 
 const MERGE_KEYS = new Map([

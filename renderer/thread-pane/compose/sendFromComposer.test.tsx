@@ -379,7 +379,7 @@ it.each([
   await first
   await expect.poll(() => items().length).toBe(2)
   expect(prompts()).toEqual(['First'])
-  // After a reload, this state says at once that no host has the message.
+  // This state says that no host has the message, so it is offered at once after a reload.
   expect(await recordedStateOf(items()[1]!.id)).toBe('prepared')
 
   const [item] = items()

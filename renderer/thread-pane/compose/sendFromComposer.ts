@@ -319,7 +319,7 @@ async function recover(
   if (shown)
     whenMessageFateKnown(shown, (fate) => {
       if (fate === 'arrived') return void retire(threadId, submission)
-      // Hide the recovery notice meanwhile, because it would offer the same text.
+      // Hide the notice that offers unsent messages meanwhile, because it would offer the same text.
       countUnderWay(threadId, 1)
       giveBack(content, thread, progress)
         .catch(reportCommandFailure)

@@ -70,7 +70,8 @@ export function useThreadSubmit({
   const blockedReason = useBlockedReason(thread)
   const isUnderWay = isChat && isThreadAtWork(thread)
   const isBusy = isUnderWay && status !== 'launching' && !isWaitingForBackground
-  // A terminal's composer still contains the message that is being sent.
+  // In a terminal, the composer still contains the message that is being sent. Don't let the user send it
+  // again.
   const canSubmit = !blockedReason && (isChat || !isSubmitting)
 
   function submit(followUpBehavior: FollowUpBehavior) {

@@ -92,7 +92,7 @@ function onLatest(crews: readonly Crew[], edited: Crew, opened: Crew | undefined
   return latest ? mergeEdit(opened, edited, latest) : edited
 }
 
-/** The scope of the machine on which a thread or project works. */
+/** Returns the key of the machine on which a thread or project works. Saved crews belong to that machine. */
 export function crewScopeFor(location: ProjectLocation | undefined, hostId: string | undefined): string {
   return location ? machineKeyOf({ ...location, remoteServerId: hostId ?? location.remoteServerId }) : 'local'
 }

@@ -14,7 +14,10 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 
 const LONGEST_LINE = 120
 
-/** Lines without punctuation at their end would run into each other. */
+/**
+ * Joins the lines of an error. Adds missing full stops, because sentences would otherwise run into each
+ * other.
+ */
 const onOneLine = (text: string) => text.replace(/([^\s.:;,!?…])\s*\n\s*/g, '$1. ')
 
 export function ErrorDocks({

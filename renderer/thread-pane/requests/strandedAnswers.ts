@@ -32,7 +32,10 @@ export function useStrandedAnswers(threadId: string): readonly StrandedAnswer[] 
   return stranded.map((requestId) => ({ requestId, words: given[requestId]! }))
 }
 
-/** Needs an up-to-date history, because nothing else says which questions are open. */
+/**
+ * Whether a question no longer accepts an answer. False until the history is up to date, because nothing else
+ * says which questions are open.
+ */
 function isClosed(state: AppState, threadId: string, id: string): boolean {
   const requests = state.runtimeRequestsByThread[threadId] ?? []
   return (

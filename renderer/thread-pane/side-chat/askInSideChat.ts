@@ -9,8 +9,8 @@ import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 
 /**
  * Asks a question in the thread's side chat. Starts a new one only if there is none, because that would end
- * the existing one and delete its conversation. In both cases, the stored submission is marked as accepted
- * once the question is sent.
+ * the existing one and delete its conversation. In both cases, the stored copy of the question is marked as
+ * accepted once the question is sent.
  */
 export async function askInSideChat(
   threadId: string,

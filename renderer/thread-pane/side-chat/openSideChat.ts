@@ -11,7 +11,7 @@ import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 
 interface SideChatOptions {
-  /** The stored submission that opens the side chat. A retry finds the same side chat by its id. */
+  /** Id of the stored message that opens the side chat. A retry finds the same side chat by it. */
   clientSubmissionId?: string
   autoStart?: boolean
   unsent?: SideChatDraft

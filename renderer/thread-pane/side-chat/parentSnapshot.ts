@@ -27,7 +27,10 @@ const GAP = '\n\n'
 const ITEM_MAX_CHARS = 6000
 const FIELD_MAX_CHARS = 500
 
-/** Read again for every message, because the parent conversation continues meanwhile. */
+/**
+ * Reads the parent conversation for a side chat. Call it for every message, because the parent conversation
+ * continues meanwhile.
+ */
 export async function captureParentConversationContext(source: Thread): Promise<ClientContext | undefined> {
   const thread = getThread(source.id) ?? source
   const budget = Math.min(sideChatSnapshotBudget(thread.config.contextSize), CONVERSATION_SNAPSHOT_MAX_CHARS)

@@ -71,8 +71,8 @@ export class RuntimeEventQueue {
   }
 
   /**
-   * On overflow, drops all queued events of the thread and blocks it, because now only its host
-   * can complete it.
+   * If there are too many events, drops all events of the thread and blocks it until its history was read
+   * from the host again.
    */
   enqueue(
     threadId: string,

@@ -1,7 +1,9 @@
 const listeners = new Set<() => void>()
 let channel: BroadcastChannel | undefined
 
-/** Calls the listener when this or another window changes a submission, often more than once per change. */
+/**
+ * Calls the listener when this or another window changes a stored message, often more than once per change.
+ */
 export function subscribeClientSubmissions(listener: () => void): () => void {
   listeners.add(listener)
   openChannel()

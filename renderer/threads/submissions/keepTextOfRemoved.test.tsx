@@ -31,7 +31,7 @@ afterEach(async () => {
   useAppStore.getState().clearDraftContent('p1')
 })
 
-/** The texts that the recovery notice offers where new threads of the project begin. */
+/** The unsent texts that are offered where new threads of the project begin. */
 async function waiting(projectId: string): Promise<string[]> {
   const records = await listClientSubmissions()
   return records

@@ -26,7 +26,10 @@ export function registerClientDraftWindow(): void {
   announceChange()
 }
 
-/** Without the lock, the key stays "active", which never counts as stale. */
+/**
+ * Holds a lock while this window is open. If that isn't possible, the key keeps the value "active", and other
+ * windows never treat this one as closed.
+ */
 function holdOwnLock(key: string, ended: AbortSignal): Promise<unknown> {
   return new Promise<void>((settled) => {
     if (!navigator.locks) return settled()

@@ -7,7 +7,10 @@ import type { TransferDestination } from './transferTargets.ts'
 
 export type PreviewState = ReturnType<typeof useTransferPreview>
 
-/** Checks both hosts again for each destination. Does nothing without one that is online. */
+/**
+ * Checks whether the thread can be moved to this destination. Checks again when another destination is
+ * selected.
+ */
 export function useTransferPreview(thread: Thread, destination: TransferDestination | undefined) {
   const [attempt, setAttempt] = useState(0)
   const { value, error } = useLoaded<TransferPreview>(

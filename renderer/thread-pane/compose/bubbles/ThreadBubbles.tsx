@@ -94,7 +94,7 @@ function useIsConversationShown(threadId: string): boolean {
   return isShown
 }
 
-/** Opens the side panel with this kind of dock, such as the plan or the goal, or closes the panel. */
+/** Opens the side panel with a part of the thread, such as the plan or the goal, or closes the panel. */
 function DockKindBubble({ kind, ...button }: ThreadDockBubbleButtonProps & { kind: string }) {
   const toggle = () =>
     button.active ? closeRightPanel() : usePanelStore.getState().openThreadDocksPanel(kind)

@@ -15,7 +15,7 @@ import { ComposerNotice } from './ComposerNotice.tsx'
  */
 const MANAGED_RECONNECT_MS = 10_000
 
-/** Shown while a host can't be reached. Without a key, that is the window's own host. */
+/** Shown while a host can't be reached. Without a `connectionKey`, that is the window's own host. */
 export function RemoteConnectionDock({ connectionKey }: { connectionKey: string | undefined }) {
   const host = useRemoteServersStore(({ runtime }) => runtime[connectionKey ?? ''])
   const [isRestarting, setIsRestarting] = useState(false)

@@ -49,7 +49,7 @@ export type Chip = {
   count?: string | number | false
   tone?: 'warning' | 'danger'
   active?: boolean
-  /** Shown as a ring. */
+  /** The usage limits that the chip shows as a ring. */
   meter?: { providerId: string; windows: readonly UsageWindow[]; ringGroup: string | undefined }
 }
 

@@ -117,6 +117,6 @@ function markMatch({ threadId, itemId, query = '' }: SearchMatchTarget): void {
   const shown = item?.type === 'user_message' ? withoutUsersMarkup : withoutMarkup
   const found = matchedText(shown(item ? itemPlainText(item) : ''), query)
   if (found) useChatFindStore.getState().showFound(threadId, itemId, found)
-  // The highlights of an earlier search would be mistaken for the match.
+  // Close the find bar, because the highlights of an earlier search would be mistaken for the match.
   else useChatFindStore.getState().close()
 }

@@ -99,7 +99,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
   const row = hostAdapterFor(source)?.projectThreadRow(hostId) ?? { threadId: hostId }
   const { threadId: id } = row
   const app = useAppStore.getState()
-  // The host may have reported the thread since an attempt that seemed to fail.
+  // After an attempt that only seemed to fail, the thread may already exist.
   if (!threadsById(app.threads).has(id)) {
     // Save the context with the source thread, because the host already knows that one.
     const { prompt, segments } = await launchInput(source.id, handoff)
@@ -127,7 +127,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
   }
   if (isFork) {
     app.openThreadSideBySide(id)
-    // A phone shows only the focused pane.
+    // A phone shows only the focused pane, so focus the new thread.
     app.setFocusedPane(id)
   } else {
     app.replacePaneId(source.id, id)

@@ -11,7 +11,7 @@ export const typedHandoff = createTypedForm(
   'handoff',
   lazy(() =>
     z.object({
-      /** The prompt is stored under this id among the drafts of threads, which keep its files. */
+      /** The prompt is stored under this id like the draft of a thread, because that also keeps its files. */
       draftId: nonEmpty,
       mode: z.enum(['switch', 'fork']),
       selection: z

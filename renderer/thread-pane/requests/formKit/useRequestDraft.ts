@@ -14,7 +14,7 @@ const DraftSchema = z.looseObject({ secretIds: z.array(z.string()).optional() })
 })
 
 const useDrafts = create<Record<string, object>>()(() => ({}))
-// Phones reload a page that was in the background for a while.
+// Store unsent answers in the browser, because phones reload a page that was in the background for a while.
 keepTyped(useDrafts, 'quorvane-request-drafts', z.record(z.string(), DraftSchema))
 
 /** The property in which a draft contains its answers as the text of a message. */

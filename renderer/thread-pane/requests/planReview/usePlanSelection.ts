@@ -25,7 +25,10 @@ export function withWritten(
   return [...notes.filter(({ id }) => id !== comment.id), comment]
 }
 
-/** The stored part of a review. A phone may reload the page, and another device may answer meanwhile. */
+/**
+ * What is stored of a plan's review, because a phone may reload the page, and another device may answer
+ * meanwhile.
+ */
 export type PlanNotes = {
   notes: readonly PlanLineComment[]
   written?: PlanLineSelection | undefined

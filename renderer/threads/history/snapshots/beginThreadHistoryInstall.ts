@@ -31,7 +31,7 @@ export function beginThreadHistoryInstall(threadId: string, signal?: AbortSignal
     complete(snapshotSeq) {
       if (hasEnded) return
       end(snapshotSeq)
-      // A thread whose recovery had been given up can continue from here.
+      // If all attempts to recover the thread had failed, it can continue from this history.
       pipeline.noteAuthoritativeBaselines([threadId])
     },
     cancel,
