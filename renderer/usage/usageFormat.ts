@@ -193,7 +193,10 @@ export function sharedResetText(
   return others.length === 0 && time !== undefined && time > now ? formatTimeToReset(time, now) : undefined
 }
 
-/** Whether the usage contains enough to show a ring or bar for it where there is little space. */
+/**
+ * Whether to show the provider where there is little space. Leaves out providers that report no usage, and
+ * those that need a sign-in before they do.
+ */
 export function usageSnapshotShowable(snapshot: ProviderUsageSnapshot | undefined): boolean {
   if (snapshot?.status === 'auth-missing') {
     return Boolean(snapshot.windows.length || snapshot.cost || snapshot.tokens || snapshot.credits)
