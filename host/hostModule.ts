@@ -18,10 +18,11 @@ export type HostModule = {
   procedures?: readonly Procedure[]
   socketMessages?: readonly SocketMessage[]
   /**
-   * Added to the discovery document. Omit features that aren't available, so that clients don't request them.
+   * Tells clients what this host supports, before they pair. Omit features that aren't available, so that
+   * clients don't request them.
    */
   capabilities?: Record<string, { versions: number[]; [detail: string]: unknown }>
-  /** Returns fields that this module adds to the catalog snapshot. */
+  /** Returns fields that this module adds to the list of projects and threads that clients read. */
   snapshot?: () => Record<string, unknown>
   socketClosed?: (socket: HostSocket) => void
   /**

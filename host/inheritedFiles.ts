@@ -16,7 +16,7 @@ export function preventInheritance(file: number): () => void {
   return () => void inherited.delete(file)
 }
 
-/** Replaces these files with the null device in a program's `stdio` option. */
+/** Replaces files that the program must not inherit with the null device, in its `stdio` option. */
 export function withoutInherited(stdio: StdioOptions = 'pipe'): StdioOptions {
   const given = typeof stdio === 'string' ? [stdio, stdio, stdio] : stdio
   const count = Math.max(given.length, ...[...inherited].map((file) => file + 1))

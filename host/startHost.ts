@@ -49,7 +49,7 @@ export type HostOptions = {
   appVersion: string
   /** The folders in which to look for agents. Defaults to PATH and the usual folders of installers. */
   agentPath?: string
-  /** Replaces the product's modules in tests. */
+  /** Replaces the host's modules in tests. */
   modules?: readonly CreateHostModule[]
   /** Stores the key that encrypts the secrets. Tests pass their own, so that they don't touch the user's. */
   keyStore?: KeyStore

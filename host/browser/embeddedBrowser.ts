@@ -227,7 +227,7 @@ export function createEmbeddedBrowser({
 
   async function openPage(tabId: string): Promise<LivePage> {
     await browser.start()
-    // Read the thread only now: the tab may have changed groups meanwhile.
+    // Look up the thread only now, because the tab may have moved to another thread's group meanwhile.
     const target = await browser.newPage(threadOf(tabId))
     try {
       const page = await connectPage(tabId, target)
@@ -262,7 +262,7 @@ export function createEmbeddedBrowser({
     const openerTabId = target.openerId && (await tabOfPage(target.openerId))
     const opener = openerTabId || (target.profileId && (await tabOfProfile(target.profileId)))
     const neighbour = opener || tabs.read().activeTabId || undefined
-    // A page that uses the user's logins joins an agent's group only if the user moves it there.
+    // Don't put a page that uses the user's logins into an agent's group. Only the user may do that.
     const behind = neighbour && !target.profileId && threadOf(neighbour) ? undefined : neighbour
     const tab = emptyTab('about:blank')
     pages.set(tab.tabId, connectPage(tab.tabId, target))

@@ -148,7 +148,7 @@ function codeOf(text: string): string {
   return /^[a-z]$/i.test(text) ? `Key${text.toUpperCase()}` : ''
 }
 
-/** Sends input from a remote client, which reports gestures. */
+/** Sends input from a remote client, which reports gestures instead of mouse events. */
 export async function sendMirrorInput(
   page: Page,
   input: Exclude<BrowserInput, { kind: 'answer' }>,

@@ -49,7 +49,7 @@ export function createPageViews(pages: {
     tell,
     viewersOf: (tabId: string) => viewsOf(tabId).map(({ viewer }) => viewer),
     tabOf: (viewId: number) => views.get(viewId)?.tabId,
-    /** Call when pages were lost. Starts those that are on screen again. */
+    /** Call when pages were lost. Restarts those that are on screen. */
     lookAnew() {
       for (const view of views.values()) ignoreFailure(look(view))
     },

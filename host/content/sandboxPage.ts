@@ -39,15 +39,16 @@ if (parent !== window && parentOrigin) {
 </script></body></html>`
 
 /**
- * Needs no login: the page contains no data, and its policy takes away its origin, however the page is
- * opened.
+ * Needs no login: the page contains no data, and its security policy isolates it from the host's other pages,
+ * however it is opened.
  */
 export const sandboxPageRoute = get(MCP_APP_SANDBOX_PATH, 'open', ({ query }) => {
   const domains = sanitizeMcpAppCsp(parseDeclared(query.get('csp') ?? '{}'))
   return new RawAnswer(MCP_APP_SANDBOX_PROXY_HTML, {
     'content-type': 'text/html; charset=utf-8',
     'content-security-policy': buildMcpAppCsp(domains),
-    // A page that may embed whole sites can leak data to them in any case, so only restrict the others.
+    // A page that may embed whole sites can leak data to them in any case. So only restrict the connections
+    // of other pages.
     ...(!domains.frameDomains?.length && { 'connection-allowlist': buildMcpAppAllowlist(domains) }),
     'referrer-policy': 'no-referrer',
     'cache-control': 'no-store',

@@ -155,7 +155,8 @@ export class CrossagentRun {
         const told = agentErrorMessage(error)
         const failure = { kind: 'failed' as const, message: told ?? '', told, isSignedOut }
         this.#show(this.#mapper.endTurn(this.#stopping.signal.aborted ? { kind: 'cancelled' } : failure))
-        // Half-done work isn't started again, unless the user wants that.
+        // Don't start the task again with another agent if this one has already done a part of it, unless the
+        // user wants that.
         const mayRetry = !this.#stopping.signal.aborted && (retriesAnyFailure || this.#told.size === 0)
         if (!mayRetry || selection === selections.at(-1)) throw error
       }

@@ -17,7 +17,10 @@ type Lead = RunPlace & {
   agentKind: string
   settings: SettingsStore
   config(): ThreadConfig
-  /** Called when the agent and model of `selection` have completed a task that was requested with `wish`. */
+  /**
+   * Called when a task was completed. `selection` is the agent and model that have done it, and `wish` what
+   * the lead agent had asked for.
+   */
   learn(selection: AgentSelection, wish: Wish): void
 }
 

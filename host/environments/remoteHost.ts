@@ -19,7 +19,10 @@ import { remoteFailure, runSsh, type SshTarget } from './ssh.ts'
 export type RemoteHost = {
   port: number
   credential: string
-  /** The version of the running host, if an earlier version of this host has installed it there. */
+  /**
+   * The version of the running host, if an earlier version of this host has installed it on the remote
+   * machine.
+   */
   otherVersion?: string | undefined
 }
 
@@ -53,7 +56,10 @@ export async function prepareRemoteHost(to: SshTarget, signal?: AbortSignal): Pr
   if (answer.kind === 'missing') await installBuild(to, answer.folder, signal)
 }
 
-/** Stops the host that we started there, and with it its agents. The next start runs our current build. */
+/**
+ * Stops the host that we started on the remote machine, and with it its agents. The next start runs our
+ * current build.
+ */
 export async function stopRemoteHost(to: SshTarget): Promise<void> {
   await askRemoteMachine(to, { action: 'stop' })
 }

@@ -9,7 +9,7 @@ export type CapturedCandidate = {
   threadId: string
   headCommit: string
   tree: string
-  /** The commit to which the candidate's changes are compared. */
+  /** The commit to which the agent's changes are compared. */
   base: string
 }
 
@@ -68,7 +68,7 @@ export async function readPatch(folder: string, base: string, tree: string, maxL
 
 function diff(folder: string, base: string, tree: string, form: string): Promise<string> {
   return git(folder, [
-    // Treat larger files as binary: nobody reads their changes, and these would have to fit into memory.
+    // Treat files over 20 MB as binary: nobody reads their changes, and these would have to fit into memory.
     '-c',
     'core.bigFileThreshold=20m',
     'diff',

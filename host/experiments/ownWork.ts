@@ -2,9 +2,9 @@ import { git, gitSucceeds } from '../git/git.ts'
 import { readBranchNote } from '../git/worktreeOwner.ts'
 
 type OwnWork = {
-  /** The commit to which the candidate's changes are compared. */
+  /** The commit to which the agent's changes are compared. */
   base: string
-  /** The last commit that the candidate has made itself. */
+  /** The last commit that the agent has made itself. */
   last: string
 }
 

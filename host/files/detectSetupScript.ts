@@ -6,7 +6,7 @@ const PYTHON_PACKAGES =
     : 'python3 -m venv .venv && .venv/bin/pip install -r requirements.txt'
 
 /**
- * The commands that prepare a fresh checkout, by the file that calls for them. Only the first
+ * The commands that prepare a fresh checkout, each with the file that shows that it is needed. Only the first
  * match in each group is used.
  */
 const COMMANDS: readonly (readonly (readonly [file: string, command: string])[])[] = [

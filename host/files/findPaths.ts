@@ -35,7 +35,8 @@ export async function findPaths(
       const type = await typeOf(within === undefined ? place : resolveProjectPath(location, within))
       if (type) return { path: within === undefined ? place : within.split(sep).join('/'), type }
       if (/[/\\]/.test(written) || isAbsolute(written)) return null
-      // After the first mention, agents often write only a file's name.
+      // Agents often write only a file's name after they have mentioned its path once, so look for the name
+      // in the whole project.
       const path = (await (names ??= recentList(folder, 'names', () => filesByName(folder)))).get(
         written.toLowerCase(),
       )

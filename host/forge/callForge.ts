@@ -50,8 +50,8 @@ const repositoryHidden = () =>
   )
 
 /**
- * Whether the repository may exist, but is hidden from this account. For REST
- * paths, the forge only answers 404.
+ * Whether the repository may exist, but is hidden from this account. For REST requests, the forge answers 404
+ * in both cases.
  */
 export const mayBeHidden = (error: unknown): boolean =>
   error instanceof HostError && [HIDDEN, 'forge_http_404'].includes(error.code)

@@ -115,7 +115,7 @@ export const forgetLogins = (): void => keptLogins.clear()
 const TOKEN_VARIABLES = ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_ENTERPRISE_TOKEN', 'GITHUB_ENTERPRISE_TOKEN']
 
 async function readActiveLogin(program: string, host: string): Promise<string | undefined> {
-  // A token in the environment has its own account, which the settings don't contain.
+  // If the environment contains a token, `gh` uses the account of that token, which isn't in its settings.
   const environment = userEnvironment()
   if (!TOKEN_VARIABLES.some((name) => environment[name])) {
     const { succeeded, output } = await runGh(program, ['config', 'get', '--host', host, 'user'])

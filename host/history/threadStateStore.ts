@@ -8,7 +8,7 @@ import type { NewPlace } from '../threads/placeOfThread.ts'
 import type { UndeliveredMessage } from '../threads/launchInput.ts'
 import type { Store } from '../store/openStore.ts'
 
-/** The state of a conversation besides its items. */
+/** The state of a conversation, apart from its messages and other timeline items. */
 export type ThreadState = {
   openTurnStartedAt?: string
   /** The newest event of the host before the latest message was added. */

@@ -15,7 +15,7 @@ afterAll(() => host.stop())
 
 /*
  * Paths and procedures that the client can call, but this host doesn't offer: only some hosts do. The client
- * checks the discovery document first, or works without them. Remove an entry once the host implements it.
+ * first checks what the host supports, or works without them. Remove an entry once the host implements it.
  */
 const PATHS_NOT_OFFERED = [
   '/api/auth/refresh',

@@ -77,7 +77,7 @@ function hurry(request: IncomingMessage): void {
   const { headers } = request
   if (!headers['transfer-encoding'] && !Number(headers['content-length'])) return
   setTimeout(() => {
-    // Destroy the request, not its socket, which may be gone already.
+    // Destroy the request, not its socket, which may no longer exist.
     if (!request.complete) request.destroy()
   }, STRANGER_LIMIT_MS).unref()
 }

@@ -25,7 +25,7 @@ type Source = {
   project?: string
   /** The environment variable with which users move this folder out of their home. */
   movable?: { by: string; folder: string }
-  /** The key of the servers in the file. */
+  /** The key under which the file lists its MCP servers. */
   key: string
   /** Returns the settings for a project that are stored in the user's own file. */
   ofProject?(settings: unknown, project: string): unknown
@@ -204,7 +204,7 @@ function unsupportedReasonOf(entry: Entry): Found['unsupportedReason'] {
   if (SIGN_IN.some(isSet)) return 'authentication'
   const isAll = (list: unknown) => Array.isArray(list) && (list.length === 0 || list.includes('*'))
   if (TOOL_LISTS.some((key) => isSet(key) && !isAll(entry[key]))) return 'tool-restrictions'
-  // Placeholders such as `${TOKEN}` refer to a key store or another program's environment.
+  // The values of placeholders such as `${TOKEN}` are in a key store or another program's environment.
   const isElsewhere = isSet('env_http_headers') || /\$\{[^}]+\}|\{(?:env|file):/.test(JSON.stringify(entry))
   return isElsewhere ? 'sensitive-values' : undefined
 }

@@ -7,8 +7,8 @@ import { ownProgram } from '../ownProgram.ts'
 const MODULE_VARIABLE = 'QUORVANE_PI_MODULE'
 
 /**
- * Returns the variables that make the program which starts Pi load our module. Pi itself doesn't support MCP
- * servers, but the module does.
+ * Returns the environment variables that make the agent Pi start with our module. Pi itself doesn't support
+ * MCP servers, but the module does.
  */
 export function piServersEnvironment(
   dataDir: string,
@@ -23,8 +23,8 @@ export function piServersEnvironment(
 }
 
 /**
- * Creates a script that starts Pi with our module. Pi's adapter passes on no arguments, but its command can
- * be replaced.
+ * Creates a script that starts Pi with our module. The program that connects Pi to the host can't pass on
+ * arguments, but can start such a script instead of Pi.
  */
 function starter(dataDir: string): Record<string, string> {
   const module = ownProgram('piMcpExtension', '../main/piMcpExtension.ts').args.at(-1)!

@@ -28,7 +28,10 @@ import { keepSecrets, requireSecrets, withSecrets } from './serverSecrets.ts'
 type Entries = NonNullable<Project['mcpServers']>
 const USER = { kind: 'global' } as const
 
-/** Also accepts servers that can't be used, such as one whose name is no longer allowed. */
+/**
+ * Contains only what is needed to store a server's secrets. Even servers that can't be used have some, such
+ * as one whose name is no longer allowed.
+ */
 const SecretHolderSchema = lazy(() => McpServerConfigSchema.pick({ id: true, transport: true }))
 
 /** Returns the servers of a list, with those secrets that can be read. */

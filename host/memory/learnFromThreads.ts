@@ -81,7 +81,8 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
       turn?.anchorItemId ? histories.items.get(threadId, turn.anchorItemId)?.position : undefined
     const from = endOf(turns.findLast(({ endedAt }) => endedAt <= after)) ?? -1
     const to = endOf(turns.at(-1)) ?? -1
-    // Earlier versions imported sessions without a mark. Only messages that were sent here name their model.
+    // Earlier versions didn't mark imported messages. Unlike messages that were sent here, those don't name a
+    // model.
     const isImported = ({ isImported, model }: RuntimePayload) =>
       isImported || (config.importedFrom && model === undefined)
     return histories.items

@@ -56,8 +56,8 @@ export function toEntry({ id, note, projectId = null, updatedAt }: StoredMemory)
 }
 
 /**
- * Converts a note for other hosts. Leaves out project notes without a repository, which only this host could
- * assign.
+ * Converts a note for other hosts. Leaves out notes of projects without a repository, because other hosts
+ * couldn't find their project.
  */
 export function toShared(memory: StoredMemory, repoKeys: ProjectRepoKeys): SharedMemory | undefined {
   const { projectId, formerPath: _formerPath, ...shared } = memory

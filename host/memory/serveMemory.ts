@@ -80,7 +80,7 @@ export function serveMemory(
         return {
           enabled,
           syncEnabled,
-          // Whether this host supports learning. Whether it is enabled is a setting.
+          // This host can learn notes from conversations. Whether it does is a setting.
           learning: true,
           captureTiming: 'settle-2m',
           pendingCandidates: waitingCount(),

@@ -130,7 +130,7 @@ export function createPluginAccounts(host: HostContext) {
     action: Extract<ProcedurePayload<'pluginAccounts'>, { action: 'begin' }>,
   ): Promise<Omit<Answer, 'accounts'>> {
     const { pluginName, serverName, label, accountId } = action
-    // Ignore the plugins of projects, whose files can name any server.
+    // Only look in the user's own plugins. The files of a project's plugin can name any server.
     const plugin = scanPlugins(host.dataDir, undefined).find(({ name }) => name === pluginName)
     const entry = plugin?.mcpServers.find(({ name }) => name === serverName)?.entry
     if (!entry || entry.type === 'stdio') throw notFound('This plugin has no such server to sign in to.')

@@ -45,7 +45,7 @@ type Package = {
   release(): Promise<void>
 }
 
-/** The scope of the secrets that contain addresses with passwords. */
+/** The scope in which the secret store keeps the addresses of catalogs that contain a password. */
 const ADDRESSES = 'plugin-catalogs'
 const MAX_ICON_BYTES = 1024 * 1024
 const PNG_HEAD = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1')

@@ -5,7 +5,7 @@
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
-/** Our own programs use these to reach each other. */
+/** Never reached through the proxy, because our own programs use these names to reach each other. */
 const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
 
 /** The lower-case name takes precedence, as in most programs. */

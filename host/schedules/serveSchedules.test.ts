@@ -353,7 +353,8 @@ it('has the agent judge the stop condition', async () => {
     stopReason: 'completion-condition',
     completionEvaluation: { condition: 'Green', reason: 'All green.', confidence: 0.9 },
   })
-  // Only this result says that the schedule no longer runs.
+  // The result stays unread when the user has seen the thread, because only the result says that the schedule
+  // no longer runs.
   await thread.post('command', { kind: 'acknowledge' })
   expect((await schedule.runs())[0]?.result?.unread).toBe(true)
 

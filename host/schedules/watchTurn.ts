@@ -42,7 +42,7 @@ export function watchTurn(
         const question = questionOf(event.status)
         if (question) resolve(question)
         else if (hasBegun && event.status === 'inactive') resolve(EXITED)
-        // After the prompt, `onTurnEnded` reports the end.
+        // Only needed until the agent gets the prompt. After that, `onTurnEnded` reports the end.
         else if (hasBegun && !isPrompted && event.status === 'error') resolve(failed(event.errorMessage))
       }
     })

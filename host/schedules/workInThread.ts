@@ -96,7 +96,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     }
   }
 
-  // The host may have been killed during a run, before it could restore the config.
+  // Restore the configs of threads in which the host was killed during a run.
   Object.keys(usualConfigs()).forEach(restoreConfig)
 
   return async (request) => {
@@ -253,8 +253,8 @@ function isDiskMissing(folder: string): boolean {
 }
 
 /**
- * Whether the item shows no work. Some agents first send a failure as their
- * answer, which is empty once it was removed.
+ * Whether the timeline item shows no work of the agent. Some agents first send a failure as their answer,
+ * which is empty once it was removed.
  */
 const tellsNothing = ({ type, payload, streams }: HostRuntimeItem): boolean =>
   type === 'error' ||

@@ -53,7 +53,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
     const signedOut = installed.filter(({ authState }) => authState === 'missing').map(({ kind }) => kind)
     const ready = installed.filter(({ kind }) => !signedOut.includes(kind))
     const answers = await Promise.all(ready.flatMap(({ kind }) => agents.find(kind) ?? []).map(ask))
-    // Sessions of agents that worked for another agent have no thread of their own.
+    // Leave out sessions of agents that worked for another agent. They belong to that agent's thread.
     const memberIds = new Set(ofMembers.all<{ id: string }>().map(({ id }) => id))
     return {
       sessions: answers
@@ -83,7 +83,8 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
         isWhole,
         unlisted: [],
         sessions: offered.map(({ sessionId, cwd, title, updatedAt }) => {
-          // The protocol reports no file, so this stands in for its path.
+          // The agent protocol doesn't report the file of a session, so use the session's id instead of a
+          // path.
           const path = `${agentKind}/${sessionId}`
           return {
             id: path,

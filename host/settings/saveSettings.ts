@@ -15,5 +15,8 @@ export function saveSettings(
   events.publish({ type: 'remote-settings-changed' })
 }
 
-/** The scope of an agent kind's secret settings. The document contains masks instead. */
+/**
+ * Returns the scope in which the secret store keeps an agent's secret settings. The settings themselves only
+ * contain masks.
+ */
 export const settingsSecretScope = (agentKind: string) => `settings:${agentKind}`

@@ -17,7 +17,7 @@ export type TerminalCommand = {
   size: TerminalSize
 }
 
-/** As much as clients keep. */
+/** The length of the output that is kept for each terminal. Clients keep as much. */
 const KEPT_OUTPUT = 200_000
 const KILL_AFTER_MS = 5_000
 /** Programs send this to ask whether their status reports are wanted. Sending it back means yes. */

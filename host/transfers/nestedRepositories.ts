@@ -16,7 +16,7 @@ import { HostError } from '../http/hostError.ts'
 export type PackedRepository = {
   /** The path within the project's repository. */
   path: string
-  /** The name of the file next to the manifest. */
+  /** The name of the Git bundle, a file next to the package's manifest. */
   bundle: string
   /** Undefined before the first commit. */
   head?: string | undefined

@@ -169,7 +169,7 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   const memory = await destination.client.post('/api/memory/catalog', status)
   expect(memory).toMatchObject({ result: { threadMode: 'recall' } })
 
-  // The source hasn't changed.
+  // The thread on the source host hasn't changed.
   expect(await thread.lines()).toEqual(lines)
   expect(repository.git('status', '--porcelain')).toBe(before)
   await ask(source.client, { kind: 'release', transferId: commit.transferId })

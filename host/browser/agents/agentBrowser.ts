@@ -188,8 +188,8 @@ export class AgentBrowser {
         const path = await realpath(resolve(root, name.trim())).catch(() => undefined)
         if (!path || !(await stat(path)).isFile()) throw new Error(`There is no file ${name}.`)
         if (!isInside(root, path)) throw new Error(`${name} is not in your working folder.`)
-        // The working folder may be the user's home, with keys and tokens in it. A page must not trick the
-        // agent into uploading them.
+        // Refuse hidden files. The working folder may be the user's home, where these contain keys and
+        // tokens, and a page could trick the agent into uploading them.
         if (/(?:^|[/\\])\./.test(relative(root, path)))
           throw new Error('Hidden files are not for web pages. The user can choose them in the browser.')
         return path

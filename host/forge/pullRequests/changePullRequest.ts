@@ -103,7 +103,10 @@ export const OBSTACLES: Record<string, string> = {
   DIRTY: 'The pull request conflicts with its base branch. Resolve the conflicts first.',
 }
 
-/** Only prevents automatic merges. Users can still merge manually, unless the forge requires these checks. */
+/**
+ * This obstacle only prevents automatic merges. Users can still merge manually, unless the forge requires
+ * these checks.
+ */
 export const CHECKS_LEFT = "Some checks haven't passed."
 
 const STILL_UNKNOWN = 'The forge is still checking whether this can be merged. Try again in a moment.'

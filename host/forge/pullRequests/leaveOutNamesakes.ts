@@ -22,7 +22,7 @@ export async function leaveOutNamesakes(
     const own = branches.get(ref)
     if (!own || own.commit === pr.headSha || own.followed.endsWith(`/${headBranch}`)) return false
     if (pr.state !== 'open' && pr.state !== 'draft') return !(await sharesWork(folder, ref, pr))
-    // Agents often push without setting an upstream branch.
+    // Agents often push without setting an upstream branch, so look for a remote branch of the same name.
     const pushed = `refs/remotes/${pr.source?.remote ?? 'origin'}/${headBranch}`
     return !(await gitSucceeds(folder, ['merge-base', '--fork-point', pushed, ref]))
   }

@@ -123,8 +123,8 @@ async function requireAllPushed(
 }
 
 /**
- * Whether the local branch was pushed earlier and then rewritten on the forge or another machine. The
- * checkout is only outdated then.
+ * Whether the local branch was pushed earlier and then rewritten on the forge or another machine. In that
+ * case, the checkout is only outdated, and its commits aren't new.
  */
 async function wasThere(
   folder: string,

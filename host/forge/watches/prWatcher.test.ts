@@ -289,7 +289,7 @@ it('soon sees that the user has seen to the commits that were never pushed', asy
   forge.checks.unit = 'FAILURE'
   await pass(200)
   expect(watch()?.lastError).toBe('Never pushed.\nAnother agent is sent later.')
-  // The forge isn't notified when commits are taken off the local branch.
+  // The user has dealt with the unpushed commits on this machine, which the forge never reports.
   refuseCheckout(undefined)
   await pass(10)
   expect(runs).toHaveLength(1)

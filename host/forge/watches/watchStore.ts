@@ -1,7 +1,7 @@
 import type { PrWatch } from '../../../renderer/contracts/records/automation/prWatch.ts'
 import type { Store } from '../../store/openStore.ts'
 
-/** A watch with its history. Clients only get `watch`. */
+/** A watched pull request with its history. Clients only get `watch`. */
 export type StoredWatch = {
   watch: PrWatch
   head?: {
@@ -28,8 +28,8 @@ export type StoredWatch = {
    */
   oldThreads?: readonly string[]
   /**
-   * The error of the last fix. Errors in reaching the forge aren't stored here, since
-   * they only show while they last.
+   * The error of the last fix. Errors in reaching the forge aren't stored here, because they are only shown
+   * as long as they last.
    */
   fixError?: string | undefined
   /** Consecutive attempts to fix checks that haven't all passed since. */

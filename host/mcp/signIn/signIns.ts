@@ -223,7 +223,7 @@ function openFlow(parts: Pick<Flow, 'target' | 'provider' | 'state'>): Flow {
   return { ...parts, isAnswered: false, ended, end }
 }
 
-/** Asks without a login. The server then says where to log in, and for which scopes. */
+/** Sends a request without a login. The server's answer says where to log in, and for which scopes. */
 async function readChallenge(url: string, headers: Readonly<Record<string, string>>) {
   const { extractWWWAuthenticateParams } = await loadLibrary()
   const response = await fetchWithinOrigin(new URL(url), {
