@@ -32,7 +32,9 @@ export interface ClientRuntime {
   readonly hostCapabilities: HostCapabilities
   /** The procedures that hosts offer to all clients, by name. */
   readonly procedures: HostObject
-  /** Further functions and values of the host, which not every kind of window has, by name. */
+  /**
+   * Functions and values that only some kinds of windows have, such as those of the desktop shell, by name.
+   */
   readonly native: HostObject
 }
 

@@ -39,7 +39,7 @@ export async function resolveDesktopAttachMode(host: HostObject): Promise<Deskto
 }
 
 /**
- * The shell doesn't provide the user's usage of AI providers, so the window asks its host like any paired
+ * The desktop shell can't report the usage of AI providers, so the window asks its host, like a paired
  * client.
  */
 const usageFunctions: HostObject = {

@@ -103,7 +103,7 @@ export function refreshHostSettings(hostId: string, generation: number): void {
   if (!isHostGenerationCurrent(hostId, generation) || pendingReads.get(hostId) === generation) return
   pendingReads.set(hostId, generation)
   void inTurn(hostId, async () => {
-    // Changes from now on may be missing in this read, so they have to request another one.
+    // From now on, this read may miss changes, so the next change has to request another read.
     if (pendingReads.get(hostId) === generation) pendingReads.end(hostId)
     try {
       remember(hostId, { generation, settings: await withClient(hostId, (client) => client.settings()) })
