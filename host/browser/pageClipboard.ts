@@ -14,7 +14,8 @@ export const CLIPBOARD_SCRIPT = `(() => {
   if (!clipboard) return
   const tell = (text) => dispatchEvent(new CustomEvent('${COPIED}', { detail: String(text) }))
   const [writeText, write] = [clipboard.writeText.bind(clipboard), clipboard.write.bind(clipboard)]
-  // The user has the text all the same when the browser refuses to keep it.
+  // The text also goes to the user's own clipboard. So if this browser refuses to store it, hide that from
+  // the page.
   const orDone = (writing, wasActive) => (wasActive ? writing.catch(() => undefined) : writing)
   clipboard.writeText = (text) => (tell(text), orDone(writeText(text), userActivation.isActive))
   clipboard.write = (items) => {

@@ -8,11 +8,11 @@ export type FindRequest = { text: string; forward: boolean; findNext: boolean; m
  * several elements, but not several blocks of text.
  */
 const FIND = `async (text, forward, isNew, matchCase) => {
-  // The user may have gone to another page since they began to search.
+  // Also start anew if the user has gone to another page since they began to search.
   const isFirst = isNew || !globalThis.quorvaneFind
   const state = (globalThis.quorvaneFind ??= { ranges: [], index: -1 })
   if (isFirst) {
-    // A small İ would be two letters, and all places after it would be wrong.
+    // In lower case, İ would be two characters, and the positions of all later matches would be wrong.
     const fold = (value) => (matchCase ? value : value.replaceAll('İ', 'i').toLowerCase())
     const blocks = new Map()
     const walker = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT)
@@ -51,12 +51,12 @@ const FIND = `async (text, forward, isNew, matchCase) => {
   CSS.highlights.set('quorvane-find', new Highlight(...state.ranges))
   CSS.highlights.set('quorvane-found', new Highlight(...(current ? [current] : [])))
   if (!state.sheet) {
-    // Many sites forbid style elements that aren't their own.
+    // Many sites forbid style elements that aren't their own, but no site can forbid this.
     state.sheet = new CSSStyleSheet()
     state.sheet.replaceSync('::highlight(quorvane-find){background:#ffe08a;color:#000}::highlight(quorvane-found){background:#ff9632;color:#000}')
     document.adoptedStyleSheets.push(state.sheet)
   }
-  // A log is one element, and its middle says nothing of where the match is.
+  // Scroll to the match itself, not only to its element, which can be as long as a whole log.
   for (let box = current?.startContainer.parentElement; box; box = box.parentElement) {
     const view = box === document.scrollingElement ? new DOMRect(0, 0, innerWidth, innerHeight) : box.getBoundingClientRect()
     const found = current.getBoundingClientRect()

@@ -27,7 +27,7 @@ export const LISTS_SCRIPT = `(() => {
       for (const [name, value, priority] of before) style.setProperty(name, value, priority)
       if (!hadStyle && !style.length) choice.removeAttribute('style')
     }
-    // It opens after this event, unless the page forbids it.
+    // The list opens only after this event, unless the page prevents that. So wait before checking it.
     requestAnimationFrame(() => requestAnimationFrame(watch))
   }
   const opensByKey = ({ key, altKey }) =>

@@ -37,7 +37,8 @@ export const PAGE_SCRIPT = `(() => {
       subtree: true, childList: true, characterData: true, attributes: true, attributeFilter: ['href'],
     })
   }
-  // A window that the site opened for itself has begun with an empty document, and runs no script anew for the next.
+  // In a window that a site has opened, this script runs only for the initial empty document. This event then
+  // reports the real one.
   addEventListener('DOMContentLoaded', watch)
   if (document.readyState !== 'loading') watch()
   addEventListener('mousemove', (event) => {
@@ -50,8 +51,8 @@ export const PAGE_SCRIPT = `(() => {
         || isText?.nodeType === 3 && isText.parentNode === element ? 'text' : 'default'
     look()
   }, { capture: true, passive: true })
-  // The keyboard of a phone that shows the page takes half of its room, perhaps the half with the field that it is for.
-  // Who has scrolled on from a field stays there.
+  // When a phone opens its keyboard, the page loses half of its room, perhaps the half with the focused
+  // field. Scroll to the field then, unless the user had already scrolled away from it.
   let height = innerHeight
   addEventListener('resize', () => {
     const before = height

@@ -29,7 +29,7 @@ export const SELECTOR = `function () {
     const page = root.defaultView
     let frame
     try { frame = page?.frameElement } catch {}
-    // Another site's frame doesn't tell where it stands.
+    // Another site's frame doesn't reveal its own element, so find that by its address.
     if (!frame && page && page !== page.top) ways.unshift('iframe[src="' + page.location.href + '"]')
     element = root.host ?? frame
   }

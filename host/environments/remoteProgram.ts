@@ -70,7 +70,7 @@ const folder = join(root, request.build)
 const finished = join(folder, 'finished')
 const processFile = join(root, 'process.json')
 
-// As a second start asks the first one: over a socket that only this account can open.
+// Asks the running host for a link, over a socket that only this account can open.
 function askForLink() {
   return new Promise((resolve) => {
     let path
@@ -89,20 +89,23 @@ const isAlive = (pid) => {
   try { return process.kill(pid, 0) } catch { return false }
 }
 
-/** Whether another connection has begun to start it just now. A second one would find the data taken. */
+/** Whether another connection is just starting the host. Two hosts can't use the same data. */
 function isStarting() {
   try {
     return Date.now() - statSync(processFile).mtimeMs < 30_000 && isAlive(JSON.parse(readFileSync(processFile, 'utf8')).pid)
   } catch { return false }
 }
 
-/** Each build has packages of its own, some hundred megabytes. Those of hosts that ran before are of no more use. */
+/** Removes the builds of earlier hosts. Each has its own packages, of some hundred megabytes. */
 function removeOldBuilds() {
   const old = readdirSync(root).filter((name) => name !== request.build && existsSync(join(root, name, 'finished')))
   if (old.length > 0) spawn('rm', ['-rf', '--', ...old], { cwd: root, detached: true, stdio: 'ignore' }).unref()
 }
 
-/** What we started there, if it still runs. After a reboot its number is any other program's. */
+/**
+ * Returns the host that we started on this machine, if it still runs. After a reboot, another program may
+ * have its process id.
+ */
 function findOwnHost() {
   try {
     const own = JSON.parse(readFileSync(processFile, 'utf8'))
@@ -114,22 +117,22 @@ function findOwnHost() {
   } catch { return undefined }
 }
 
-/** The version of what we started there before, if that is another build. */
+/** Returns the version of the host that we started earlier, if that is another build. */
 function otherVersion() {
   const own = findOwnHost()
   if (!own || own.build === request.build) return undefined
   try { return JSON.parse(readFileSync(join(root, own.build, 'package.json'), 'utf8')).version } catch { return undefined }
 }
 
-/** An older build can't read what a newer one has written. */
+/** Whether the running host is newer than the requested build, which couldn't read its data. */
 function wouldGoBack() {
   const [running, ours] = [otherVersion() ?? '', request.version].map((version) => version.split('-')[0])
   return running.localeCompare(ours, 'en', { numeric: true }) > 0
 }
 
 /**
- * What only the login files of the user's shell set, as in their terminal: where their tools are, keys, proxies. A
- * connection without a terminal reads none of them.
+ * Returns the environment as in the user's terminal. Only the login files of their shell set the paths of
+ * tools, keys and proxies, and a connection without a terminal doesn't load these files.
  */
 async function readShellEnvironment() {
   const shell = process.env.SHELL || userInfo().shell || '/bin/sh'
@@ -145,7 +148,7 @@ async function readShellEnvironment() {
   }, 10_000)
   let said = ''
   await new Promise((resolve) => {
-    // What login files leave running may hold the output open.
+    // Programs that the login files have started may keep the output open, so don't wait for its end.
     child.stdout.setEncoding('utf8').on('data', (data) => /{"quorvane":.*\\n/.test((said += data)) && resolve())
     child.on('error', resolve).on('exit', () => setTimeout(resolve, 100))
   })
@@ -154,7 +157,7 @@ async function readShellEnvironment() {
   const [answer] = /{"quorvane":.*/.exec(said) ?? []
   if (!answer) return process.env
   const { QUORVANE_NODE, SHLVL, PWD, OLDPWD, _, ...env } = JSON.parse(answer).quorvane
-  // Agents that are scripts need a Node, too, and ours may be one that this shell doesn't know.
+  // Agents that are scripts need Node, too, and this shell may not find the one that we use.
   const ownNode = process.env.PATH.split(delimiter)[0]
   const folders = (env.PATH ?? '').split(delimiter)
   return { ...env, PATH: (folders.includes(ownNode) ? folders : [ownNode, ...folders]).join(delimiter) }
@@ -168,7 +171,7 @@ function prepare() {
 
 async function start() {
   let known = await askForLink()
-  // That takes a moment, in which another connection may begin to start it.
+  // This takes a moment, in which another connection may begin to start the host.
   const env = !known && existsSync(finished) ? await readShellEnvironment() : undefined
   while (!known && isStarting()) {
     await wait(100)
@@ -178,7 +181,7 @@ async function start() {
   const prepared = prepare()
   if (prepared.kind === 'missing') return prepared
   const log = openSync(join(root, 'log'), 'w', 0o600)
-  // It must outlive this connection: agents go on without anybody watching.
+  // The host must outlive this connection, because its agents continue without a client.
   const program = [join(folder, 'quorvane.cjs'), '--no-open', '--port', '0', '--data', dataDir]
   const child = spawn(process.execPath, program, { cwd: home, env, detached: true, stdio: ['ignore', log, log] })
   let ended = false
@@ -194,14 +197,14 @@ async function start() {
     await wait(100)
   }
   const lines = readFileSync(join(root, 'log'), 'utf8').trim().split('\\n')
-  // A crash ends with where it happened, and the version of Node.
+  // After a crash, the output ends with a stack trace and Node's version, so look for the error itself.
   const said = lines.find((line) => /^\\w*Error\\b/.test(line)) ?? lines.slice(-3).join(' ')
   return { kind: 'failed', reason: said || 'The host on that machine does not start.' }
 }
 
 async function install() {
   const env = await readShellEnvironment()
-  // Packages are made for the Node that installs them.
+  // Packages are built for the Node that installs them, so our own must be found first.
   env.PATH = process.env.PATH + delimiter + env.PATH
   const npm = spawnSync('npm', ['ci', '--omit=dev', '--no-audit', '--no-fund'], { cwd: folder, env, encoding: 'utf8' })
   if (npm.status === 0) {
@@ -209,7 +212,7 @@ async function install() {
     return { kind: 'done' }
   }
   const said = npm.error?.message ?? npm.stderr.trim().split('\\n').slice(-3).join(' ')
-  // Each attempt begins anew, and half an installation may be what fills the disk.
+  // Remove a failed installation. The next attempt doesn't use it, and it may be what fills the disk.
   if (!existsSync(finished)) rmSync(folder, { recursive: true, force: true })
   return { kind: 'failed', reason: 'The packages could not be installed on that machine: ' + said }
 }
@@ -217,11 +220,12 @@ async function install() {
 async function stop() {
   if (!(await askForLink())) return { kind: 'done' }
   const own = findOwnHost()
-  // Another window or computer has updated it by now.
+  // Another window or computer has updated the host on this machine in the meantime.
   if (own?.build === request.build) return { kind: 'done' }
   if (own) {
     try { process.kill(own.pid, 'SIGTERM') } catch {}
-    // It answers no more before it has let go of its data, which the next one needs.
+    // The host stops answering before it has released its data, which the next one needs. So wait for its
+    // end.
     for (let tries = 0; tries < 200 && isAlive(own.pid); tries += 1) await wait(100)
     rmSync(processFile, { force: true })
   }
@@ -238,7 +242,7 @@ async function answerRequest() {
   return { start, prepare, install, stop }[action]()
 }
 
-// Such as a full disk, or a folder of another account.
+// The disk may be full, for instance, or a folder may belong to another account.
 const answer = await answerRequest().catch((error) => ({ kind: 'failed', reason: error.message }))
 process.stdout.write('\\n${ANSWER_MARK}' + JSON.stringify(answer) + '\\n', () => process.exit(0))
 `
