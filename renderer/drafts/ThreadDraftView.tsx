@@ -30,7 +30,7 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
   const isWholeApp = !props.chatOnly
   const hasNewsLine = useSharedSettingsStore((settings) => settings.newsLineEnabled) && isWholeApp
   const { liftOffset } = useKeyboardOffset(!props.isLifted)
-  // Otherwise the composer is at the bottom, as in a thread.
+  // Whether the composer is in the middle of the view. Otherwise it is at the bottom, as in a thread.
   const isCentred = !isPhone && !hideHero && !quickComposer
   const { containerRef, blockRef, spacerRef } = useComposerAnchor(isCentred)
   const switching = { currentProjectId: project.id, paneId, onSelectProject: props.onProjectChange }

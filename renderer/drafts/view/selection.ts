@@ -70,8 +70,8 @@ export function agentInMode(
 }
 
 /**
- * Returns the presentation mode whose configuration the controls change. An agent's terminal may offer
- * nothing to configure here. The configuration for the chat is kept then, for when the user returns to it.
+ * Returns the presentation mode (chat or terminal) whose configuration the controls change. If the agent has
+ * nothing to configure in its terminal, that is the chat, so that its configuration is kept.
  */
 function configuredMode(
   agents: readonly AgentStatus[],
@@ -317,7 +317,7 @@ function startInMode(target: Selection, { agents, defaults }: SelectionContext):
   return canPlan && wantsPlan(target) ? { ...start, config: { ...start.config, mode: 'plan' } } : start
 }
 
-/** Plan mode is kept when the user selects another agent. */
+/** Whether the user has selected plan mode, which is kept when they select another agent. */
 const wantsPlan = ({ config }: Selection): boolean => config.mode === 'plan'
 
 /**

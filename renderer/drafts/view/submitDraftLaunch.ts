@@ -45,7 +45,8 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const { project, request, content, onStart } = launch
   if (launch.isOffRecord) return (await onStart(request).catch(reportCommandFailure)) === 'accepted'
 
-  // The launch depends on whether the host supports first messages. Ask now, while the draft is being stored.
+  // The launch needs to know whether the host starts threads by itself. Ask it now, while the draft is being
+  // stored.
   const host = ports.owningHostAdapter(project)
   if (host) ignoreFailure(hostTakesFirstMessages(host))
   const clientContext = launch.captureClientContext?.()

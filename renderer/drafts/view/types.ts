@@ -41,7 +41,7 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     pickFiles?: (() => Promise<string[] | null>) | undefined
     lastDraftConfig?: DraftSelection | undefined
     onStart: (request: DraftLaunchRequest) => Promise<SubmissionOutcome>
-    /** If omitted, the switcher shows the other project's draft itself. */
+    /** If omitted, choosing another project shows the draft of that project. */
     onProjectChange?: (projectId: string) => void
     compact?: boolean
     chatOnly?: boolean
@@ -65,7 +65,7 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     }
     quickComposer?: boolean
     submissionPending?: boolean
-    /** Whether the view is being hidden. It must not change then. */
+    /** Whether the quick composer's window is closing. Its content must not change while it fades out. */
     isLeaving?: boolean
   }
 

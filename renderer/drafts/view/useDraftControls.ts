@@ -93,7 +93,8 @@ export function useDraftControls(
 }
 
 /**
- * Returns the request for the draft's skills. All callers use the same one, so that the host scans only once.
+ * Returns the request that lists the skills for a draft. All callers use the same one, so that the host scans
+ * only once.
  */
 export function draftSkillPlace(project: Project, selection: DraftSelectionState['selection']) {
   const { agentKind = '', presentationMode = 'gui' } = selection ?? {}

@@ -221,8 +221,8 @@ export function useDraftSelection(props: AgentChoiceProps) {
         if (draftSelection) persist(next)
         return
       }
-      // Store the mode now, because the draft's record doesn't contain it, and the user may open another
-      // thread next.
+      // Store the presentation mode now, because the draft's record doesn't contain it, and the user may open
+      // another thread next.
       if (commit(next) && !draftSelection)
         useSharedSettingsStore.getState().setLastPresentationMode(chosen.agentKind, mode)
     },

@@ -135,8 +135,8 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       isOffRecord: props.isolatedDraft !== undefined || message.threadId !== undefined,
       onStart(request) {
         startedId.current = request.threadId
-        // The selections for a voice conversation don't apply to the next thread. For a stored draft, they
-        // are removed together with it.
+        // Don't preselect the agent and model of a voice conversation for the next thread. Other drafts are
+        // removed together with their selections.
         if (message.threadId) forgetDraftChoices(project.id)
         return onStart(request)
       },
@@ -147,7 +147,8 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
     })
   }
 
-  // A voice conversation needs the window that shows its thread.
+  // A voice conversation needs the window that shows its thread, so don't offer one where the new thread
+  // opens elsewhere.
   const canTalk =
     selection?.presentationMode === 'gui' && !props.isolatedDraft && !props.quickComposer && !candidates
   const liveVoice =

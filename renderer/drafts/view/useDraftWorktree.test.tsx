@@ -121,7 +121,7 @@ it('takes the worktree over with a text that another tab has written since, and 
   reloadProjectDraft('p4')
   expect(draftChoices('p4')).toEqual({})
 
-  // The user may write the next text before this tab is notified.
+  // The other tab may send the text and write the next one before this tab is notified.
   write('Bake')
   chooseThere()
   reloadProjectDraft('p4')

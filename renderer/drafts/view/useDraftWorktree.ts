@@ -49,9 +49,9 @@ export function useDraftWorktree(
     const { isOfLaunch } = chosen ?? {}
     setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
   }
-  // Selections belong to the draft's text, so reset them if it is empty. Otherwise a new thread could start
-  // in the last one's worktree, move the user's changes there days later, lack a tool, or use an agent that
-  // only replaced another one.
+  // The selected worktree and tools belong to the draft's text, so reset them if it is empty. Otherwise a new
+  // thread could start in the last one's worktree, move the user's changes there days later, lack a tool, or
+  // use an agent that only replaced another one.
   useLayoutEffect(() => {
     if (isolatedDraft) return
     // Read the draft again first, because another tab may have changed its text.

@@ -25,8 +25,8 @@ export type AppNotices = {
   /** Sent when a thread shown in this window was archived elsewhere. */
   shownThreadArchived: Notice<[threadId: string]>
   /**
-   * Sent when the user moves a thread to another worktree, but not when the host reports such a move.
-   * Likewise, `threadCreated` is only sent for threads that the user creates.
+   * Sent when the user creates a thread or moves it to another workspace (a named set of projects), but not
+   * when the host reports this. Likewise, `threadCreated` is only sent for threads that the user creates.
    */
   threadWorkspaceSet: Notice<[thread: Thread, workspaceId: string | undefined]>
   threadCreated: Notice<[created: CreatedThread]>

@@ -86,8 +86,8 @@ export function confirmEdit<Row extends object>(
   sent: PendingEdits<Row>,
 ): PendingEdits<Row> | undefined {
   if (edits.observedMatchRevision === edits.revision && revision === edits.revision) return undefined
-  // Skip fields for which the host has sent another value since. Only its next row shows which value is
-  // newer.
+  // Skip fields for which the host has sent another value since this change was sent. Only its next row shows
+  // which value is newer.
   const isUndisputed = (field: string) => edits.fieldObservations[field] === sent.fieldObservations[field]
   const taken = Object.fromEntries(Object.entries(patch).filter(([field]) => isUndisputed(field)))
   return {
@@ -131,8 +131,8 @@ export function overlayOptimisticPatch<Row extends object>(
     (field) => serverGeneratedFields.includes(field) || isSameData(incoming[field], patch[field]),
   )
   const isConfirmed = edits.confirmedRevision >= Math.max(0, ...Object.values(edits.fieldRevisions))
-  // The host has read this row after it saved the change. If the row differs, another client has changed it
-  // since.
+  // Whether the host has surely read this row after it saved the change. If the row differs then, another
+  // client has changed it since.
   const isNewer = Date.now() - edits.confirmedAt > LONGEST_LIST_READ_MS
   if (isConfirmed && (isMatch || isNewer)) return { row: incoming, edits: undefined }
   const observed = fields.filter((field) => !isSameData(base[field], incoming[field]))

@@ -19,7 +19,7 @@ export function currentPathCaseOptions(): PathCaseOptions {
   return { caseInsensitivePosix: currentPlatform() === 'darwin' }
 }
 
-/** The environment of a real window's application store. */
+/** The functions that the application store needs from its window. Tests pass others. */
 export const windowEnv: AppEnv = {
   now: () => Date.now(),
   newId: () => crypto.randomUUID(),

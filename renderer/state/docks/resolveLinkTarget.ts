@@ -30,7 +30,10 @@ export type ThreadFileOutput = {
 const documents = 'pdf|docx?|xlsx?|pptx?|csv|tsv|zip|gz|tar|7z|rar|mp3|wav|ogg|m4a|flac|epub|rtf'
 const documentPath = new RegExp(`\\.(?:${documents})$`, 'i')
 const webFilePath = new RegExp(`\\.(?:${documents}|json|txt|md|html?)$`, 'i')
-/** Excludes drive letters, which look like schemes, and `file://` URLs, which are treated as paths. */
+/**
+ * Matches the scheme of a URL. Excludes drive letters, which look like schemes, and `file://` URLs, which are
+ * treated as paths.
+ */
 const foreignScheme = /^(?!file:\/\/)(?![a-z]:[/\\])[a-z][a-z0-9+.-]*:/i
 const pathWithExtension = /\.[a-z0-9]{1,12}$/i
 

@@ -16,7 +16,7 @@ export type ThreadGoalSummary = {
   objective: string
   /** `active`, `complete`, `failed`, `cancelled` or another status defined by the agent. */
   status: string
-  /** The latest change of the goal. */
+  /** What was last done to the goal, such as `cleared`. */
   action?: string
   /** What the user can do with the goal now. */
   availableActions?: GoalAction[]

@@ -19,7 +19,7 @@ export type SavedTodoDocks = {
 
 type TodoDockStore = SavedTodoDocks & {
   setCollapsed: (threadId: string, collapsed: boolean) => void
-  /** Removes a plan from the dock. Without an id, a removed plan reappears. */
+  /** Hides a plan in the panel above the composer. Without an id, shows the hidden plan again. */
   retire: (threadId: string, sourceItemId?: string) => void
 }
 

@@ -77,7 +77,8 @@ export class AttachmentList {
     )
     const added = draftAttachmentsFromPaths(paths).map((attachment) => {
       if (isClientDraftAssetPath(attachment.path)) return attachment
-      // Files from the project's file list have a relative path, which the host resolves.
+      // Don't copy files from the project's file list either. They have a relative path, which the host
+      // resolves.
       return staysInPlace || !isAbsolutePath(attachment.path)
         ? { ...attachment, source: source ?? {} }
         : this.#copyFile(attachment)

@@ -6,7 +6,10 @@ type AddressResolver = (address: string) => string
 
 let resolveLocalAddress: AddressResolver | null = null
 
-/** For browsers, which can read files on the host's machine only through the host. */
+/**
+ * Sets how paths of files on the host's machine become URLs. Browsers need it, because they can read these
+ * files only through the host.
+ */
 export function setLocalContentUrlResolver(resolver: AddressResolver | null): void {
   resolveLocalAddress = resolver
 }

@@ -40,7 +40,7 @@ export interface ClientDraftDatabase {
   abortAssetWrites: (paths: readonly string[]) => void
   /** Deletes the files unless something still uses them. */
   reclaimAssets: (paths: readonly string[]) => void
-  /** Keeps a file until the returned function is called. */
+  /** Prevents the deletion of a stored file until the returned function is called. */
   retainAsset: (path: string) => () => void
   /** `saved` rejects if the file couldn't be stored. */
   stageAsset: (

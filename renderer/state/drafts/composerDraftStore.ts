@@ -36,7 +36,7 @@ type Options = {
   storage: Storage
   database: () => ClientDraftDatabase | null
   newId: () => string
-  /** Called once per series of failures. */
+  /** Called when drafts can't be saved. Not called again until a save has succeeded. */
   onSaveFailure: () => void
 }
 
@@ -78,8 +78,8 @@ export class ComposerDraftStore implements ComposerDrafts {
   }
 
   /**
-   * Like `refresh`, but does nothing if this window has unwritten changes. Returns whether the draft was
-   * outdated.
+   * Reads the draft again if another window has changed it, unless this window has unwritten changes. Returns
+   * whether the draft was outdated.
    */
   catchUp(kind: DraftOwnerKind, ownerId: string): boolean {
     const isBehind = this.#ledger.isBehind(draftRecordName(kind, ownerId))
@@ -199,7 +199,7 @@ export class ComposerDraftStore implements ComposerDrafts {
     { kind, ownerId, ...sent }: DraftIdentity & { kind: DraftOwnerKind; ownerId: string },
     onRemoved?: () => void,
   ): Promise<boolean> {
-    // The draft was sent, even if later changes can't be written.
+    // Remove the draft even if later changes can't be written, because it was sent.
     await this.flushDraft(kind, ownerId).catch(() => undefined)
     let isRemoved = false
     await this.#withLock(() => {
@@ -236,7 +236,7 @@ export class ComposerDraftStore implements ComposerDrafts {
         const outcome = this.#ledger.replay(entry)
         const { key, name, record } = entry
         const rescued = outcome === 'recover' && record && failedCheckpoint(`journal:${key}`, name, record)
-        // Without a database, the journal entry is the only copy of the text.
+        // Keep the journal entry if there is no database, because it is then the only copy of the text.
         if (outcome === 'keep' || (rescued && !putSubmission)) continue
         if (rescued) putSubmission?.(rescued)
         done.push(entry)

@@ -80,14 +80,17 @@ export class DraftLedger {
     return this.#loadedKinds.has(kind) ? null : this.open(name)
   }
 
-  /** Like `current`, but only reads: the draft doesn't count as shown in a composer. */
+  /** Returns the draft without counting it as shown in a composer. */
   peek(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
     const name = draftRecordName(kind, ownerId)
     const known = this.#pending.get(name) ?? this.#shown.get(name)
     return known ? known.record : parseDraftRecord(this.#storage.read(name))
   }
 
-  /** Like `peek`, but includes what another window has stored since. */
+  /**
+   * Returns the draft, including what another window has stored since. Doesn't count it as shown in a
+   * composer.
+   */
   latest(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
     const name = draftRecordName(kind, ownerId)
     return this.isBehind(name) ? parseDraftRecord(this.#storage.read(name)) : this.peek(kind, ownerId)
@@ -151,7 +154,7 @@ export class DraftLedger {
     const { record, origin } = pending
     let shown = this.#shown.get(name) ?? nothingShown
     if (origin && !origin.isOpen()) {
-      // Another window has stored the draft in the meantime, and may even have sent it. So continue from the
+      // Another window has found and stored the same draft, and may even have sent it. So continue from the
       // text that it has stored.
       shown = { record: origin.record, text: draftRecordText(origin.record) }
       if (record === origin.record) {

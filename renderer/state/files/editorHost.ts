@@ -13,7 +13,7 @@ export async function readEditorFile(root: FilesRootContext, path: string): Prom
   return file
 }
 
-/** Like `readEditorFile`, but never throws for a missing file. Check the status of the result. */
+/** Reads a file for the editor. Doesn't throw if the file is missing, so check the status of the result. */
 export function findEditorFile(root: FilesRootContext, path: string): Promise<ProjectFile> {
   const { projectLocation } = root
   return isAbsoluteEditorPath(path)

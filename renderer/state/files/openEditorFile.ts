@@ -51,7 +51,7 @@ export async function openEditorFile(
     activePath: key,
     markdownPreviewPath: markdownPreview ? key : null,
     ...(mode && { overlayMode: mode }),
-    // A user who browses through files in the tree keeps the focus there.
+    // Don't move the focus into a preview, because the user may be browsing through files in the tree.
     ...((hasLine || !isPreview) && { pendingReveal: makeReveal(key, hasLine ? lineNumber : undefined) }),
   })
   // Scrolls to the first conflict, unless a line was requested or the user was already in this file.

@@ -34,8 +34,8 @@ export async function refreshEditorFiles(store: EditorStore, onlyPath?: string):
 }
 
 /**
- * Includes files that couldn't be shown: one that was missing for a moment, as while switching branches, may
- * be back.
+ * Whether to reload an open file. This includes files that couldn't be shown: one that was missing for a
+ * moment, as while switching branches, may be back.
  */
 function mayRefresh({ isDirty, isLoading }: FileEditorBuffer): boolean {
   return !isDirty && !isLoading

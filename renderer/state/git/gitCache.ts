@@ -96,7 +96,7 @@ function toState(loaded: readonly Entry[]): Partial<GitCacheState> {
   return Object.fromEntries(maps)
 }
 
-/** Loads all entries. Returns the time stored under the index key, or 0 without one. */
+/** Loads all entries of the cache. Returns the time at which its index was written, or 0 without one. */
 function readEntries(storage: Storage): number {
   let indexTime = 0
   for (const storageKey of listStorageKeys(storage, PREFIX)) {
@@ -236,7 +236,10 @@ function toStorageKey(field: Field, key: string): string {
   return `${PREFIX}${field}:${key}`
 }
 
-/** Undefined for the index key and for unknown fields. */
+/**
+ * Returns which entry of the cache a storage key belongs to. Undefined for the index key and for unknown
+ * fields.
+ */
 function parseStorageKey(storageKey: string): { field: Field; key: string } | undefined {
   const end = storageKey.indexOf(':', PREFIX.length)
   const field = cachedGitFields.find((each) => each === storageKey.slice(PREFIX.length, end))

@@ -23,7 +23,7 @@ export function threadWorktreeKey({
  * NUL character distinguishes the latter from paths.
  */
 
-/** For the branch that is checked out in the project's folder. */
+/** Returns the key for the pull request of the branch that is checked out in the project's folder. */
 export function mainBranchPrKey(projectId: string): string {
   return `${projectId}\0main`
 }

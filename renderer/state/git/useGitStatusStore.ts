@@ -55,7 +55,7 @@ type GitStatusActions = {
   setGhAvailable: (projectId: string, isAvailable: boolean) => void
   setPrData: (prKey: string, summary: PrSummary | null) => void
   setPrDataBatch: (summaries: Record<string, PrSummary | null>) => void
-  /** Drops the entry. This means that the pull request of the current branch hasn't been looked up yet. */
+  /** Drops the entry, which means that the pull request of the current branch has to be looked up. */
   forgetPrData: (prKey: string) => void
   setWorktreeSourceInfo: (key: string, info: WorktreeSourceInfo) => void
   setWorktreeSourceInfoBatch: (infos: Record<string, WorktreeSourceInfo>) => void
@@ -102,7 +102,7 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
       forgetProject: (projectId) =>
         set((state) => {
           const keys = (state.worktrees[projectId] ?? []).map(({ path }) => worktreeKey(projectId, path))
-          /** All keys made from the project id: see `prKeys.ts`. */
+          /** Lists the keys that contain the project's id, in the formats of `prKeys.ts`. */
           const ofProject = (record: Record<string, unknown>) =>
             Object.keys(record).filter(
               (key) => key.startsWith(`${projectId}\0`) || key.startsWith(`${projectId}#`),
@@ -170,7 +170,7 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
           // Review threads are read separately, and stay until they are read again.
           const reviewThreads = read.reviewThreads ?? held?.reviewThreads
           const details = reviewThreads ? { ...read, reviewThreads } : read
-          // A read that began before the merge doesn't include it.
+          // Ignore details that were read before the merge, because they would show the pull request as open.
           const isOlder = held?.mergedAt && !details.mergedAt
           return isOlder || prDetailsEquals(held, details)
             ? {}

@@ -11,7 +11,7 @@ export function threadsToKeepRunning(view: WorkspaceView, experiments: readonly 
   return new Set([
     ...candidateThreadIds(experiments.filter(({ status }) => status === 'running')),
     ...candidateThreadIds(shown),
-    // Side chats and threads in their own windows aren't part of the view.
+    // Also include side chats and threads in their own windows, which aren't part of the view.
     ...threadHolds(),
     ...(view.kind === 'thread' ? view.panes : []),
   ])

@@ -19,7 +19,10 @@ import { markThreadDoneCommand } from '../../threads/actions/catalog/threadComma
  * that stops this.
  */
 export function watchMergedPullRequests(): () => void {
-  /** Threads of merged pull requests in which the agent or the user is still working. */
+  /**
+   * Threads of merged pull requests that can't be marked as done yet, because the agent or the user is still
+   * working in them.
+   */
   const waiting = new Set<string>()
 
   const markDone = (threadId: string) => {
@@ -56,7 +59,7 @@ export function watchMergedPullRequests(): () => void {
     if (!isAutoDoneOn()) waiting.clear()
     for (const threadId of waiting) {
       const [was, is] = [before.threads, threads].map((rows) => threadsById(rows).get(threadId))
-      // A thread that gets a new task after the merge isn't done.
+      // The thread got a new task after the merge, so it isn't done.
       if (was && is && !isThreadAtWork(was) && isThreadAtWork(is)) waiting.delete(threadId)
       else markDone(threadId)
     }

@@ -123,8 +123,8 @@ export function useReviewThreadLock(): void {
 type ThreadFolder = Pick<Thread, 'projectId' | 'worktreePath'>
 
 /**
- * Whether the thread's folder still exists. Removing a worktree leaves the panel empty, and its thread may
- * still refer to it for a while.
+ * Whether the thread's folder still exists. A thread may refer to its worktree for a while after the worktree
+ * was removed.
  */
 export function isFolderThere(
   { projectId, worktreePath }: ThreadFolder,

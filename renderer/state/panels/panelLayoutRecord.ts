@@ -65,7 +65,10 @@ export function createPanelLayoutSelector(): (layout: PanelLayoutRecord) => Reco
   }
 }
 
-/** Drops the composer that requested the review, which no longer exists after a reload. */
+/**
+ * Reads which folder the git review shows. Drops the composer that requested the review, because it no longer
+ * exists after a reload.
+ */
 function readGitContext(stored: unknown): GitReviewContext | null {
   const { projectId, worktreePath } = (stored ?? {}) as Partial<Record<keyof GitReviewContext, unknown>>
   if (typeof projectId !== 'string' || !projectId) return null

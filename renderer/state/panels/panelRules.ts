@@ -122,7 +122,7 @@ export const noProjectSettings = {
   activeProjectSettingsSection: null,
 } satisfies Patch
 
-/** Ignores the paired host, which is determined by the thread. */
+/** Compares folders without their paired host, which is determined by the thread. */
 function isSameFolder(a: ProjectLocation | null, b: ProjectLocation | null): boolean {
   return a && b ? projectLocationsEqual(a, b) : a === b
 }

@@ -75,7 +75,7 @@ export type ThreadListLayout = 'grouped' | 'flat'
 /** A phone shows one of these pages instead of a panel. The phone layout defines further ones. */
 export type MobileUtilityPage = 'settings' | 'projectSettings' | 'githubActions' | 'subagent' | (string & {})
 
-/** What survives a reload. */
+/** The part of the panels' state that survives a reload. */
 export type PanelLayoutRecord = {
   gitReviewContext: GitReviewContext | null
   /** Pixels. */
@@ -131,7 +131,7 @@ export type PanelState = PanelLayoutRecord & {
   /** The setting to scroll to, as "<section>.<setting>". */
   settingsAnchor: string | null
   settingsMachineId: string | null
-  /** For a phone that returns to the settings: how many levels of lists the back button leads through. */
+  /** On phones, how many nested lists of settings the back button leads back through. */
   settingsLevel: number | null
   projectSettingsId: string | null
   /** The section that was last requested, and the one that is visible. */

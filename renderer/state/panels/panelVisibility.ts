@@ -27,7 +27,10 @@ export function useThreadDocksHaveContent(): boolean {
   })
 }
 
-/** A terminal that follows the threads is hidden while the focused thread has none. */
+/**
+ * Whether the terminal panel is visible. If it follows the threads, it is hidden while the focused thread has
+ * no terminal.
+ */
 export function useTerminalPanelVisible(): boolean {
   const paneId = useFocusedPaneId()
   const thread = useThread(paneId)
@@ -55,7 +58,10 @@ export function isTerminalVisible(
 }
 
 export type PanelVisibility = {
-  /** If the terminal is at the bottom, this is the area under the panes. */
+  /**
+   * Whether the right panel is open. If the terminal is at the bottom, this is about the area under the panes
+   * instead.
+   */
   rightPanelOpen: boolean
   gitPanelOpen: boolean
   sidePanelOpen: boolean
@@ -88,12 +94,15 @@ export function usePanelVisibility(): PanelVisibility {
   )
 }
 
-/** The terminal shares the right panel with all other tabs. */
+/** Returns which panels are visible if the terminal shares the right panel with all other tabs. */
 function visibilityOnTheRight(isOpen: boolean): PanelVisibility {
   return { rightPanelOpen: isOpen, gitPanelOpen: false, sidePanelOpen: isOpen }
 }
 
-/** The terminal is in the area under the panes, together with the tabs docked there. */
+/**
+ * Returns which panels are visible if the terminal is in the area under the panes, together with the tabs
+ * docked there.
+ */
 export function visibilityAtTheBottom(
   open: readonly RightPanelTab[],
   bottomPanelDocks: BottomPanelDocks,

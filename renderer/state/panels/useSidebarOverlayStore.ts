@@ -52,8 +52,8 @@ export const useSidebarOverlayStore = create<SidebarState & SidebarActions>()(
 
       setCollapsed: (collapsed) =>
         set(({ isNarrow }) =>
-          // In a narrow window the sidebar is only expanded to choose something. The user's choice for wide
-          // windows stays.
+          // In a narrow window, the user only expands the sidebar for a moment, to choose something. So keep
+          // what they last chose in a wide window.
           isNarrow
             ? { isCollapsed: collapsed, isAutoCollapsed: true }
             : { isCollapsed: collapsed, userCollapsed: collapsed, isAutoCollapsed: false },

@@ -67,8 +67,9 @@ function hasLocalBackend(): boolean {
 }
 
 /*
- * If the host stores projects and threads, only the view and the group layouts of the application record are
- * stored. They are two host records, so that either can be read when the other is damaged.
+ * If the host stores projects and threads, this store only has to save which threads are open (`view`) and
+ * how the panes of each group are arranged. They are two host records, so that either can be read when the
+ * other is damaged.
  */
 
 async function readAppRecord(): Promise<PersistedAppState | null> {

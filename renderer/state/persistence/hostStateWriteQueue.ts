@@ -1,7 +1,7 @@
 import type { PersistedAppState } from '../app/types.ts'
 
 type Operation = {
-  /** Undefined for a removal. */
+  /** The record to write. Undefined if the stored one is to be removed. */
   record?: PersistedAppState
   perform: () => Promise<unknown>
   waiters: (() => void)[]
@@ -59,7 +59,7 @@ export class HostStateWriteQueue {
     if (operation.record) this.adoptQueuedWrites(operation)
     while (this.operations.length >= CAPACITY) {
       await new Promise<void>((resolve) => this.spaceWaiters.push(resolve))
-      // A write queued in the meantime is newer than this one.
+      // A write that was queued while this one waited for space is newer, so it replaces this one.
       const newer = operation.record && this.operations.find((queued) => queued.record)
       if (newer) {
         newer.waiters.push(...operation.waiters)

@@ -8,7 +8,10 @@ import { typedStorage } from './typedStorage.ts'
 export const keepInSession = <State>(store: StoreApi<State>, key: string, schema: Schema<State>): void =>
   keepIn(() => sessionStorage, store, key, schema)
 
-/** Like `keepInSession`, but for what the user has typed, which `typedStorage` may keep for longer. */
+/**
+ * Keeps what the user has typed into these fields of the store when the tab reloads. `typedStorage` may keep
+ * it for longer.
+ */
 export const keepTyped = <State>(store: StoreApi<State>, key: string, schema: Schema<State>): void =>
   keepIn(typedStorage, store, key, schema)
 

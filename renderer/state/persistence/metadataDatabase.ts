@@ -196,9 +196,10 @@ function connect(): Promise<IDBDatabase> {
       const forget = () => {
         connection = undefined
       }
-      // For instance, the user has cleared this site's data. The next operation opens a new database.
+      // The browser closes the database if, for instance, the user clears this site's data. The next
+      // operation opens a new one.
       database.onclose = forget
-      // Another window wants to upgrade the database, which is blocked while this connection is open.
+      // Close this connection if another window wants to upgrade the database, because it can't do so before.
       database.onversionchange = () => {
         database.close()
         forget()

@@ -30,7 +30,7 @@ type Envelope = { state: object; version?: number }
 type Outcome = 'committed' | 'stale' | 'preserved' | 'removed' | 'memory-only' | 'superseded'
 
 type Operation = {
-  /** Undefined for a removal. */
+  /** The value to store. Undefined if the record is to be removed. */
   write?: { value: Envelope; legacyFingerprint?: string | undefined }
   callers: ((outcome: Outcome) => void)[]
 }

@@ -38,8 +38,8 @@ export function isUnconfirmedByHost(threadId: string): boolean {
 }
 
 /**
- * Resolves when the host can be asked about the thread. Also resolves after a while, since the host may be
- * unreachable.
+ * Resolves when the host should have created the thread, so that it can answer questions about it. Also
+ * resolves after a while, since the host may be unreachable.
  */
 export function whenHostCanKnowThread(threadId: string): Promise<void> {
   if (!isOnItsWay(threadId)) return Promise.resolve()
@@ -65,7 +65,7 @@ function tellWaiting(threadId: string): void {
   if (!isOnItsWay(threadId)) for (const settle of waiting.get(threadId) ?? []) settle()
 }
 
-/** Replaces the thread's record, but keeps a removal that is in progress. */
+/** Records how far the thread's creation on its host has got. Keeps a removal that is in progress. */
 export function recordHostThreadCreation(threadId: string, creation: PendingHostThreadCreation): void {
   const removal = creation.removal ?? pending.get(threadId)?.removal
   pending.set(threadId, { ...creation, ...(removal && { removal }) })

@@ -103,7 +103,8 @@ export function settleThreadConfigSubmission(
   failedDefinitely: boolean,
 ): PendingThreadConfig | undefined {
   if (!isOwnedBy(submission, thread) || !entry.submissions.includes(submission.id)) return entry
-  // A key that the user has changed again since keeps its newer value.
+  // If the submission has failed, its changes are pending again, except those that the user has replaced
+  // since.
   const returning = failedDefinitely
     ? submission.keys.filter((key) => entry.revisions[key] === submission.revisions[key])
     : []
@@ -125,7 +126,8 @@ export function withoutTakenPermissions(
   taken: ThreadConfig,
   { isWorking }: { isWorking: boolean },
 ): PendingThreadConfig | undefined {
-  // An agent in plan mode reports that mode until its turn ends, even if the user has turned it off.
+  // An agent in plan mode reports that mode until its turn ends. If the user has turned it off, keep that
+  // change pending until then.
   const isTaken = (key: ConfigKey) =>
     permissionKeys.includes(key) &&
     agreeOn(key, entry.config, taken) &&
@@ -235,7 +237,7 @@ function agreeOn(key: ConfigKey, a: ThreadConfig, b: ThreadConfig): boolean {
   return threadConfigsEqual({ model: a.model, [key]: a[key] }, { model: a.model, [key]: b[key] })
 }
 
-/** Removes keys that `source` lacks. */
+/** Copies these keys from `source`, and removes those that `source` lacks. */
 function withKeysOf(config: ThreadConfig, source: ThreadConfig, keys: readonly ConfigKey[]): ThreadConfig {
   if (keys.length === 0) return config
   const next: Record<string, unknown> = { ...config }

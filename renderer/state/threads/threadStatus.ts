@@ -98,7 +98,7 @@ export function statusAfterUpdate(
   return { ...reconciled, standing: { ...standing, status: isNews ? 'finished' : 'idle' } }
 }
 
-/** Returns the status after a list of what the host is running. */
+/** Returns the thread's status after the host has listed what it is running. */
 export function statusAfterSnapshot(
   thread: Thread,
   told: Standing,

@@ -74,7 +74,8 @@ export function replacePaneId(state: AppState, oldPaneId: string, newPaneId: str
     ? removeViewPane(view, oldPaneId)
     : replaceViewPane(view, oldPaneId, newPaneId)
   const lastDraftProjectId = getDraftPaneProjectId(newPaneId) ?? state.lastDraftProjectId
-  // A phone shows only the focused pane, and would otherwise switch to another one.
+  // If the replaced pane had the focus, focus the new one. A phone shows only the focused pane, and would
+  // otherwise switch to another one.
   const focusedPaneId = state.focusedPaneId === oldPaneId ? newPaneId : state.focusedPaneId
   return withShownThreads(state, { view: next, lastDraftProjectId, focusedPaneId }, [newPaneId])
 }

@@ -58,7 +58,7 @@ export function redistributeSplitSizes(before: SplitEntry, after: SplitEntry): n
   return inherited.map((size) => (size === null ? share : (size * room) / total))
 }
 
-/** Transfers the sizes of a tree to the tree that replaces it. */
+/** Keeps the sizes of panes when another layout replaces theirs. */
 export function carrySplitSizes(before: PaneLayout | null, after: PaneLayout | null): void {
   const oldSplits = listSplits(before).map(splitEntry)
   const carried = listSplits(after).flatMap((split) => {
@@ -146,6 +146,6 @@ function removeStoredKey(key: string): void {
   try {
     globalThis.localStorage.removeItem(key)
   } catch {
-    // The keys came from this storage. If it is no longer available, neither are the sizes.
+    // Storage has failed, so the old sizes can't be read either.
   }
 }

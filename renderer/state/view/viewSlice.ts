@@ -28,7 +28,7 @@ export type ViewState = {
   /** Incremented whenever a draft view is opened. */
   draftVisit: number
   pendingComposerFocusThreadId: string | null
-  /** A timeline scrolls to its bottom whenever its number increases. */
+  /** Keyed by thread. A conversation scrolls to its end whenever the number is incremented. */
   chatScrollToBottomTokens: Record<string, number>
   chatScrollToPromptRequests: Record<string, ChatScrollToPromptRequest>
   /** The user message that a timeline keeps anchored at its top. */

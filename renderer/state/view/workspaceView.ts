@@ -4,7 +4,7 @@ export type ThreadView = {
   kind: 'thread'
   /** Each pane once: thread ids, and draft pane ids for new threads. */
   panes: string[]
-  /** Determines the arrangement, if present. `panes` are then its leaves in tree order. */
+  /** How the panes are split into rows and columns. `panes` then lists the leaves of this tree in order. */
   paneLayout?: PaneLayout
   /** Panes per row, top to bottom, for a view without `paneLayout`. Absent means one row. */
   rowLayout?: number[]

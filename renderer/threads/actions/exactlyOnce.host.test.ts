@@ -10,7 +10,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-/** Makes the practice agent answer with this text. */
+/** Returns a prompt that makes the built-in practice agent answer with this text. */
 const say = (text: string) => `script [{"say":"${text}"}]`
 
 /** Loads the client, and returns what a user can do in its window. */
@@ -71,7 +71,7 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   const sent = runtimeItems.filter(({ type }) => type === 'user_message').map(({ id }) => id)
   expect(useAppStore.getState().runtimeItemIdsByThread[thread().id]).toEqual(sent)
 
-  // This message is sent while the connection is down.
+  // Now send a message while the connection is down.
   await retainThreadHistory(thread().id).ready
   world.proxy.isDown = true
   world.proxy.cutSockets()

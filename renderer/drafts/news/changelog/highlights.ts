@@ -6,7 +6,7 @@ export type ChangelogHighlight = {
   id: string
   version: string
   change: ChangelogRelease['changes'][number]
-  /** The position in the release, starting at 1. */
+  /** The position of this change among those of its release, starting at 1. */
   position: number
   total: number
 }
@@ -59,7 +59,10 @@ export function selectHighlights(
 
 const kindRank = ({ change }: ChangelogHighlight) => CHANGE_KIND_ORDER.indexOf(change.kind)
 
-/** Returns the FNV-1a hash of a text. A change whose text was edited counts as a new one. */
+/**
+ * Returns the FNV-1a hash of a text. It identifies a change in the release notes, so that a change whose text
+ * was edited counts as a new one.
+ */
 function hashText(text: string): string {
   let hash = 2166136261
   for (let index = 0; index < text.length; index++) {

@@ -82,7 +82,8 @@ export function planNewsStream(
   const knownKinds = newsSourceKinds(sources)
   let slots = stream.slots.filter(({ itemId }) => items.has(itemId))
   const hasNewKind = stream.slots.length > 0 && knownKinds.some((kind) => !stream.knownKinds.includes(kind))
-  // Plan the rest again, so that a new kind of item doesn't have to wait until the end.
+  // Keep only what the user has already seen, and plan the rest again. Otherwise a new kind of item would
+  // have to wait until the end.
   if (hasNewKind) slots = slots.slice(0, Math.max(1, viewedThrough + 1))
 
   let { nextSeq, rngState } = stream

@@ -20,7 +20,9 @@ export function logStructuralChange(threadId: string, change: StructuralChange):
   lastChanges.set(threadId, change)
 }
 
-/** Returns the change that led to this version, if it is still the latest one. */
+/**
+ * Returns the change that led to this version of the thread's items. Undefined if there was a later change.
+ */
 export function readStructuralChange(threadId: string, version: number): StructuralChange | undefined {
   const change = lastChanges.get(threadId)
   return change?.version === version ? change : undefined
@@ -33,7 +35,8 @@ export function clearStructuralChangeLog(threadId: string): void {
 type ItemsIndex = Record<string, Record<string, RuntimeItem>>
 
 /**
- * Maps are identified by a number, because a reference to the previous map would keep all old ones in memory.
+ * Identifies a version of the map of all items by a number, because a reference to the previous version would
+ * keep all old ones in memory.
  */
 type Origin = { id: number; madeFrom?: number; changedThreads?: ReadonlySet<string> }
 

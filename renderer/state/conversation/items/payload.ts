@@ -16,7 +16,7 @@ export function firstText(fields: Fields | undefined, ...keys: string[]): string
   return undefined
 }
 
-/** Returns the arguments of a tool call, if they are named. */
+/** Returns the arguments of a tool call by name. Empty if the agent sent them in another form. */
 export function argumentsOf(payload: Fields): Fields {
   return isRecord(payload.args) ? payload.args : {}
 }

@@ -212,7 +212,8 @@ describe('what stands beside the timeline', () => {
     const full = play(threadState(), [context({ usedTokens: 9 })])
     const handedOver = play(full, whole('h', 'provider_handoff'))
     expect(handedOver.runtimeContextByThread).toEqual({})
-    // The window may already show the switch to the new agent when the host reports it.
+    // The window may show the switch to the new agent before the host reports it. The late report must not
+    // clear what the new agent has reported.
     const next = play(handedOver, [context({ usedTokens: 2 })], whole('h', 'provider_handoff'))
     expect(next.runtimeContextByThread.t).toEqual({ usedTokens: 2 })
   })

@@ -185,7 +185,7 @@ function touch(touched: Touched, event: ItemEvent, { ids, items }: ThreadDraft):
   if (!touched || !items[event.itemId]) return null
   touched.add(event.itemId)
   if (event.type !== 'item.started' || !event.parentItemId) return touched
-  // The first child gives its parent a row of its own, so the parent has changed too.
+  // A step gets its own row when it has its first child, so the parent has changed too.
   const siblings = ids.slice(-NEAR_SIBLINGS - 1, -1)
   const hadChildren = siblings.some((id) => items[id]?.parentItemId === event.parentItemId)
   if (!hadChildren) touched.add(event.parentItemId)

@@ -46,7 +46,7 @@ export type RuntimeSlice = ThreadRuntimeState & {
     items: RuntimeItem[],
     protectedIds?: ReadonlySet<string>,
   ) => void
-  /** Frees memory. Keeps open requests and checkpoints. */
+  /** Removes the thread's items from memory, but keeps its open requests and checkpoints. */
   evictThreadRuntimeItems: (threadId: string) => void
   moveThreadRuntimeItemBefore: (threadId: string, itemId: string, beforeItemId: string) => void
   trimThreadRuntimeItems: (

@@ -58,7 +58,8 @@ export function retainStreamText(
   const excess = length - STREAM_TAIL_LIMIT
   if (elidedChars > 0 ? excess <= 0 : excess <= headLimit) return { text: current + delta, retention }
 
-  // Cut before joining, because the cut would copy a joined text once more.
+  // Decide where to cut before joining the old text with the new one. Cutting a joined text would copy it
+  // once more.
   const codeAt = (index: number) =>
     index < tail.length ? tail.charCodeAt(index) : delta.charCodeAt(index - tail.length)
   const splitsPair = (index: number) => isPair(codeAt(index - 1), codeAt(index))

@@ -36,7 +36,10 @@ export function itemPayloadOfType<T extends string>(
 
 const withEmptyContent = new WeakMap<RuntimePayload, RuntimePayload>()
 
-/** Returns the same copy every time, so that comparing payloads by identity shows no change. */
+/**
+ * Returns a copy with empty content. The copy is always the same one, so that comparing payloads by identity
+ * shows no change.
+ */
 function withContent(payload: RuntimePayload): RuntimePayload {
   let copy = withEmptyContent.get(payload)
   if (!copy) withEmptyContent.set(payload, (copy = { ...payload, content: [] }))

@@ -113,7 +113,7 @@ it.each([1, 2, 3])('derives from a change what it would derive from all (seed %i
   for (let step = 0; step < 400; step++) {
     if (random(15) === 0) rare()
     else applyRuntimeEvents('t', Array.from({ length: 1 + random(4) }, event))
-    // The result must also be right if some changes were skipped.
+    // Skip some checks, because the projections must also be right if they missed a few changes.
     if (random(5) === 0) continue
     const [plan, parent] = [pick('', some()), some()]
     const state = store.getState()

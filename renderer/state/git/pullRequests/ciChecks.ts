@@ -82,7 +82,7 @@ export function combineChecksStatus(
   checks: readonly Check[] | undefined,
   summaryStatus: string | undefined,
 ): string | undefined {
-  // After a push the summary is pending, while the stored checks still belong to the previous commit.
+  // Prefer a pending summary. After a push, the stored checks still belong to the previous commit.
   if (summaryStatus === 'PENDING' || !checks?.length) return summaryStatus
   const { failed, active } = summarizeCiChecks(checks)
   if (active > 0) return 'PENDING'

@@ -49,7 +49,7 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
     added.sort((a, b) => Number(inView.has(b.id)) - Number(inView.has(a.id)))
     for (const project of added) {
       watched.set(project.id, new WatchedProject(project))
-      // Changes made while the host was away were not reported.
+      // Read the files again, because their changes weren't reported while the host was disconnected.
       filesChanged(project.id)
     }
     if (added.length > 0) lookForMissingPaths()
@@ -120,7 +120,10 @@ function isFollowed(project: Project): boolean {
   return !project.disabled && !isHomeProject(project) && isReachable(project)
 }
 
-/** "Connecting" is not enough: the host may have restarted, and must then be asked to watch again. */
+/**
+ * Whether the project's host is connected. While it is still connecting, it may have restarted, and must then
+ * be asked to watch again.
+ */
 function isReachable({ remoteServerId }: Project): boolean {
   return !remoteServerId || remoteServers.getState().runtime[remoteServerId]?.status === 'online'
 }

@@ -49,8 +49,8 @@ export async function readSnapshot(read: GitRead): Promise<boolean> {
 }
 
 /**
- * Doesn't check the forge's command-line tool, because a changed file can't install it. The next fetch checks
- * it.
+ * Doesn't check whether the forge's command-line tool is installed, because this runs when a file has
+ * changed. The next fetch checks it.
  */
 async function readQuickSnapshot(read: GitRead) {
   const projectLocation = read.project.location

@@ -125,7 +125,8 @@ async function refresh(read: GitRead, request: RefreshRequest): Promise<void> {
   await Promise.all([
     readsStatuses && readWorktreeStatuses(read, sidebarVisibleWorktreePaths(project.id)),
     knowsWorktrees && readWorktreeSources(read),
-    // Saving files must not use up the account's rate limit at the forge.
+    // Quick refreshes follow each saved file. They skip pull requests, so that saving files doesn't use up
+    // the account's rate limit at the forge.
     !read.isQuick && readShownPullRequests(project, { isUrgent, isCurrent }),
   ])
 }

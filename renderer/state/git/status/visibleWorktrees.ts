@@ -46,7 +46,7 @@ export function subscribeVisibleWorktrees(listener: () => void): () => void {
     ...[rowsStore, usePanelStore, useThreadWindowsStore, useExperimentsStore, useSharedSettingsStore].map(
       (store) => store.subscribe(listener),
     ),
-    // Compare these fields, because the store also changes with every output of a terminal.
+    // Only react to changes of these fields, because the store also changes with every output of a terminal.
     useShellTabStore.subscribe((now, before) => {
       if (now.isOpen !== before.isOpen || now.activeWorktreePath !== before.activeWorktreePath) listener()
     }),

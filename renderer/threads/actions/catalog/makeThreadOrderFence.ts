@@ -7,7 +7,7 @@ import { ports } from '../../ports.ts'
 /** What the sidebar needs from a host before and after the user moves a project or thread in a list. */
 export type ThreadOrderFence = {
   readonly fenceKey: string
-  /** Whether the host stores the order for all of its clients. */
+  /** Whether the host stores the order of the threads for all clients. */
   readonly persistsOrder: boolean
   /** Whether threads of different projects can be sorted in one common list. */
   readonly supportsFlatThreadReorder: Promise<boolean>

@@ -177,8 +177,8 @@ async function sendOrLaunch(
 }
 
 /**
- * Whether a send would be refused because the agent isn't running. If it runs after all, a launch delivers
- * the message just the same.
+ * Whether the host would refuse to send a message because the thread's agent isn't running. The agent is then
+ * launched with the message, which also works if it is running after all.
  */
 function isResting({ id, presentationMode, sessionRef }: Thread, message: ShownMessage | undefined): boolean {
   const isWaking = useAppStore.getState().connectingThreadIds[id] !== undefined
@@ -232,7 +232,7 @@ async function send(
   }
 }
 
-/** Delivers the same message by launching the agent. */
+/** Delivers the message by launching the agent with it. */
 async function deliverByLaunch(
   { thread, prompt, segments, clientContext, questionAnswer }: DeliverThreadInputRequest,
   resumeLaunch: NonNullable<DeliverThreadInputRequest['resumeLaunch']>,
@@ -268,8 +268,8 @@ async function deliverByLaunch(
 }
 
 /**
- * Reads the thread's history again to learn what has arrived. If it isn't loaded, opening the
- * thread reads it anyway.
+ * Reads the thread's history again to find out which messages have reached the host. If the history isn't
+ * loaded, it will be read when the user opens the thread.
  */
 function findOutWhatArrived({ id }: Thread): void {
   if (isHistoryHydrated(id)) getRuntimeEventPipeline().recoverRuntimeHistory(id)

@@ -28,7 +28,7 @@ import { sendPromptToThread } from './sendPromptToThread.ts'
 import { queueThreadFollowUp, setThreadPendingSteer } from './stageForRunningAgent.ts'
 
 vi.mock('../../../remote/catalog/managedHost.ts', { spy: true })
-// Treat the threads as this window's own.
+// Simulate a window without its own back end, which stores the threads itself.
 vi.mocked(isManagedRootHost).mockReturnValue(false)
 
 /** A thread on another host. Agents here can't read it, and only get its name. */
@@ -238,7 +238,8 @@ describe('a message to an agent', () => {
     const local = [{ kind: 'attachment' as const, path: 'here/a.txt' }]
     const first = insertSendUserMessage(threadOf('t1')!, 'Read this', local)
     const second = insertSendUserMessage(threadOf('t1')!, 'And this')
-    // For example, an answer to a form, which has no files to upload.
+    // Send another message in the meantime, such as an answer to a form, which doesn't have to wait for any
+    // upload.
     await sendPromptToThread('t1', 'Yes')
     await sendPromptToThread('t1', 'Read this', [{ kind: 'attachment', path: 'there/a.txt' }], {
       shown: first,

@@ -16,7 +16,9 @@ export type OptimisticInput = ShownMessage & {
   releasePendingInput: () => void
   /** Removes the message, because it won't be sent. */
   abortBeforeDispatch: () => void
-  /** Call after the send. No-op if the send has taken over the message. */
+  /**
+   * Call after the send. Stops treating the message as pending, unless the send has already taken it over.
+   */
   releaseUnconsumed: () => void
 }
 
@@ -55,7 +57,7 @@ export function insertSendUserMessage(
   return input
 }
 
-/** Hands the message over to a send, which owns it from then on. */
+/** Takes a message for sending. Returns undefined if another send has taken it, or if it was withdrawn. */
 export function takeOptimisticInput(input: OptimisticInput | undefined): OptimisticInput | undefined {
   return input && waiting.delete(input) ? input : undefined
 }

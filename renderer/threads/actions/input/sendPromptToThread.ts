@@ -24,11 +24,13 @@ type SendOptions = {
   answers?: MessageAnswer | undefined
   questionAnswer?: QuestionAnswerRecord
   /**
-   * The item that already shows this message, if any. Other messages may also be shown while their files are
-   * uploading.
+   * The item that already shows this message, if any. It must be passed, because several messages may be
+   * shown while their files are uploading.
    */
   shown?: OptimisticInput | undefined
-  /** The result of `captureFilesAhead` for this message. */
+  /**
+   * Resolves when the snapshot of the project's files that was started early for this message is complete.
+   */
   filesCaptured?: Promise<void> | undefined
   /**
    * The thread at the time of the send. Options chosen while the files are uploading are meant

@@ -28,7 +28,7 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
   const isLatest = () => knownPermissions.get(threadId) === known
   const chosenAt = Date.now()
   const send = async () => {
-    // Skip an outdated choice. The latest one is sent by its own call.
+    // Skip permissions that the user has changed again since. Another call sends the latest ones.
     const thread = isLatest() ? getThread(threadId) : undefined
     const host = thread && ports.owningHostAdapter(thread)
     if (!host) return
@@ -64,7 +64,8 @@ function warnOfRunningTurn(thread: Thread, earlier: ThreadPermissions): void {
 }
 
 /**
- * Drops the refused choice, which the next message would otherwise send again, and shows what the host has.
+ * Drops a change of permissions that the host has refused, because the next message would send it again. Then
+ * shows the permissions that the host has.
  */
 async function showWhatHolds(threadId: string): Promise<void> {
   useAppStore.getState().dropPendingPermissions(threadId)

@@ -137,7 +137,7 @@ function withdraw(message: ShownMessage, state: ShownState): void {
   else restoreThread(message, state)
 }
 
-/** Stops tracking a message. Returns the next one, if its outcome is still unknown. */
+/** Stops tracking a message. Returns the next message in the thread, if its outcome is still unknown. */
 function takeOpenMessage(message: ShownMessage): ShownMessage | undefined {
   const open = openByThread.get(message.threadId) ?? []
   const index = open.indexOf(message)
@@ -152,7 +152,8 @@ function restoreThread(
   { status, attention, interruptedTurn }: ShownState,
 ): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
-  // Any status but `working` was reported by the host since, and is more reliable.
+  // If the host has reported another status than `working` in the meantime, keep it, because it is more
+  // reliable.
   if (!thread || (status !== 'error' && thread.status !== 'working')) return
   const isLatestStatement = interruptedTurnStatements(threadId) === interruptedTurnStatementsAtSend
   showThreadStatus(threadId, {

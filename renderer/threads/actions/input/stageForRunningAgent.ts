@@ -58,7 +58,7 @@ function stagedInput(
     threadId: thread.id,
     prompt,
     segments: localizeThreadMentions(thread, segments),
-    // While the files were uploading, the user may have forbidden what was allowed before.
+    // Use the current permissions, because the user may have restricted them while the files were uploading.
     config: withPermissions(thread.config, getThread(thread.id)?.config ?? thread.config),
     keepsPermissions: keepsPermissions(thread),
     clientContext,

@@ -29,7 +29,7 @@ export type Announcement =
   | 'begun'
   /** The host is older and has only created the thread, so this window must launch the agent. */
   | 'created'
-  /** The user deleted the thread meanwhile. */
+  /** The user deleted the thread while it was being created. */
   | 'cancelled'
 
 /**
@@ -62,8 +62,8 @@ export async function announceLaunchThread(
 }
 
 /**
- * Creates a thread on its host. If the host couldn't be reached at first, the next message
- * counts as the thread's first.
+ * Creates a thread on its host, together with its first message. If the host couldn't be reached at first,
+ * that is the message which the user sends next.
  */
 export async function createOnHost(
   host: HostConnectionAdapter,
@@ -130,8 +130,8 @@ async function tryAgain<Answer>(
       const isAway = isHostConnectionError(error)
       if (isOutcomeUncertainError(error)) uncertainError = error
       const isInTime = tries < AGAIN_AFTER_MS.length || (isAway && Date.now() < patience)
-      // If the last attempt didn't reach the host, an earlier one still may have. Report that one, whose
-      // outcome is uncertain.
+      // If the last attempt didn't reach the host, an earlier one still may have. Report the error of that
+      // one, because its outcome is uncertain.
       if (!isInTime || !isWanted() || !(isAway || mayHelp(error)))
         throw isAway ? (uncertainError ?? error) : error
     }

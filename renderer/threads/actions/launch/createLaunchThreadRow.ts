@@ -28,7 +28,8 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
   const { project, agentKind, prompt, segments, preserveActiveGroup = true, focus = true } = launch
   const { titlePrompt } = launchAgentContext(project, agentKind, prompt, segments)
   const isHome = isHomeProject(project)
-  // This closes the draft, so a user who was writing there continues in the thread's composer.
+  // Showing the new thread closes the draft, so a user who was writing there continues in the thread's
+  // composer.
   const isWriting = focus && globalThis.document?.activeElement?.closest('[data-compose-dock^="draft:"]')
   const thread = useAppStore.getState().createThread({
     threadId: launch.threadId,

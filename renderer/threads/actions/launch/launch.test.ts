@@ -72,7 +72,7 @@ describe('a new thread', () => {
     expect(host.called('startThread')).toMatchObject([
       { prompt: 'Fix the login page', userMessageItemId: itemsOf('new')[0]?.id },
     ])
-    // Plan mode was meant for this prompt only.
+    // Plan mode was meant for this prompt only, so it isn't preselected for the next thread.
     expect(useAppStore.getState().projects[0]?.lastDraftConfig?.mode).toBe('agent')
   })
 
@@ -124,7 +124,7 @@ describe('a thread with a worktree of its own', () => {
     const host = startFakeHost({ startThread: accept, gitAddWorktree: worktree })
     const launched = launchProjectSubmission(project, inWorktree)
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({ new: true })
-    // An unconfirmed message stays even if an empty history of the host is installed meanwhile.
+    // While the message is unconfirmed, an empty history from the host doesn't remove it.
     expect(unconfirmedMessages('new')).toHaveLength(1)
     expect(await launched).toBe('accepted')
     expect(threadOf('new')).toMatchObject({ worktreePath: '/wt/login', worktreeBranch: 'login' })
@@ -238,8 +238,8 @@ describe('a thread on another host', () => {
         },
       },
     ])
-    // The host does all of this itself. A worktree, checkpoint or start by this window would
-    // come too late or twice.
+    // The host creates the worktree and the checkpoint, and starts the agent. If this window did so too, it
+    // would be too late or happen twice.
     expect(here.calls).toEqual([])
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({})
   })
@@ -281,7 +281,7 @@ describe('a thread on another host', () => {
     sendThreadCommand.mockImplementation(async () => undefined)
     await vi.advanceTimersByTimeAsync(5000)
     expect(await launched).toBe('accepted')
-    // The time without a connection doesn't count, because no agent was working.
+    // The time without a connection doesn't count towards the turn, because no agent was working.
     const { activeTurnStartedAt = '' } = useAppStore.getState().threads.find(({ id }) => id === 'new')!
     expect(Date.now() - Date.parse(activeTurnStartedAt)).toBeLessThan(5000)
 

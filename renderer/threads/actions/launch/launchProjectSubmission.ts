@@ -78,8 +78,8 @@ function rememberDraftConfig(
   { agentKind, config: launched, presentationMode, worktreeIsNewBranch }: ProjectSubmission,
 ) {
   const { lastDraftConfig: last } = project
-  // An agent's own terminal interface has its own settings. What was chosen for chats, including permissions,
-  // stays the default for the next chat.
+  // The options of a terminal thread belong to the agent's own interface. Keep the ones last chosen for a
+  // chat, including permissions, as the defaults for the next chat.
   const chosen = last?.agentKind === agentKind ? last : { model: '' }
   const config = presentationMode === 'terminal' ? chosen : launched
   const worktreeMode = !isHomeProject(project) && worktreeIsNewBranch === true

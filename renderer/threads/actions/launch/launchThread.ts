@@ -57,7 +57,10 @@ export async function launchThread(request: LaunchRequest): Promise<void> {
   }
 }
 
-/** Call when the host has started a thread's agent itself. */
+/**
+ * Call when the host has started a thread's agent itself. Does what also follows a launch by this window,
+ * such as remembering the model as recently used.
+ */
 export function noteLaunched(
   thread: Thread,
   projectLocation: ProjectLocation,
@@ -106,7 +109,8 @@ function rememberChoices(thread: Thread, projectLocation: ProjectLocation): void
 }
 
 /**
- * Shows the launch's message, and returns the launch with its id. The timeline and the host use the same id.
+ * Shows the first message of a new thread. Returns the request with the message's id, so that the timeline
+ * and the host use the same id.
  */
 async function showFirstMessage(request: LaunchRequest): Promise<LaunchRequest> {
   const { thread, projectLocation, prompt, segments, providerSwitch } = request

@@ -74,8 +74,8 @@ export async function startNewThreadOnHost(
 }
 
 /**
- * Sends what the user wrote after a start whose answer was lost, because the repeated start
- * doesn't include it.
+ * If the answer to a start was lost, the same start is repeated with its original message. This sends what
+ * the user has written since.
  */
 async function sendWhatCameLater(
   host: HostConnectionAdapter,

@@ -56,8 +56,8 @@ function defaultDraftProject(): Project | undefined {
   const { projects, lastDraftProjectId } = state
   const { homeScopeEnabled } = useSharedSettingsStore.getState()
   const isInScope = projectsInWorkspace()
-  // The home project is for work outside any folder. While the user has disabled it, no list would show its
-  // threads.
+  // Skip the home project (for work outside any folder) while the user has disabled it, because no list would
+  // show its threads.
   const isEligible = (project: Project) =>
     isHomeProject(project)
       ? homeScopeEnabled && !isProjectHostOffline(project)

@@ -4,10 +4,13 @@ import { isHostConnectionError, OUTCOME_UNKNOWN, RemoteRequestError } from '../.
 
 const FIRST_WAIT_MS = 500
 const LONGEST_WAIT_MS = 5000
-/** Long enough for a host to restart. */
+/** How long to wait for the host before notifying the user. Long enough for a host to restart. */
 const PATIENCE_MS = 15_000
 
-/** If a change is confirmed later than this, the user may have continued on another device. */
+/**
+ * If the host confirms a change later than this, the user may have continued on another device. The change
+ * must then not affect newer work.
+ */
 export const PROMPT_MS = 10_000
 
 /** Retries an idempotent change until the host can be reached. Notifies the user if that takes long. */

@@ -11,7 +11,8 @@ export function closeThreadSidePanels(thread: Thread): void {
   if (panels.deviceWorkspaceThreadId === thread.id) panels.setDeviceWorkspaceThreadId(null)
   if (panels.subAgentPanelContext?.threadId === thread.id) panels.setSubAgentPanelContext(null)
   closeFolderPanels((folder) => isSameFolder(folder, thread))
-  // Other threads in the worktree may still need a server that runs in its terminals.
+  // Close the worktree's terminals only with its last thread, because others may still need a server that
+  // runs in them.
   if (thread.worktreePath && isLastOpenInWorktree(thread, useAppStore.getState().threads))
     closeWorktreeTerminals(thread.worktreePath, thread.remoteServerId)
 }

@@ -2,7 +2,7 @@ import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
 import { closeProjectTerminals } from '../terminals/closeFolderTerminals.ts'
 
-/** Call after a project was removed. */
+/** Closes the terminals and panels of a project that was removed. */
 export function forgetProjectPanels(projectId: string): void {
   void closeProjectTerminals(projectId)
   useGitStatusStore.getState().forgetProject(projectId)

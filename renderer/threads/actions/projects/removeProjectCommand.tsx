@@ -49,14 +49,17 @@ export async function removeProjectCommand(project: Project): Promise<void> {
   )
 }
 
-/** Ask the user after this time, even if the host hasn't listed the project's work yet. */
+/**
+ * Ask the user whether to remove the project after this time, even if the host hasn't listed yet what is
+ * still running in it.
+ */
 const PATIENCE_MS = 3000
 
 async function findWork({ id: projectId }: Project): Promise<ProcedureResult<'listWorkOfProject'>> {
   try {
     return await withTimeLimit(callHost('listWorkOfProject', { projectId }), PATIENCE_MS)
   } catch {
-    // Older hosts can't list the work. Use the agents that this window knows to be working.
+    // Older hosts can't list which agents are working, so use what this window knows.
     const { threads } = useAppStore.getState()
     const working = threads.filter((thread) => thread.projectId === projectId && isThreadAtWork(thread))
     return { working: working.map(({ title }) => title), waiting: [], schedules: [] }

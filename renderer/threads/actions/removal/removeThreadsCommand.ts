@@ -57,7 +57,8 @@ function removeThreadsCommand(threads: readonly Thread[], removal: Removal): voi
   for (const thread of removable) {
     const host = catalogHostAdapter(thread)
     const owner = host ? `${host.kind}:${host.connectionKey ?? ''}` : 'this window'
-    // A worktree is only deleted together with all of its threads, so these aren't separated.
+    // Threads whose agents the user knows to be working are removed by a separate command. But a worktree is
+    // only deleted together with all of its threads, so keep those in one command.
     const isApart = removal !== 'delete with worktrees' && !termsAsSeen([thread]).unlessAtWork
     const key = `${owner} ${isApart}`
     groups.set(key, [...(groups.get(key) ?? []), thread])

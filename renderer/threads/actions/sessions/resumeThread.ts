@@ -70,7 +70,10 @@ function isStarting({ pendingThreadLaunches, connectingThreadIds }: AppState, th
 
 let resumesShownThreads = true
 
-/** Disabled while it is unknown which agents are still running. */
+/**
+ * Sets whether opening a thread resumes its agent. Disabled while it is unknown which agents are still
+ * running.
+ */
 export function setAutoResumeInactiveThreads(isOn: boolean): void {
   resumesShownThreads = isOn
 }

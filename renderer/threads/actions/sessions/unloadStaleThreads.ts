@@ -14,7 +14,7 @@ import { closeThreadSession } from './closeThreadSession.ts'
  * nor, after being suspended, which agents are working again.
  */
 export function unloadStaleThreads(now = Date.now()): void {
-  // The next run tries again.
+  // Ignore failures, because the next run tries again.
   for (const threadId of staleThreadIds(now)) ignoreFailure(unload(threadId, now))
 }
 

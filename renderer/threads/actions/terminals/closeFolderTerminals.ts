@@ -17,7 +17,7 @@ export function closeWorktreeTerminals(worktreePath: string, remoteServerId: str
   void closeTabs((folder) => folder.worktreePath === worktreePath && !elsewhere.includes(folder.projectId))
 }
 
-/** Like `closeWorktreeTerminals`, but for all folders of a project. Never rejects. */
+/** Closes the terminals in all folders of a project. Never rejects. */
 export function closeProjectTerminals(projectId: string): Promise<void> {
   return closeTabs((folder) => folder.projectId === projectId)
 }

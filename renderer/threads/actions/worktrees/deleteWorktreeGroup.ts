@@ -19,7 +19,7 @@ import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperat
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
 type Options = {
-  /** Called instead if the host knows of other threads or projects in the worktree. */
+  /** Called instead of deleting anything if the host knows of other threads or projects in the worktree. */
   onGroupChanged?: () => void
   /** Asks the user if uncommitted work would be lost, unless an earlier question has already shown that. */
   agreesToLoss?: () => Promise<boolean>
@@ -73,8 +73,8 @@ async function deleteOnHost(
   const unpin = threadIds.map((threadId) => host.pinThread(threadId))
   try {
     await archiveThreadsOptimistically(threadIds, async () => {
-      // Check this after hiding the threads, because the host takes a while and usually finds
-      // nothing to ask about.
+      // Ask about uncommitted work only after hiding the threads, because the host takes a while to search
+      // for it and usually finds none.
       if (!(await isAgreed())) throw new WorktreeKept()
       await host.sendThreadCommand({
         kind: 'delete-worktree-group',
@@ -120,7 +120,10 @@ async function deleteHere(
 const reportKeptWorktree = (error: unknown) =>
   reportCommandFailure(error, { title: t("The worktree couldn't be removed.") })
 
-/** Call after the host has removed these threads together with their worktrees. */
+/**
+ * Forgets what this window knows about these worktrees. Call after the host has removed them together with
+ * their threads.
+ */
 export function cleanupRemovedWorktreeGroups(groups: readonly WorktreeGroup[]): void {
   const { projects } = useAppStore.getState()
   for (const { projectId, worktreePath } of groups) {

@@ -20,9 +20,12 @@ import { newShellId } from '../../../terminal/shell/shellTabs.ts'
 export type WorktreeRemoval = {
   /** The branch to delete if the worktree's git state isn't known here. */
   branchHint?: string | undefined
-  /** Set if the branch existed before the worktree. */
+  /** Set if the branch existed before the worktree, so that it isn't deleted. */
   keepsBranch?: boolean
-  /** Protects another worktree that was created in the same place since. */
+  /**
+   * The owner of the worktree to remove. The host refuses if another worktree was created in the same place
+   * since.
+   */
   expectedOwnerToken?: string | undefined
 }
 
@@ -33,7 +36,8 @@ export async function removeProjectWorktree(
   { branchHint, keepsBranch = false, expectedOwnerToken }: WorktreeRemoval = {},
 ): Promise<boolean> {
   const branch = worktreeBranchForPath(project.id, worktreePath) || branchHint
-  // Check this first, because the store forgets the pull request once the host reports the removal.
+  // Look up now whether the branch was merged, because the store forgets the pull request once the host
+  // reports the removal.
   const force = branch !== undefined && isMerged(project.id, worktreePath, branch)
   await runWorktreeCleanup(project, worktreePath)
   const owner = expectedOwnerToken ? { expectedOwnerToken } : {}
@@ -106,13 +110,15 @@ export async function forceDeleteBranch(projectId: string, branch: string): Prom
   return true
 }
 
-/** Never rejects, because the list is read again with the project's next change. */
+/**
+ * Reads the project's branches again. Never rejects, because this is repeated with the project's next change.
+ */
 export async function refreshBranches({ id, location }: Project): Promise<void> {
   try {
     const branches = await callHost('gitListBranches', { projectLocation: location, includeRemote: true })
     useGitStatusStore.getState().setBranches(id, branches)
   } catch {
-    // Keep the old list.
+    // If the branches can't be read, keep the old list.
   }
 }
 

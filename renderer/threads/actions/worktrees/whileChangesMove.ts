@@ -19,7 +19,9 @@ export async function whileChangesMove<Result>(
   return result
 }
 
-/** Like `whileChangesMove`, for a new thread whose worktree is created by the host. */
+/**
+ * Shows in git review that changes are being moved to a new thread's worktree, which its host is creating.
+ */
 export async function whileChangesMoveWithThread({ id, projectId }: Thread): Promise<void> {
   const isOnItsWay = () => {
     const thread = getThread(id)

@@ -72,8 +72,8 @@ export function searchForLosses(worktrees: readonly ProjectLocation[]): LossSear
 }
 
 /**
- * Asks the user, unless they have already seen the losses or there are none. Rejects if the
- * host can't be reached.
+ * Asks the user whether to delete uncommitted work, unless they have already seen what would be lost, or
+ * nothing would. Rejects if the host can't be reached.
  */
 export async function confirmLosses(search: LossSearch): Promise<boolean> {
   if (search.isShown()) return true
@@ -162,7 +162,8 @@ async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
     // An unreachable host doesn't mean that nothing is lost: the deletion may reach it a moment later.
     if (isTransientHostError(error)) throw error
     if (isNothingThere(error)) return nothing
-    // For example, the index is damaged. The worktree can still be deleted, but must not be shown as empty.
+    // Git has failed, for example because its index is damaged. The worktree can still be deleted, but the
+    // question must not claim that it is empty.
     return { ...nothing, failure: translateErrorMessage(error) }
   }
 }

@@ -168,7 +168,7 @@ it.each([
   })
   for (const isAgreed of [false, true]) {
     deleteThreadWithWorktree('a', '/wt', 'p1')
-    // The thread is hidden at once, because the host may take a while to find losses.
+    // The thread is hidden at once, because the host may take a while to find uncommitted work.
     expect(threadOf('a')).toMatchObject({ archived: true })
     await vi.waitFor(() => expect(useAskedQuestion.getState().asked).toBeTruthy())
     const { props } = useAskedQuestion.getState().asked!.question.body as ReactElement<{

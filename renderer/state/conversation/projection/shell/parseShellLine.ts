@@ -84,8 +84,8 @@ function readDoubleQuoted(line: string, start: number): { text: string; end: num
 }
 
 /**
- * A redirection is harmless if it discards an output, merges it with another one, or reads a file. It then
- * doesn't matter to someone who reads the command.
+ * Parses a redirection. It is harmless if it discards an output, merges it with another one, or reads a file,
+ * since the command then still writes no files.
  */
 function readRedirection(line: string, start: number): { end: number; isHarmless: boolean } {
   const match =

@@ -69,7 +69,8 @@ function viewOf({ paths, lines }: FileView, folder: string | undefined): Command
 }
 
 function gitSummary(text: string, folder: string | undefined): CommandSummary | undefined {
-  // A long line gets shortened, which must not hide another command at its end.
+  // Only summarize a line that runs nothing but git. A long summary gets shortened, which could hide another
+  // command at its end.
   const isGitAlone = parseShellLine(text).commands.every(({ words }) => words[0] === 'git')
   return isGitAlone && text ? labelSummary('git', 'git', text, folder) : undefined
 }

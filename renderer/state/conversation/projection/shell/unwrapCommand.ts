@@ -77,7 +77,7 @@ export const inFolder = (text: string, folder: string | undefined): string =>
 
 export const quoted = (word: string): string => (/^[\w@%+=:,./~$*?\\-]+$/.test(word) ? word : `'${word}'`)
 
-/** Separates a command from the folder that `inFolder` has put before it. */
+/** Splits a command such as `cd app && make` into its folder and the rest. */
 export function splitFolder(text: string): { folder?: string; command: string } {
   const [start, folder] = /^cd ('[^']*'|\S+) && /.exec(text) ?? []
   return start && folder

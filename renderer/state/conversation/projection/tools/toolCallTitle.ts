@@ -61,7 +61,9 @@ function mcpTitle(server: string, tool: string): string {
   return tool ? `${words(server)}: ${words(tool)}` : words(server)
 }
 
-/** Returns an empty string for a skill whose name is unknown. */
+/**
+ * Returns the name of the skill that a tool call reads or runs. Empty if it runs one whose name is unknown.
+ */
 function skillOf(name: string, payload: RuntimePayload, args: Fields): string | undefined {
   const read = skillNameFromPath(argumentPath(args) ?? trimmedText(payload.title) ?? name)
   return name.toLowerCase() === 'skill' ? (firstText(args, 'skill', 'name') ?? read ?? '') : read
