@@ -19,7 +19,10 @@ it('shows what the host has after every trouble, and sends each message once', a
   await workThroughTroubles(world)
 }, 600_000)
 
-/** Waits until no request is running that would read the host's threads anyway. */
+/**
+ * Waits until the client sends no more requests. They could reload the threads, and so hide that the client
+ * doesn't notice missed events.
+ */
 async function settle() {
   const { client, connectionKey, proxy } = world
   await client.servers().reconnectServer(connectionKey)

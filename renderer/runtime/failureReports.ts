@@ -17,7 +17,10 @@ type Identify = (args: readonly unknown[]) => unknown
 const CHANGING =
   /^(content|text|prompt|segments|message|title|body|description|revision|requestId|baseModifiedAtMs|expected[A-Z]\w*)$/
 
-/** Returns the arguments without those that may differ between attempts. */
+/**
+ * Returns the arguments by which a repeated call is recognized, without those that may differ between
+ * attempts.
+ */
 const subjectsOf: Identify = (args) =>
   args.map((arg) =>
     isRecord(arg) ? Object.fromEntries(Object.entries(arg).filter(([name]) => !CHANGING.test(name))) : arg,
@@ -29,7 +32,9 @@ const reports = new Set<{ call: Call; names: readonly string[]; identify: Identi
 export type ReportOptions = {
   /** Decides which later calls count as the same one, where comparing the default arguments doesn't work. */
   identify?: Identify | undefined
-  /** Other functions whose success also makes the message outdated. */
+  /**
+   * Names of other functions. If one of them succeeds, the error message is outdated, too, and disappears.
+   */
   settledBy?: readonly string[] | undefined
 }
 

@@ -6,8 +6,8 @@ type Listener = (command: ThreadCommand, connectionKey: string | undefined) => v
 const listeners = new Set<Listener>()
 
 /**
- * Subscribes to the commands that a host has carried out for any window. Its lists don't show all of their
- * effects.
+ * Subscribes to the thread commands that a host has carried out for any window, since the host's list of
+ * threads doesn't show all of their effects.
  */
 export function subscribeIncomingThreadCommands(listener: Listener): () => void {
   listeners.add(listener)

@@ -5,7 +5,7 @@
 
 const omitted = new WeakMap<object, readonly string[]>()
 
-/** Returns the event itself. */
+/** Attaches the list of threads whose events the host has omitted. Returns the event itself. */
 export function markOmittedRuntimeThreads<Event extends object>(
   event: Event,
   threadIds: readonly string[] | undefined,

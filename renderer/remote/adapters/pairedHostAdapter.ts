@@ -59,8 +59,8 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
       return isConnected()
     },
     get omitsHistoryScrollback() {
-      // Hosts that can resume the output of a terminal after a lost connection send it over the socket
-      // instead.
+      // Hosts that can resume the output of a terminal after a lost connection send it over the socket, and
+      // not as part of histories.
       return terminalCursorSyncOf(key) !== undefined
     },
     get recentHistoryKey() {
@@ -123,8 +123,8 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
 function withNewestRow(key: string, snapshot: ThreadSnapshot): ThreadSnapshot {
   const { thread, snapshotSeq } = snapshot
   const isOutdated = (changedRowSequence(key, thread.id) ?? 0) > snapshotSeq
-  // If the thread's state has changed since the history was read, the caller ignores the history's thread
-  // fields anyway.
+  // If the thread's state has changed since the history was read, there is nothing to replace: the caller
+  // ignores the thread fields of such a history.
   const hasMovedOn = (threadStateSequence(key, thread.id) ?? 0) > snapshotSeq
   const rows = isOutdated && !hasMovedOn ? remoteServers.getState().runtime[key]?.threads : undefined
   const row = rows?.find(({ id }) => id === thread.id)

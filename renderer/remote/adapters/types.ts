@@ -13,8 +13,8 @@ export interface HostAdapter extends HostConnectionAdapter {
   /** Identifies the host from which this thread's history is read. */
   readonly authority: string | undefined
   /**
-   * Like `authority`, but also changes when the host restarts its event numbering. Histories then have to be
-   * read as a whole, because the host can't send only the changes since the last read.
+   * Identifies the host and its event numbering, which starts over after a restart. If it has changed,
+   * histories have to be read as a whole, because the host can't send only the changes since the last read.
    */
   readonly historyResumeAuthority: string | undefined
   /** Records which of the host's events this window has applied. */

@@ -25,7 +25,7 @@ export function readBindingRecord(): BindingRecord | undefined {
   return { connectionKey, desktopId, endpoint }
 }
 
-/** Call when the host is removed. */
+/** Forgets that the page used this host before a reload. Call when the host is removed. */
 export function forgetBindingRecord(connectionKey: string): void {
   if (readBindingRecord()?.connectionKey === connectionKey) localStorage.removeItem(STORAGE_KEY)
 }

@@ -20,7 +20,10 @@ export async function stageFilesAsDraftAssets(files: readonly File[]): Promise<s
   return assets.filter((_, index) => results[index]?.status === 'fulfilled').map(({ path }) => path)
 }
 
-/** If a folder is dropped, browsers provide it as a file that can't be read. */
+/**
+ * Returns the error to show for a file that couldn't be stored. An unreadable file is probably a dropped
+ * folder, which browsers provide as a file.
+ */
 function describeFailure(reason: unknown, name: string): Error {
   const isUnreadable = reason instanceof DOMException && /^Not(?:Found|Readable)Error$/.test(reason.name)
   return isUnreadable

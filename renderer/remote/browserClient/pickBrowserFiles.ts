@@ -27,8 +27,8 @@ export function pickBrowserFiles(filters: readonly FileFilter[] = []): Promise<F
     }
     input.addEventListener('change', settle)
     input.addEventListener('cancel', settle)
-    // Without a `cancel` event, only the returning focus shows that the dialog was closed. Other browsers
-    // don't need this guess, which would miss files that are reported late.
+    // Without a `cancel` event, only the returning focus shows that the user has closed the file dialog.
+    // Don't rely on the focus in other browsers, because files that are reported late would be missed.
     if (!('oncancel' in input)) window.addEventListener('focus', settleSoon)
     input.click()
   })

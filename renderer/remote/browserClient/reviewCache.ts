@@ -57,7 +57,7 @@ export async function writeReviewCache(key: string, value: unknown): Promise<voi
   })
 }
 
-/** Call when the host is removed. */
+/** Deletes the cached pull requests of a host. Call when the host is removed. */
 export function forgetReviews(ownerKey: string): Promise<void> {
   return cache.removeAll(canonicalJson([ownerKey]).slice(0, -1))
 }
@@ -118,7 +118,7 @@ export async function callForgeProcedureCached(
   return result
 }
 
-/** Throws if the page has switched to another host, so that the data of both is never mixed. */
+/** Throws if the page has switched to another host, so that data of the two hosts is never mixed. */
 function requireOwner(ownerKey: string): ReviewOwner {
   const owner = reviewOwner(remoteServers.getState())
   if (owner?.key === ownerKey) return owner

@@ -27,7 +27,8 @@ export function selectBrowserBridgeServer({
   const pageOrigin = globalThis.location?.origin
   return (
     findNamed(usable, chosenDesktopId) ??
-    // If a machine was set up again, two hosts have the same address. The latest pairing comes last.
+    // If a machine was set up again, two hosts have the same address. Use the latest pairing, which comes
+    // last.
     usable.findLast(({ endpoint }) => endpoint === pageOrigin) ??
     usable.find(isOnline) ??
     usable[0]

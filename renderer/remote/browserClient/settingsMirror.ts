@@ -41,8 +41,8 @@ const LONGEST_RETRY_MS = 30_000
 /** The settings of the page's host. Undefined while they aren't known. */
 let mirror: DesktopSettings | undefined
 /**
- * The last known settings. Unlike `mirror`, they are kept after a failure, because the user's unsent changes
- * are based on them.
+ * The host's last known settings. After a failure, `mirror` is undefined, but these are kept, because the
+ * user's unsent changes are based on them.
  */
 let lastMirror: Settings = {}
 /** Incremented when the page switches to another host or client, which invalidates everything in progress. */
@@ -52,7 +52,7 @@ let appliedReadSequence = 0
 
 /** The user's changes since the last request, or since the host's settings became unknown. */
 let unsent: Settings = {}
-/** The changes that are currently being sent. */
+/** The changed settings that are currently being sent to the host. */
 let sending: Settings | undefined
 
 /**

@@ -68,7 +68,8 @@ export function mergeOlderPage(
     nextCursor === null ||
     (Number.isSafeInteger(nextCursor) && nextCursor >= 0 && nextCursor < beforePosition)
   if (!cached || !isCursorValid) return undefined
-  // The current goal is always the first item, regardless of its position in the history.
+  // Skip the current goal when looking for the oldest item. It is always the first one, regardless of its
+  // position in the history.
   const found = cached.runtimeItems.findIndex(({ type }) => type !== 'goal')
   const start = found < 0 ? cached.runtimeItems.length : found
   const [leadingGoals, held] = [cached.runtimeItems.slice(0, start), cached.runtimeItems.slice(start)]

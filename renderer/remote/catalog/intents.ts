@@ -69,7 +69,7 @@ export function setProjectDraftConfigOnHost(projectId: string, lastDraftConfig: 
   const host = hostAdapterFor(getProject(projectId))
   if (!host) return false
   const command = { kind: 'set-draft-config', projectId: host.hostId, lastDraftConfig } as const
-  // The user didn't request this, so don't show an error if the connection was lost. The options are sent
+  // The options are saved automatically, so don't show an error if the connection was lost. They are sent
   // again with the next thread.
   const reportFailure = (error: unknown) => isHostConnectionError(error) || reportCommandFailure(error)
   tell(host.runProjectCommand(command), undefined, reportFailure)

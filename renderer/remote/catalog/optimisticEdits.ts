@@ -13,8 +13,8 @@ interface QueuedWrite {
   coalesceKey: string | undefined
   isStarted: boolean
   /**
-   * Set once a later write has replaced this one and also sends its value. Settles with the result of that
-   * write.
+   * Set once a later write has replaced this one, and sends its value as well. Settles with the result of the
+   * later write.
    */
   replacement: Promise<void> | undefined
   /** Settles together with the write. Never rejects. */

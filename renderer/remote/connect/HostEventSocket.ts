@@ -231,7 +231,8 @@ export class HostEventSocket implements HostSocketEntry {
       try {
         handleFrame(frame)
       } catch (error) {
-        // The event still counts as handled, so that the next socket doesn't fail on it again.
+        // Report the error, but count the event as handled. Otherwise the next socket would receive it again
+        // and fail, too.
         captureRendererException(error, { featureArea: 'host-events' })
       }
     })

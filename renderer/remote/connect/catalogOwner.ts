@@ -98,7 +98,8 @@ const deps: CatalogSyncDeps = {
     try {
       return await withClient(key, operation)
     } catch (error) {
-      // Reading the list has failed, so it is incomplete. The next refresh continues at this position.
+      // Reading a page of the host's projects or threads has failed. The next refresh continues with that
+      // page.
       noteOwedRefresh(key)
       throw error
     }

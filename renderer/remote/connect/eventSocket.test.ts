@@ -161,7 +161,7 @@ it('shows a host as offline whose socket never opened, tries on at growing inter
     times.push(Date.now() - lostAt)
   }
   expect(times).toEqual([1000, 2000, 4000, 8000, 16_000, 20_000, 20_000])
-  // The host has responded to requests in the meantime, but that must not hide the problem with its sockets.
+  // Simulates that the host responds to requests. This must not hide that its WebSockets fail.
   setHostRows('desk', {})
   expect(remoteServers.getState().runtime.desk?.message).toMatch("WebSocket that Quorvane needs doesn't open")
   lastSocket().open()
@@ -216,7 +216,7 @@ it('goes on after the last event that came in order', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   expect(sockets.map(({ query }) => query.get('seen'))).toEqual(['4', '6'])
 
-  // The host no longer has the missing event, so resuming before it again would lose it again.
+  // Event 7 is missing, and the host no longer has it. Resuming after event 6 again wouldn't help.
   lastSocket().open()
   lastSocket().tell({ type: 'ready', seq: 9, epoch: 'one' }, event(8))
   await vi.advanceTimersByTimeAsync(1000)

@@ -88,7 +88,7 @@ function scheduleRefresh(
   const start = async () => {
     // Wait for the running read. Replacing it each time would leave a busy host without any result.
     await running.get(key)?.done
-    // `refreshServer` adds the options of the scheduled refresh.
+    // Pass `false` here, because `refreshServer` itself adds the options of the scheduled refresh.
     if (scheduled.get(key) === entry) await refreshServer(key, { includeAgentStatuses: false })
   }
   const entry = { includeAgentStatuses, timer: setTimeout(() => void start(), delayMs) }

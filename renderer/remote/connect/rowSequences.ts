@@ -10,8 +10,8 @@ interface RowSequences {
   /** The last event that changed the thread's state. Keyed by the host's thread id. */
   threads: Map<string, number>
   /**
-   * The last event that contained the thread's record in the host's list. Keyed by the host's thread id. Data
-   * that is only part of the thread's history isn't covered.
+   * The number of the last event that changed the thread's entry in the host's list of threads. Keyed by the
+   * host's thread id. Events that only change the conversation don't count.
    */
   rows: Map<string, number>
   /** The last event that added, removed or renamed a project or thread. */

@@ -49,7 +49,8 @@ async function isSameHost(known: RemoteServer, host: NewHost): Promise<boolean> 
   const present = await describe(client)
   if (present?.desktopId === host.desktopId && present.identity && host.run)
     return present.identity.run === host.run
-  // If the known host is offline or has moved, compare the ids that distinguish copies of a host's data.
+  // The known host is offline or has moved. Compare `hostPlace` instead, which differs between copies of a
+  // host's data.
   return !known.hostPlace || !host.hostPlace || known.hostPlace === host.hostPlace
 }
 

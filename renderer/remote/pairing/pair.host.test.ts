@@ -240,7 +240,8 @@ it('keeps machines with the same id beside each other, and knows each of them ag
     const { desktopId, hostKey } = await pair(first)
     expect((await pair(copy)).desktopId).toBe(desktopId)
     expect(endpoints()).toEqual([first.address, copy.address])
-    // Both hosts have moved. During the second pairing, the first host is unreachable at its old address.
+    // Each restart moves a host to a new address. When the copy moves, the first host still responds at its
+    // own address. When the first host moves, nothing responds at its old one.
     await copy.restart()
     await pair(copy)
     expect(endpoints()).toEqual([first.address, copy.address])

@@ -25,7 +25,8 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
   } catch (error) {
     const mayBeUntrusted = !isNear && !hasDesktopPreload() && secure !== globalThis.location?.origin
     if (!mayBeUntrusted || !isHostConnectionError(error)) throw error
-    // A browser rejects self-signed certificates, and only reports that there was no response.
+    // The host may have a self-signed certificate. Browsers reject these, but only report that there was no
+    // response, so tell the user what to do.
     throw new Error(
       t(
         "{address} can't be reached. If that host has made its own certificate, open the address in this browser and accept it, then try again.",

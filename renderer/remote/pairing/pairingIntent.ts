@@ -48,7 +48,10 @@ type Transition = {
   effect: PairingIntentEffect
 }
 
-/** The first matching row applies. Clients on other platforms use the same table. */
+/**
+ * The rules that decide what happens to a pairing. The first matching one applies. Clients on other platforms
+ * use the same rules.
+ */
 const transitions: readonly Transition[] = [
   { from: 'idle', on: 'candidateSeen', guards: ['candidateIncomplete'], to: 'idle', effect: 'ignore' },
   { from: 'idle', on: 'candidateSeen', guards: ['duplicateFingerprint'], to: 'idle', effect: 'ignore' },

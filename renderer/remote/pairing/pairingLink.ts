@@ -32,8 +32,8 @@ export function pairingLinkCertFingerprint(link: string): string | undefined {
 }
 
 /**
- * Separates the credential from the fingerprint. Views may pass a whole link as the token, to include the
- * fingerprint.
+ * Separates the credential from the fingerprint of the host's certificate. Views may pass a whole link as the
+ * token, to include the fingerprint.
  */
 export function splitPairingToken(token: string): { credential: string; certFingerprint?: string } {
   const link = parsePairingLink(token)

@@ -147,7 +147,7 @@ function refreshGitStates(key: string): void {
   for (const project of useAppStore.getState().projects) {
     if (project.remoteServerId !== key || isHomeProject(project)) continue
     const status = statuses[project.id]
-    // Poll only repositories with a remote, because the host reports all other changes itself.
+    // Poll only repositories with a remote. For all others, the host reports every change itself.
     if (status?.remoteInfo) ignoreFailure(refreshProjectGitStatus(project, 'poll', 'status'))
     // This runs several times during start-up, but each project's full git status only has to be read once.
     else if (!status) ignoreFailure(refreshProjectGitStatus(project, 'initial', 'full'))

@@ -58,7 +58,8 @@ export function buildRemoteProjectRows(
       workspaceId = chosen.workspaceId
       if (chosen.isNew && workspaceId) assignments.push({ desktopId: key, remoteId: project.id, workspaceId })
     }
-    // The host may omit the MCP servers. If it includes them, they may have been changed in another window.
+    // Hosts may omit a project's MCP servers. In this case, keep the known ones. Otherwise use the host's,
+    // which may have been changed in another window.
     const mcpServers = row.mcpServers ?? existing?.mcpServers
     const shown = withFields(row, { name, workspaceId, ...(mcpServers && { mcpServers }) })
     const edits = pendingEditsByProjectId[row.id]

@@ -53,7 +53,8 @@ export function commitManagedProjectRows(rows: readonly Project[]): void {
   const projects = mergeRows(state.projects, incoming, (local, told) => {
     const { row, edits } = overlayOptimisticPatch(pendingEdits[told.id], told)
     pendingEdits = setOrDrop(pendingEdits, told.id, edits)
-    // The host may omit the MCP servers. If it includes them, they may have been changed in another window.
+    // Hosts may omit a project's MCP servers. In this case, keep the known ones. Otherwise use the host's,
+    // which may have been changed in another window.
     const mcpServers = row.mcpServers ?? local?.mcpServers
     return mergeCatalogRow(local, mcpServers ? withFields(row, { mcpServers }) : row)
   })

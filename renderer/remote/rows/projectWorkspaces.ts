@@ -65,7 +65,7 @@ export function chooseProjectWorkspace(evidence: WorkspaceEvidence): {
   return { workspaceId, isNew }
 }
 
-/** Returns the local workspace that corresponds to one of the host, by id or else by name. */
+/** Finds the local workspace that corresponds to a workspace of the host, by id or else by name. */
 export function localWorkspaceId(
   hostWorkspaceId: string | undefined,
   hostWorkspaces: readonly Workspace[],

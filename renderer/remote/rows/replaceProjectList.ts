@@ -70,7 +70,10 @@ function absorbDuplicates(
   return { kept, ids }
 }
 
-/** Also moves the stored drafts, which would otherwise be lost after a reload. */
+/**
+ * Moves drafts in storage from removed projects to the ones that replace them, so that a reload doesn't lose
+ * them.
+ */
 function moveStoredDrafts(
   before: Record<string, DraftContent>,
   after: Record<string, DraftContent>,

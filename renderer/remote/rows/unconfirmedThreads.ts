@@ -25,8 +25,8 @@ export function threadsInUse(state: Launches): (thread: Pick<Thread, 'id'>) => b
 }
 
 /**
- * Like `threadsInUse`, but includes threads that are so new that the host's list may lack them. Lists that
- * were read before such a thread was created must not remove it. Call this before applying the new list.
+ * Returns a function that checks whether a thread must be kept although the host's list lacks it: because it
+ * is in use, or so new that the list may have been read before. Call this before applying the new list.
  */
 export function unconfirmedThreads(connectionKey: string, state: Launches): (thread: Thread) => boolean {
   const delivered = deliveredThreads(connectionKey)

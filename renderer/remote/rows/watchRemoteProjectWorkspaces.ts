@@ -39,8 +39,8 @@ function followMoves(projects: readonly Project[], before: readonly Project[]): 
     if (!project.remoteServerId || isHomeProject(project) || isMoved(project) || hasChoice(project))
       return project
     const namesake = projects.find((local) => !local.remoteServerId && local.name === project.name)
-    // If no local project has the same name, keep the workspace. Otherwise removing a local project would
-    // also move this one.
+    // A host's project is shown in the workspace of the local project with the same name. If there is none,
+    // keep the workspace, so that removing the local project doesn't move the host's project.
     return namesake ? withFields(project, { workspaceId: namesake.workspaceId }) : project
   })
   if (next.some((project, index) => project !== projects[index])) {

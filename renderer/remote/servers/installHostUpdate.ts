@@ -136,7 +136,7 @@ type PollResult =
 interface PollOptions {
   /** Returns false if the result is no longer needed. */
   isCurrent: () => boolean
-  /** Resolves with true when the wait is over. Errors count as false. */
+  /** Called repeatedly until it resolves with true. A rejection counts as false. */
   attempt: () => Promise<boolean>
   /** Whether further attempts are pointless. */
   isTerminalError: (error: unknown) => boolean

@@ -21,8 +21,8 @@ export function watchRefusedHosts(): () => void {
   const notices = new Map<string, { toastKey: string; endpoint: string }>()
   const sync = () => {
     const { servers } = remoteServers.getState()
-    // Wait until both stores are loaded. Otherwise the deleted projects and threads would reappear from
-    // storage.
+    // Wait until both stores are loaded. Otherwise the projects and threads that are deleted below would
+    // reappear from storage.
     if (!remoteServers.persist.hasHydrated() || !useAppStore.persist.hasHydrated()) return
     for (const server of servers) {
       const key = remoteServerConnectionKey(server)

@@ -36,7 +36,7 @@ export function clearProjectNameOverride(key: string, hostProjectId: string): vo
   })
 }
 
-/** Shows or hides a host's project in this client. Its threads follow immediately. */
+/** Shows or hides a host's project and its threads in this client. */
 export function setRemoteProjectSynced(key: string, hostProjectId: string, isSynced: boolean): void {
   const { excludedProjectIds, runtime } = remoteServers.getState()
   const excluded = excludedProjectIds[key] ?? []

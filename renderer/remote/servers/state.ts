@@ -28,7 +28,7 @@ const createRemoteClient: ClientFactory = (endpoint, accessToken) =>
 const createRemoteSocket: SocketFactory = async (url) => {
   if (runtimePorts.transportPolicy) return runtimePorts.transportPolicy.socket(url)
   const { origin } = new URL(url.replace(/^ws/, 'http'))
-  // If a machine was set up again, two hosts have the same address. The latest pairing comes last.
+  // If a machine was set up again, two hosts have the same address. Use the latest pairing, which comes last.
   const { certFingerprint } =
     remoteServers.getState().servers.findLast(({ endpoint }) => endpoint === origin) ?? {}
   const relay = certFingerprint && readBridge()?.relayHostSocket

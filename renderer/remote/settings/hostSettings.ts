@@ -29,7 +29,8 @@ export type HostSettingsPatch = (settings: DesktopSettings) => DesktopSettingsPa
 export const useHostSettingsCacheStore = create<Record<string, HostSettingsEntry | undefined>>(() => ({}))
 
 /**
- * Changes by host that are still being sent. They are shown immediately, since the host may respond slowly.
+ * Changes to the settings of each host that are still being sent. They are shown immediately, since the host
+ * may respond slowly.
  */
 const useUnderWayStore = create<Record<string, readonly HostSettingsPatch[] | undefined>>(() => ({}))
 

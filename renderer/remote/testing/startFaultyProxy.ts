@@ -63,7 +63,7 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
       for (const socket of sockets.clients) socket.close(1008, 'Revoked')
     },
     async close() {
-      // Also reject sockets that are still opening.
+      // Refuse new connections first, because sockets that are still opening can't be closed by `cutSockets`.
       proxy.isDown = true
       proxy.cutSockets()
       server.closeAllConnections()

@@ -1,6 +1,6 @@
 import { NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
 
-/** All calls that the host hasn't answered yet or has refused. */
+/** All calls that the host hasn't carried out yet, including those that it has refused. */
 const running = new Set<Promise<unknown>>()
 
 /**

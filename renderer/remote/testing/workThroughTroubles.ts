@@ -99,7 +99,8 @@ export async function workThroughTroubles(
     if (threadIds.length < MAX_THREADS) ignoreFailure(work.create()) // `allAnswered` reports failures.
     for (let step = 0; step < STEPS_IN_ROUND; step++) {
       if (round % 2 === 1 && step === STEPS_IN_ROUND / 2) await world.restartHost()
-      // Sleep makes the client read everything again, which would hide the effects of the other failures.
+      // Leave out sleep, the last of these troubles, in the first rounds. It makes the client read everything
+      // again, which would hide the effects of the others.
       const kinds = round < 4 ? Object.values(trouble).slice(0, -1) : Object.values(trouble)
       const act: () => unknown = chance(0.25) ? pick(kinds) : pick(Object.values(work).slice(1))
       await act()
@@ -122,7 +123,8 @@ export async function workThroughTroubles(
   async function textsAtHost(threadId: string): Promise<string[]> {
     const said = (await world.hostItems(threadId)).join('\n').match(/user_message.*?message \d+\./g) ?? []
     const texts = said.map((line) => line.match(/message \d+\./)![0])
-    // Messages that were queued when the host restarted stay in the queue until the user sends them.
+    // Also count queued messages, because those from before a restart of the host stay in the queue until the
+    // user sends them.
     const queue = await host.client.call<FollowUpQueue | null>('getThreadFollowUpQueue', { threadId })
     texts.push(...(queue?.items ?? []).map(({ prompt }) => prompt.match(/message \d+\./)![0]))
     return texts.sort()

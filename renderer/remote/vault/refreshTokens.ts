@@ -31,8 +31,8 @@ export interface RefreshTokensToLoad {
   /** Machines behind another host whose token may still be stored under the key of an older version. */
   legacyRemoteEnvironmentSubjects?: readonly ConnectionEnvironment[]
   /**
-   * Connections through which no environment is reached any more, so that no old token has to be moved for
-   * them.
+   * Connections through which no environment (a machine behind that host) is reached any more. So there are
+   * no old tokens of environments to move for them.
    */
   directConnectionIds?: ReadonlySet<string>
 }

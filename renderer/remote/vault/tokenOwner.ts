@@ -75,7 +75,8 @@ export async function persistRefreshedTokens(
   if (result === 'committed') owner.apply(tokens, true)
   // If another window's tokens can't be adopted now, the next refresh tries again.
   else if (result === 'conflict') await adoptVaultTokens(owner).catch(() => undefined)
-  // The host may have revoked the stored token, so delete it.
+  // The new token couldn't be stored. Delete the old one from the vault, because the host may have revoked
+  // it.
   else if (result === 'failed') await commit(undefined)
 }
 
@@ -122,7 +123,7 @@ export function dropRefusedRefreshToken(subject: TokenSubject): void {
 
 const restores = new Map<string, Promise<void>>()
 
-/** Restores a subject's tokens. Concurrent callers share one run. */
+/** Restores the tokens of a host or environment. Concurrent callers share one run. */
 export function runSubjectRestore(subject: TokenSubject, restore: () => Promise<void>): Promise<void> {
   const key = subjectKey(subject)
   const running = restores.get(key)

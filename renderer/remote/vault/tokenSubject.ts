@@ -1,6 +1,6 @@
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 
-/** The owner of a refresh token. */
+/** The host or environment for which a refresh token is valid. */
 export type TokenSubject =
   | { kind: 'connection'; connectionId: string }
   /** A machine that is reached through another host, but has tokens of its own. */
@@ -10,7 +10,10 @@ export function connectionSubject(connectionKey: string): TokenSubject {
   return { kind: 'connection', connectionId: connectionKey }
 }
 
-/** Returns the key under which an owner's refresh token is stored, both in memory and in the vault. */
+/**
+ * Returns the key under which the refresh token of a host or environment is stored, both in memory and in the
+ * vault.
+ */
 export function subjectKey(subject: TokenSubject): string {
   if (subject.kind === 'connection') return recordKey('refresh', subject.connectionId)
   const { parent, environmentId } = subject

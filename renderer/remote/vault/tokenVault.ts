@@ -167,7 +167,7 @@ function abortQuietly(transaction: IDBTransaction | null | undefined): void {
   try {
     transaction?.abort()
   } catch {
-    // The transaction has already ended.
+    // Ignore the error: the transaction has already ended.
   }
 }
 

@@ -115,7 +115,8 @@ async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promi
 }
 
 /**
- * Starts over once per attempt. A host that repeats its cursor every time would otherwise be read forever.
+ * Call when the host returned a cursor for the second time, so that its pages would never end. Reads the list
+ * from the beginning, but only once per attempt, since the host may do the same again.
  */
 function leaveCircle({ deps, key, kind, state, list }: CatalogPass): void {
   const error = new Error('The host repeated a bounded inventory cursor; restarting the pass.')

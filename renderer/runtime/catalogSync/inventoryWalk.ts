@@ -31,7 +31,10 @@ export function createInventoryWalk(knownIds: Iterable<string>, startedSeq: numb
   }
 }
 
-/** Adds to the existing sets, since copying them for each page would take most of the time. */
+/**
+ * Adds the ids of a page to the existing sets, since copying the sets for each page would take most of the
+ * time.
+ */
 export function advanceInventoryWalk(
   walk: InventoryWalk,
   { ids, nextCursor }: { ids: readonly string[]; nextCursor: string | null },

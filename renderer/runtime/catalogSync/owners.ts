@@ -50,8 +50,8 @@ export interface CatalogSyncDeps {
   manualOrderConvergence?: {
     generation(connectionKey: string, kind: CatalogKind): number
     /**
-     * Applies a host's order. Returns `stale` if the order has changed in the meantime, and `deferred` if
-     * local changes to it are still being sent to the host.
+     * Applies the order in which a host lists its projects or threads. Returns `stale` if the order has
+     * changed in the meantime, and `deferred` if local changes to it are still being sent to the host.
      */
     apply(
       connectionKey: string,

@@ -16,8 +16,8 @@ import {
 } from './state.ts'
 
 /*
- * A paint pass reads a list in the host's manual order. It shows each page immediately, applies the order at
- * the end, and never removes anything.
+ * A paint pass reads a host's projects or threads in the order that the user has arranged. It shows each page
+ * immediately, applies the order at the end, and never removes anything.
  */
 
 /** Reads a host's projects or threads again from the first page, in the order that the user has arranged. */
@@ -58,7 +58,8 @@ async function runCatalogPaintPass(pass: CatalogPass): Promise<void> {
   while (pass.isCurrent()) {
     if (list.needsRepaint) {
       list.needsRepaint = false
-      // If the read fails, the next snapshot starts over instead of continuing after the old pages.
+      // Forget the position in the old pages. If the read below fails, the next snapshot then starts over at
+      // the first page.
       list.paint = undefined
       await paintPage(pass, { generation: orderGenerationOf(pass), orderedIds: [] })
     } else if (list.paint?.cursor) {

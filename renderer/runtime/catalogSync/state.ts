@@ -3,7 +3,7 @@ import { PerHost } from '../connections/connectedHost.ts'
 import type { InventoryWalk } from './inventoryWalk.ts'
 import { catalogSyncOwnerById, type CatalogKind, type CatalogSyncDeps } from './owners.ts'
 
-/** The progress of reading a connection's lists. */
+/** The progress of reading a host's lists of projects and threads. */
 export interface CatalogSyncState extends Record<CatalogKind, CatalogListState> {
   readonly connectionKey: string
   readonly ownerId: string
@@ -37,8 +37,8 @@ export interface CatalogPaintRecord {
   cursor: string | null
   proof: BoundedReadProof | undefined
   /**
-   * The `manualOrderConvergence` generation at the start, which shows whether the order was changed here
-   * since.
+   * The `manualOrderConvergence` generation when reading began. If it differs by now, the user has changed
+   * the order in this window.
    */
   generation: number
   orderedIds: readonly string[]
@@ -49,7 +49,7 @@ export interface InventoryPassRecord {
   proof?: BoundedReadProof
 }
 
-/** A single run that reads one list, either in the host's order or completely. */
+/** A single run that reads a host's list of projects or threads, either in the host's order or completely. */
 export interface CatalogPass {
   readonly key: string
   readonly kind: CatalogKind

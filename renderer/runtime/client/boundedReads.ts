@@ -19,7 +19,9 @@ export type BoundedReadErrorCode =
   | 'cursor_mismatch'
   | 'invalid_request'
 
-/** Thrown if a host exceeds the requested limits, sends an invalid page, or doesn't serve bounded reads. */
+/**
+ * Thrown if a host exceeds the requested size limits, sends an invalid page, or doesn't support such limits.
+ */
 export class BoundedReadError extends Error {
   override name = 'BoundedReadError'
   readonly code: BoundedReadErrorCode
@@ -34,12 +36,12 @@ export function isBoundedReadError(error: unknown): error is BoundedReadError {
   return error instanceof BoundedReadError
 }
 
-/** Like `isBoundedReadError`, but false for requests that this client refused to send. */
+/** Whether the host sent an invalid or too large page. False if this client refused to send the request. */
 export function isBoundedReadProtocolError(error: unknown): error is BoundedReadError {
   return isBoundedReadError(error) && error.code !== 'invalid_request'
 }
 
-/** An earlier page from the host, which proves that it supports bounded reads. */
+/** An earlier page from the host, which proves that it can limit the size of its answers. */
 export type BoundedReadProof = { reads?: unknown }
 
 /** Limits for the size of the answer, sent with the request. */
@@ -50,13 +52,13 @@ export type BoundedRead<Schema extends z.ZodType> = {
   record: Schema
   /** Names the answer in errors. */
   what: string
-  /** Set if only hosts that declare this read are asked, so that a missing route is an error. */
+  /** Set if the host has declared that it supports this request, so that a missing route is an error. */
   declaredOnly?: boolean
   body?: unknown
   signal?: AbortSignal
 }
 
-/** Sends a bounded read to a host that is known to support it. */
+/** Requests an answer of limited size from a host that is known to support such limits. */
 export async function readBounded<Schema extends z.ZodType>(
   client: HostRequests,
   read: BoundedRead<Schema>,
@@ -65,7 +67,8 @@ export async function readBounded<Schema extends z.ZodType>(
 }
 
 /**
- * Sends a bounded read to a host that may not support it, and notes in the result which kind of answer came.
+ * Asks for an answer of limited size from a host that may not support such limits. The result tells whether
+ * the host applied them.
  */
 export async function negotiateBounded<Schema extends z.ZodType>(
   client: HostRequests,
@@ -78,7 +81,10 @@ export async function negotiateBounded<Schema extends z.ZodType>(
   return { negotiation: 'bounded', page: checkBoundedReadsEcho(answer, read.record, read.what) }
 }
 
-/** Continues after a bounded page, or starts with a host that may not support bounded reads. */
+/**
+ * Requests the next page after one of limited size. Without such a page, starts with a host that may not
+ * support size limits.
+ */
 export async function continueBounded<Schema extends z.ZodType>(
   client: HostRequests,
   read: BoundedRead<Schema>,

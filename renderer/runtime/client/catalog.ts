@@ -73,7 +73,8 @@ export type ProjectListOptions = ByteLimits & {
 export class HostCatalog extends HostSession {
   /**
    * Reads all projects and threads, page by page if necessary. With `isFirstPageEnough`, only the first page
-   * of the threads is read. Hosts with bounded reads also offer `boundedShellSnapshot`.
+   * of the threads is read. For hosts that can limit the size of their answers, there is also
+   * `boundedShellSnapshot`.
    */
   async snapshot({
     threadListPageLimit: limit,

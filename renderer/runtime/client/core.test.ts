@@ -139,7 +139,7 @@ test('an answer that comes after its caller gave up changes nothing', async () =
   let answerLate = () => {}
   const answered = new Promise<void>((resolve) => (answerLate = resolve))
   const onRequestSuccess = vi.fn()
-  // Ignores the signal, as a transport outside the page may do.
+  // Ignores the abort signal, as a transport outside the page may do.
   const fetchImpl: HostFetch = async () => {
     queueMicrotask(() => giveUp.abort())
     await answered

@@ -341,8 +341,8 @@ export class HostRequests extends CertPinnedEndpoint {
         this.requestScheduler.noteOverload(this.requestOrigin, delay)
         const again = attempt < this.maxOverloadRetries && mayBeSentAgain(method, headers, error)
         if (!again || !call.hasTimeFor(delay)) throw error
-        // Record whether the host may have acted despite this refusal. If the caller aborts during the delay,
-        // the error has to say so.
+        // The host may have acted although it refused the request as an overload. Record this before the
+        // delay, because the error has to say so if the caller aborts in the meantime.
         call.dispatched = leavesOutcomeOpen(error)
         await abortableDelay(delay, call.signal)
       }

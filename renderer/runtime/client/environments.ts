@@ -231,5 +231,8 @@ export class HostEnvironments extends HostAutomations {
 }
 
 const changingSteps: ReadonlySet<ThreadTransferStep['kind']> = new Set(['commit', 'abort', 'release'])
-/** In these steps, Git packs the commits that the destination lacks, or unpacks them. */
+/**
+ * Steps of transferring a thread that can take long, because Git packs the commits that the destination
+ * lacks, or unpacks them.
+ */
 const longSteps: ReadonlySet<ThreadTransferStep['kind']> = new Set(['describe', 'plan', 'export', 'commit'])

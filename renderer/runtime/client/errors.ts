@@ -157,7 +157,8 @@ const NOT_ABOUT_TOKENS: ReadonlySet<string> = new Set(['request_failed', 'invali
  */
 export function isRefusedRefreshGrant(error: unknown): boolean {
   if (!(error instanceof RemoteRequestError) || NOT_ABOUT_TOKENS.has(error.code)) return false
-  // The token is still valid, because it never reached the host itself.
+  // The parent host, through which this one is reached, refused the request itself. This host never received
+  // its token, which is therefore still valid.
   if (error.responseEvidence?.[AUTHORITY_HEADER] === 'parent') return false
   return error.status === 401 || error.status === 403 || error.code === 'invalid_grant'
 }

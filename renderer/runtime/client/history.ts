@@ -66,7 +66,10 @@ export type HistoryOptions = {
 
 export type BoundedHistoryOptions = HistoryOptions &
   ByteLimits & {
-    /** True requests a revision, so that the page can be cached. */
+    /**
+     * An earlier copy of the page, which the host needn't send again if nothing has changed. Pass true if
+     * there is none yet, so that the answer can be cached.
+     */
     historyCache?: true | CachedHistory
     compactDetails?: boolean
     completedTurnsLimit?: number

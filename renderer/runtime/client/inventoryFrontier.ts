@@ -43,7 +43,8 @@ function frontierOf(kind: 'thread' | 'project', cursor: string): string | undefi
   try {
     return decodeInventoryCursor(kind, cursor).frontier
   } catch {
-    // An unreadable cursor never matches the frontier.
+    // An unreadable cursor makes the check fail, because it never matches the last project or thread of the
+    // list.
     return undefined
   }
 }

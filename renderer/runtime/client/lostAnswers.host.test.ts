@@ -165,7 +165,7 @@ it('brings a message to its agent once, however it gets lost on the way', async 
   await client.sendThreadInput(message('Two'))
   await expect.poll(lines).toContain('agent: Two')
 
-  // For an idle thread, the message is sent with the start of its agent.
+  // If the thread is idle, its agent is started with the message. That must also survive a lost answer.
   troubles = ['lost', 'away']
   await client.startThread({ ...message('Three'), agentKind: PRACTICE_AGENT_KIND, projectLocation })
   await expect.poll(lines).toContain('agent: Three')

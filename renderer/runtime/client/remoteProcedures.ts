@@ -37,7 +37,7 @@ const messages: ReadonlySet<string> = new Set(['startThread', 'queueThreadFollow
 
 /**
  * This procedure records the project's files before a message, so that the agent's changes can be reverted.
- * It waits for a lost connection like the message itself.
+ * If the connection is lost, it is retried for as long as the message itself.
  */
 const GOES_WITH_MESSAGE = 'createFileCheckpoint'
 

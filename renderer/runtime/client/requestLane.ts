@@ -4,7 +4,10 @@
  */
 export type RequestLane = 'control' | 'interactive' | 'background'
 
-/** Procedures that the window calls periodically, so that the user doesn't wait for a single one. */
+/**
+ * Procedures that the window calls periodically. They may be delayed, because the user isn't waiting for
+ * them.
+ */
 const backgroundProcedures: ReadonlySet<unknown> = new Set([
   'getProviderUsage',
   'refreshProviderUsage',

@@ -4,7 +4,7 @@ import { isGatewayFailure, RemoteRequestError } from './errors.ts'
 const htmlInsteadOfApi =
   'That endpoint returned the app HTML instead of the desktop API. Use the desktop API endpoint shown in Remote Access settings, not the web app URL.'
 
-/** Reads a body, but never keeps more than `limit` bytes in memory. */
+/** Reads a response body. Throws once it exceeds `limit` bytes, so that it can't fill the memory. */
 export async function readBodyWithLimit(response: Response, limit: number): Promise<Uint8Array<ArrayBuffer>> {
   if (Number(response.headers.get('content-length')) > limit) {
     await discardBody(response)

@@ -177,7 +177,10 @@ export class RemoteRequestScheduler {
     }
   }
 
-  /** Raises lowered limits step by step, after every few completed requests, once the pause is over. */
+  /**
+   * After an overload, raises the lowered limits step by step: once background requests are no longer paused,
+   * and then after every few completed requests.
+   */
   #recover(bucket: Bucket): void {
     const lowered =
       bucket.effectiveMaxBulk < this.#maxBulk || bucket.effectiveMaxBackground < this.#maxBackground

@@ -14,7 +14,7 @@ type Errand = {
    * reads, which fail immediately.
    */
   patienceMs?: number | undefined
-  /** How long after the request the host may be unreachable while it works on it. */
+  /** How long after sending a request to keep asking for its outcome while the host is unreachable. */
   limitMs: number
 }
 
@@ -30,8 +30,8 @@ const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
 const NoAnswerSchema = z.union([
   z.strictObject({ knownForMs: z.number() }),
   /**
-   * Older hosts decide themselves whether the request never arrived, although they can't know how long this
-   * question was delayed.
+   * Older hosts decide themselves whether the change never arrived. They may be wrong, because they can't
+   * know how long the client's question about it was delayed.
    */
   z.strictObject({ neverCame: z.boolean() }),
 ])
@@ -90,13 +90,13 @@ export async function sendAndResolveOutcome(
       } catch (error) {
         if (!isLost(error) || Date.now() > deadline) throw error
       }
-      // A proxy may cut off this request every time but let the question about its outcome through, so pause
-      // here, too.
+      // A proxy may cut off this request every time, but let the question about its outcome through. Pause,
+      // so that this doesn't become a tight loop.
       await pause()
     }
   }
 
-  /** Asks for the outcome, and retries until the deadline while the host is unreachable. */
+  /** Asks the host for the operation's outcome, and retries until the deadline while it is unreachable. */
   async function ask(operationId: string, deadline: number, since?: number): Promise<unknown> {
     let lastAskedAt = Date.now()
     for (;;) {
@@ -136,7 +136,8 @@ export async function sendUntilArrived<Answer>(
       lastLostAt = now
       if (!isLost(error)) throw error
       if (error.requestMayHaveCommitted) uncertainError ??= error
-      // Even if the last attempt was never sent, an earlier one may have arrived.
+      // Even if the last attempt was never sent, an earlier one may have arrived. In this case, throw the
+      // error that says so.
       if (now >= deadline) throw uncertainError ?? error
     }
     await pause()

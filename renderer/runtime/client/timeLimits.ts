@@ -7,7 +7,7 @@ export const TIME_LIMITS = {
   threadStart: 3 * 60_000,
   /** For requests that use the network, run commit hooks or generate text. */
   long: 10 * 60_000,
-  /** Continues while data arrives; the host itself aborts a stalled clone. */
+  /** Cloning may take hours as long as data arrives. The host itself aborts a stalled clone. */
   clone: 12 * 3_600_000,
   /** Checking out a large repository takes a while. */
   worktree: 15 * 60_000,

@@ -12,7 +12,7 @@ export type RefreshedTokens = {
 /** Contains only the access token if another client has already refreshed it. */
 export type RefreshOutcome = RefreshedTokens | { accessToken: string }
 
-/** How the owner of a client stores its tokens. They are read again for every request. */
+/** Functions by which a client reads its tokens, for every request anew, and stores refreshed ones. */
 export type TokenLifecycle = {
   accessToken?: () => string | null | undefined
   /** Without a refresh token, a rejected access token ends the session. */

@@ -2,8 +2,8 @@ import { raiseConnectionGeneration } from './connectionGeneration.ts'
 import type { HostSocketEntry } from './hostEventSocketRegistry.ts'
 
 /**
- * What this window is doing to reach the host. Once there is an event socket to the host, that reconnects by
- * itself in any phase.
+ * What this window is doing to reach the host. An event socket that was opened once reconnects by itself,
+ * whatever the phase.
  */
 export type HostPhase =
   /** Nothing to do: the event socket handles reconnects, or only the user can help. */

@@ -15,7 +15,7 @@ export class AgeLimit {
     this.#onExceeded = onExceeded
   }
 
-  /** Call whenever an item is added or removed. */
+  /** Call whenever an item is added to the queue or removed from it. */
   watch(): void {
     const since = this.#oldest()
     if (since === undefined) return this.stop()

@@ -29,7 +29,9 @@ export interface ClientEngineOptions {
   startWorker?: StartEngineWorker | undefined
 }
 
-/** A queue for one user of the engine, such as a socket. */
+/**
+ * The client engine parses and serializes data in a worker. Each of its users, such as a socket, has a queue.
+ */
 export interface ClientEngineLane {
   readonly key: string
   readonly workerMode: EngineWorkerMode
@@ -273,7 +275,7 @@ export class ClientEngineHost {
     return error
   }
 
-  /** Restarts the worker when the budget is used up by work that it was sent but never answered. */
+  /** Restarts the worker if work that it never answered has used up the limits for pending work. */
   #refuseHungWorker(budget: string): Error {
     const error = new ClientEngineUnavailableError(
       `${budget} exhausted by unconsumed posted work; retiring worker`,

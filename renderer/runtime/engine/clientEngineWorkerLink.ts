@@ -10,7 +10,7 @@ import type { EngineWorkerPort, StartEngineWorker } from './startEngineWorker.ts
 
 /** The first delay after a failure. The usual cause, a script that can't be loaded, is often temporary. */
 const FIRST_RESTART_MS = 250
-/** The shortest interval between attempts that are triggered by new work. */
+/** The shortest interval between attempts to restart the worker because of new work. */
 const RESTART_INTERVAL_MS = 5000
 const MAX_RESTARTS_UNASKED = 5
 
@@ -156,7 +156,8 @@ export class ClientEngineWorkerLink {
   }
 
   /**
-   * Schedules a restart, since queues that have failed don't request one. The number of attempts is limited.
+   * Schedules a restart of the worker, since queues that have failed don't request one. The number of
+   * attempts is limited.
    */
   #planRestart(): void {
     if (this.#isDisposed || this.#isOutdated || this.#restartTimer !== undefined) return

@@ -23,9 +23,9 @@ export interface EngineJob {
 }
 
 /**
- * The queue of one user of the engine, such as a socket. After losing work, it rejects new jobs until its
- * owner renews it, since a stream with a gap is useless to its reader. A queue that failed only because of
- * the worker reopens with the next worker.
+ * A queue of jobs for the worker that parses data. Each user, such as a socket, has one. After losing work,
+ * it rejects new jobs until its owner renews it, since a stream with a gap is useless to its reader. A queue
+ * that failed only because of the worker reopens with the next worker.
  */
 export class EngineLane {
   readonly maxPending: number
@@ -64,7 +64,7 @@ export class EngineLane {
     this.age.watch()
   }
 
-  /** Removes the oldest waiting job from the queue, and counts it as posted. */
+  /** Removes the oldest waiting job from the queue, and counts it as sent to the worker. */
   takeNext(): EngineJob | undefined {
     const job = this.#waiting.shift()
     if (job) this.#posted.add(job)

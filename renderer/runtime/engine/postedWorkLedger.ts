@@ -1,8 +1,8 @@
 import { AgeLimit } from './ageLimit.ts'
 
 /**
- * Tracks work that the page abandoned after posting it. The worker still holds its data and has to answer it
- * eventually; if it doesn't, it is hung.
+ * Tracks work that the page sent to a worker and then abandoned. The worker still has its data in memory and
+ * has to answer eventually. If it doesn't, it is hung.
  */
 export class PostedWorkLedger {
   readonly #owed = new Map<number, { bytes: number; since: number }>()

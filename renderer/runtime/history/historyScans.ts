@@ -32,7 +32,7 @@ export interface RunningHistoryScan {
 const MAX_COMPLETED = 256
 
 const running = new Map<string, Coverage>()
-/** Oldest first. */
+/** The last complete read of each thread's history, with the oldest first. */
 const completed = new Map<string, CompletedHistoryScan>()
 
 export function beginRuntimeHistoryScan(threadId: string, authority: string): RunningHistoryScan {
@@ -105,7 +105,8 @@ export function runtimeHistoryAppliedSeq(threadId: string, authority: string): n
 }
 
 /**
- * Call after applying the changes since `scan`. Returns false if another scan replaced it in the meantime.
+ * A scan is a complete read of a thread's history. Call this after applying the changes since then. Returns
+ * false if a newer scan has replaced this one.
  */
 export function advanceRuntimeHistoryScan(
   threadId: string,

@@ -7,7 +7,8 @@ import { estimateValueBytes } from './estimateValueBytes.ts'
 
 interface Entry {
   /**
-   * The host from which the list of prompts was read. A thread of another host may briefly have the same id.
+   * The host from which the list of prompts was read. Part of the entry, because a thread of another host may
+   * briefly have the same id.
    */
   owner: string
   index?: unknown
@@ -62,8 +63,8 @@ export function isThreadPromptIndexStale(threadId: string, owner: string): boole
 }
 
 /**
- * Makes the next caller load the index again. A load that is still running stores nothing, because its result
- * may be outdated, too.
+ * Makes the next caller load the list of the thread's prompts again. A load that is still running stores
+ * nothing, because its result may be outdated, too.
  */
 export function markThreadPromptIndexStale(threadId: string): void {
   const entry = entries.get(threadId)

@@ -33,8 +33,8 @@ export interface RemoteTurnsPage {
 const viewed = new Map<string, ViewedThread>()
 const turnPages = new Map<string, RemoteTurnsPage>()
 /**
- * The visible threads of each host. They are removed together with the host, whose earlier pages can't be
- * continued after it is paired again.
+ * The visible threads of each host. They are removed together with the host: once it is paired again, their
+ * stored cursors for older pages are invalid.
  */
 const viewedOfHost = new PerHost<Set<string>>((threadIds) => threadIds.forEach(forgetViewedThread))
 

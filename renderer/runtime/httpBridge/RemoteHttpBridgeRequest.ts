@@ -42,8 +42,8 @@ export class RemoteHttpBridgeRequest {
   }
 
   /**
-   * The port and the shell's answer arrive separately, in either order. Cancels the request if they don't
-   * belong to the same generation.
+   * Each connection of the shell's HTTP bridge has a generation number. The port and the shell's answer
+   * arrive separately, in either order. If their numbers differ, the request is cancelled.
    */
   acceptGeneration(generation: number): void {
     this.#generation ??= generation

@@ -5,7 +5,10 @@ export function bridgeCancellationError(): Error {
   return new DOMException('The remote request was cancelled.', 'AbortError')
 }
 
-/** Doesn't specify a `requestPhase`, since the host may have processed the request. */
+/**
+ * The error for a connection that was lost during a request. It has no `requestPhase`, since the host may
+ * have processed the request.
+ */
 export function connectionLostError(cause: unknown): RemoteRequestError {
   return new RemoteRequestError(hostUnreachableError().message, 0, 'network', { cause })
 }

@@ -423,7 +423,7 @@ export class ImageResolutionCache {
   }
 }
 
-/** Counts the subscriptions for each key. */
+/** Counts how many views use each image. */
 class KeyCounts {
   readonly #counts = new Map<string, number>()
 

@@ -4,8 +4,8 @@ import { isLoopbackDataPlaneCall, routeLoopbackDataPlaneCall } from './loopbackR
 import type { ManagedIpcTransport } from './ManagedIpcTransport.ts'
 
 /**
- * Sends calls that paired clients can make, too, to the window's own back end over HTTP, and all others to
- * the desktop shell.
+ * Sends a call to the window's own back end over HTTP if paired clients can make the same call, and otherwise
+ * to the desktop shell.
  */
 export class ManagedHostTransport implements HostTransport {
   readonly version = HOST_TRANSPORT_VERSION

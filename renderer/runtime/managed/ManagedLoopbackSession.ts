@@ -22,8 +22,8 @@ export interface ManagedLoopbackSessionDeps extends LoopbackEventSocketDeps {
   decodeRetryDelayMs?: number
   localRecoveryMaxAttempts?: number
   /**
-   * Reads the host's capabilities before the socket opens, because its address declares which of them this
-   * window uses.
+   * Reads the host's capabilities before the socket opens. The socket's address has to declare which of them
+   * this window uses.
    */
   preflightBoundedCatalogChanges?: (
     base: string,
@@ -161,7 +161,8 @@ export class ManagedLoopbackSession {
     const { base, timeoutMs, signal } = this.#requests
     const { preflightBoundedCatalogChanges: preflight, preflightTimeoutMs = timeoutMs } = this.#deps
     const accessToken = this.#accessToken ?? ''
-    // If the host doesn't answer, the address declares the capabilities that were known before.
+    // The socket's address declares which of the host's capabilities this window uses, so read them first. If
+    // the host doesn't answer, use those that were known before.
     await preflight?.(base, accessToken, preflightTimeoutMs, signal).catch(() => undefined)
     return mintLoopbackSocketTicket(this.#requests, accessToken)
   }

@@ -4,7 +4,7 @@ import { REMOTE_ADAPTER_OWNERS, RemoteOwnerRouteTable } from '../../contracts/pr
 export type RouteHandlerKind =
   /** Forwards the procedure call unchanged. */
   | 'passthrough'
-  /** Calls the dedicated request that the other host has for this procedure. */
+  /** Sends a request that hosts offer especially for this procedure. */
   | 'adapter'
   | 'thread-clipboard-image'
   | 'thread-handoff-context'

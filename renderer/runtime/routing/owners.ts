@@ -16,7 +16,7 @@ import { shellOwners } from './shellOwners.ts'
 export interface RouteTarget {
   desktopId: string
   payload: Payload
-  /** The project's id in this window, to be put back into the result. */
+  /** The project's id in this window, which replaces the host's own id in the result. */
   projectedProjectId?: string
   terminalId?: string
   terminalKind?: 'shell' | 'thread'

@@ -30,7 +30,10 @@ export function namedDesktops(payload: Payload, ownerMember?: string): Set<strin
   return desktops
 }
 
-/** Replaces composite ids and locations with those that the owning host uses. */
+/**
+ * In this window, ids and locations of other hosts' projects and threads include the host. Replaces them with
+ * the ones that the host itself uses.
+ */
 export function toRemoteProcedurePayload(payload: Payload): Payload {
   return mapRecord(payload, (key, value) => {
     if (isLocation(value)) {
@@ -72,10 +75,7 @@ export function withHostThreadMentions(
   return { ...payload, segments: toHostThreadMentions(payload.segments, hostThreadId) }
 }
 
-/**
- * Whether a value is the location of a project. Environments have the same `kind` values, so check the path
- * as well.
- */
+/** Whether a value is the location of a project. WSL distributions have the same `kind`, but no path. */
 export function isLocation(value: unknown): value is ProjectLocation {
   if (!isRecord(value)) return false
   return value.kind === 'wsl' ? 'linuxPath' in value : /^(posix|windows)$/.test(String(value.kind))

@@ -58,7 +58,7 @@ async function runOnOwner(
   const result = await (handler === 'passthrough' && host.throughCache
     ? host.throughCache(desktopId, procedure, target.payload, call)
     : call())
-  // The window's own back end uses the same ids as the window.
+  // The window's own back end uses the same ids as the window, so its result needs no conversion.
   return isOverLoopback ? result : toLocalResult(procedure, result, target)
 }
 

@@ -14,7 +14,8 @@ export interface RemoteRouteHost {
     operation: (client: RemoteHostClient) => Promise<Result>,
   ): Promise<Result>
   /**
-   * Wraps the call of a passthrough procedure, so that a cached answer can be used while the host is offline.
+   * Wraps a call that is forwarded to the host unchanged, so that a cached answer can be used while the host
+   * is offline.
    */
   throughCache?(
     desktopId: string,

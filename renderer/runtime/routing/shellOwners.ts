@@ -16,8 +16,8 @@ export class ShellOwnerRegistry<Owner = ShellOwner> {
   }
 
   /**
-   * Records the owner before sending the request, so that closing the shell in the meantime reaches the same
-   * host.
+   * Records which host runs the shell before asking that host to start it, so that closing the shell in the
+   * meantime reaches the same host.
    */
   async start<Result>(shellId: string, owner: Owner, start: () => Promise<Result>): Promise<Result> {
     const record = { owner }
@@ -30,7 +30,7 @@ export class ShellOwnerRegistry<Owner = ShellOwner> {
     }
   }
 
-  /** Records the owner of a shell that was started before a reload or by another window. */
+  /** Records which host runs a shell that was started before a reload or by another window. */
   adopt(shellId: string, owner: Owner): void {
     if (!this.#records.has(shellId)) this.#records.set(shellId, { owner })
   }

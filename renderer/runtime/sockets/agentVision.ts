@@ -60,12 +60,15 @@ export function setAgentVisionSender(ownerId: OwnerId, send: SendToHost | undefi
   for (const watch of watches.values()) if (watch.ownerId === ownerId) declareWatch(watch)
 }
 
-/** Whether the host can push frames, so that callers don't need to poll. */
+/** Whether the host can push pictures of what the agent sees, so that callers don't need to poll. */
 export function hasAgentVisionSender(ownerId: OwnerId): boolean {
   return senders.has(ownerId)
 }
 
-/** Passes a frame to the views that watch the thread. Returns false if there are none. */
+/**
+ * Passes a picture of what the agent sees to the views that watch its thread. Returns false if there are
+ * none.
+ */
 export function deliverAgentVisionFrame(ownerId: OwnerId, frame: { type: string }): boolean {
   if (!isAgentVisionFrame(frame)) return false
   for (const watch of watches.values()) {

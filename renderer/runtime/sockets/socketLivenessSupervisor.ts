@@ -11,7 +11,7 @@ export interface SocketLivenessOptions {
   onRetry: () => void
   /** If omitted, connecting is retried forever. */
   onEscalate?: () => void
-  /** The owner must close this socket and call `noteTransportFailure`. */
+  /** Called when a socket no longer responds. The owner must close it and call `noteTransportFailure`. */
   onDead: (socket: SocketHandle) => void
 }
 

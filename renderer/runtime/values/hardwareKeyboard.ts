@@ -43,7 +43,7 @@ function followKeys(): () => void {
 }
 
 function noteKeyboard({ key, code }: KeyboardEvent): void {
-  // Enter and Backspace of an on-screen keyboard may look like those of a hardware keyboard.
+  // Ignore keys like Enter and Backspace, which may look the same on both kinds of keyboards.
   if (code !== '' && key.length > 1) return
   // For letters, only a hardware keyboard reports the position of the key in `code`.
   note(code !== '' && !isCoveredByKeyboard())

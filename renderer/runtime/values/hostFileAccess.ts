@@ -4,8 +4,8 @@ import { isRemoteHttpWebsocketTransport } from '../clientRuntime.ts'
 import { ports, type BrowserFiles } from '../ports.ts'
 
 /**
- * Functions for working with files on a project's or thread's machine. The host bridge handles those that are
- * undefined.
+ * Functions for working with files on a project's or thread's machine. For those that are undefined, use the
+ * host bridge.
  */
 export interface HostFileAccess {
   pickFiles?: BrowserFiles['pickFiles']

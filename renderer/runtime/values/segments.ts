@@ -160,7 +160,7 @@ export function setQuotesApart(segments: readonly PromptSegment[]): PromptSegmen
   return trimmed.flatMap((segment, index) => {
     const before = trimmed[index - 1]
     if (index <= first || !(isQuoted(segment) || isQuoted(before))) return [segment]
-    // Agents read a command's name up to the first whitespace, and its arguments from the same line.
+    // Agents expect a slash command's arguments on the same line, so put only a space before them.
     const isArgument = index === first + 1 && isCommandName(before!)
     return [{ kind: 'text', content: isArgument ? ' ' : '\n\n' }, segment]
   })

@@ -69,7 +69,7 @@ export function holdLayout(): () => void {
   holds++
   return () => {
     holds--
-    // Wait a moment, because a form may release the layout only to hold it again.
+    // Wait a moment before changing the layout, because another form may prevent changes right afterwards.
     queueMicrotask(refreshViewportAttributes)
   }
 }

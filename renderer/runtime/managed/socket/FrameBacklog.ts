@@ -8,7 +8,9 @@ const COMPACT_AFTER = 512
 /** Processes batches of frames in short slices, so that a flood of them doesn't freeze the page. */
 export class FrameBacklog {
   readonly #route: (frame: DesktopFrame) => void
-  /** The acknowledgement of each batch follows its last frame. */
+  /**
+   * The pending frames. After the last frame of each batch comes the function that acknowledges the batch.
+   */
   #entries: (DesktopFrame | (() => void))[] = []
   #next = 0
   #isDraining = false

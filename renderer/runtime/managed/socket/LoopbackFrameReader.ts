@@ -8,7 +8,7 @@ import { LoopbackSocketWorkerHost } from './LoopbackSocketWorkerHost.ts'
 import { createLostEventMarker } from './markLostEvents.ts'
 
 export interface FrameSourceOptions {
-  /** Setting either of these keeps the socket on the main thread. */
+  /** If this or `frameDecodePort` is set, the socket runs on the main thread instead of in a worker. */
   socketFactory?: (url: string) => SocketHandle
   frameDecodePort?: Pick<ClientEngineLane, 'decodeDesktopFrame' | 'renew' | 'dispose'>
 }

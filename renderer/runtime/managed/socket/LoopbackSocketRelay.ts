@@ -49,7 +49,7 @@ export class LoopbackSocketRelay {
     try {
       this.#current.socket.send(request.data)
     } catch {
-      // Sending failed. The page's pings will detect the dead socket.
+      // Ignore the failure, because the page's pings will detect that the socket is dead.
     }
   }
 

@@ -6,7 +6,7 @@ export type LoopbackWorkerRequest =
   | { type: 'connect'; url: string }
   | { type: 'send'; data: string }
   | { type: 'close' }
-  /** The page has processed the batch. */
+  /** The page has processed this batch of frames from the socket. */
   | { type: 'ack'; batchId: number }
 
 export type LoopbackWorkerReport =
