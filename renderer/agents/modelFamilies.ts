@@ -25,7 +25,6 @@ export function listModelFamilies(capabilities: ProviderCapabilities): ModelFami
   return families
 }
 
-/** Returns the family that the model belongs to. */
 export function findModelFamily(capabilities: ProviderCapabilities, model: string): ModelFamily | undefined {
   return findFamilyMember(listModelFamilies(capabilities), model)?.family
 }

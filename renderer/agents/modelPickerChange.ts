@@ -22,7 +22,10 @@ export type ModelPickerChange =
   | { kind: 'effort'; value: string }
   | { kind: 'fast'; value: boolean }
 
-/** Returns the fields to change, which may be none. Returns undefined if the change isn't possible. */
+/**
+ * Returns the fields of the configuration to change, which may be none. Returns undefined if the change isn't
+ * possible.
+ */
 export function applyModelPickerChange(
   capabilities: ProviderCapabilities,
   config: ModelConfig,
@@ -144,8 +147,8 @@ export function canToggleFast(capabilities: ProviderCapabilities, config: ModelC
 }
 
 /**
- * Finds the model of a family that has these settings. Only compares effort and fast mode if each model has a
- * fixed value for them.
+ * Finds the model of a family that has these settings. Only compares effort and fast mode if the family has a
+ * separate model for each of their values.
  */
 export function findMember(
   { members, bindings }: ModelFamily,

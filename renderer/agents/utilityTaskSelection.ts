@@ -11,7 +11,7 @@ import type { UtilityTaskChoice } from './utilityTask.ts'
 
 /*
  * Reads and changes the model for a utility task, a small job such as writing a title. If the model belongs
- * to a family, the binding lists the settings that have no effect for it.
+ * to a family, also stores which of the selected settings have no effect for it.
  */
 
 export const UTILITY_TASK_PRESENTATION_MODE = 'terminal'

@@ -58,7 +58,7 @@ const MAX_DETAIL_LENGTH = 800
 export function failureDetails(error: unknown): ToastOptions {
   const { summary, details } = describeError(error)
   if (!details) return {}
-  // Leave out the line that the title repeats.
+  // Remove the line that the title already shows.
   const isTitle = (line: string) =>
     line.replace(/^(fatal|error): /, '').toLowerCase() === summary.toLowerCase()
   const lines = details.split('\n').filter((line) => !isTitle(line))

@@ -14,7 +14,7 @@ export type GitSyncRequest = {
   remote?: string | undefined
   /** For pulls: stashes local changes and reapplies them afterwards. */
   preserveLocalChanges?: boolean | undefined
-  /** For pushes only, like `setUpstream`. */
+  /** The branch on the remote to push to. Only for pushes, like `setUpstream`. */
   branch?: string | undefined
   setUpstream?: boolean | undefined
 }

@@ -11,7 +11,9 @@ import { callHost } from '../runtime/bridge.ts'
  * them until the user allows them.
  */
 
-/** Shows the user each program. Returns true once all of them are allowed. */
+/**
+ * Shows the user each program that the repository's settings name. Returns true once all of them are allowed.
+ */
 export async function askToAllowPrograms(
   projectLocation: ProjectLocation,
   commands: readonly string[],
@@ -52,7 +54,7 @@ export async function agreeToPrograms(
   refusal: unknown,
   { name, args: [payload] }: { name: string; args: readonly unknown[] },
 ): Promise<boolean | undefined> {
-  // Don't ask for fetches: windows also start them in the background.
+  // Don't ask about programs if a fetch was refused, because windows also start fetches in the background.
   if (!isRecord(refusal) || refusal.code !== 'repository_programs_held' || name === 'gitFetch')
     return undefined
   const places = isRecord(payload) ? payload : {}

@@ -34,7 +34,8 @@ const SentCommitSchema = z.object({
   /** The id by which the host finds the commit. Null if an older version of the app stored it. */
   requestId: z.string().nullable().default(null),
   pushAfter: z.boolean().default(false),
-  // Only read by older versions of the app, which would discard all stored texts without these fields.
+  // These fields are only read by older versions of the app, which would discard all stored texts without
+  // them.
   branch: z.string(),
   ahead: z.number(),
 })
@@ -64,7 +65,10 @@ export type GitReviewPanelState = {
    * Stored until the component that shows the pull request is rendered and uses it.
    */
   createdPrWatch: { prNumber: number; watch: PrWatch | null } | null
-  /** These eight flags only select the button that shows the running action. `actionPhase` is the lock. */
+  /**
+   * These eight flags only select the button that shows the running action. `actionPhase` is what keeps other
+   * actions from starting.
+   */
   isGenerating: boolean
   isGeneratingPr: boolean
   isCommitting: boolean

@@ -96,7 +96,10 @@ export function parseProjectPathRef(
   return isForeign ? undefined : { kind: 'folder', path }
 }
 
-/** Without the names in the root folder, "and/or" would look like a folder. */
+/**
+ * Returns undefined for a folder if the names in the project's root folder aren't known. Otherwise, "and/or"
+ * would look like a folder.
+ */
 export function matchProjectPathRef(
   candidate: string,
   rootNames?: ReadonlySet<string>,

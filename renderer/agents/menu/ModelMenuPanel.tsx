@@ -94,7 +94,7 @@ type ResultsProps = Props & {
   onActiveChange: (id: string | undefined) => void
 }
 
-/** Separate from the search field, so that typing isn't delayed by the list. */
+/** The list of models. A separate component from the search field, so that it doesn't delay typing. */
 const Results = memo(function Results({ ref, field, ...props }: ResultsProps) {
   const { menu, selection, label, search, mobile, onChoose } = props
   const listbox = useRef<ModelMenuListboxHandle>(null)

@@ -76,7 +76,7 @@ export type CrewMenuSection = {
   onSelect: (choice: CrewMenuChoice) => void
 }
 
-/** Plain options that the menu lists instead of models. */
+/** Other options that the menu can list instead of models. */
 export type ModelMenuOptionScope = {
   label: string
   icon?: ReactNode

@@ -11,7 +11,10 @@ export type ModelPickerProvider = {
   icon?: string
   modelPickerKey?: string
   hiddenModelsKey?: string
-  /** Without hidden models. Keep the same object while nothing changes, because the rows are cached by it. */
+  /**
+   * What the agent can do, without its hidden models. Pass the same object while nothing changes, because the
+   * menu's rows are cached by it.
+   */
   capabilities: ProviderCapabilities
 }
 

@@ -64,8 +64,8 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
   const reset = useEffectEvent(() => onConfigChange({ provider: 'auto', ...UNSET }, { kind: 'reset' }))
   const hasReset = useRef(false)
   useEffect(() => {
-    // Reset it only once: if the host rejects the change, the old value comes back, and this effect would
-    // repeat endlessly.
+    // Reset an unusable choice only once. If the host rejects the change, the old choice comes back, and this
+    // effect would repeat endlessly.
     if (!isUnfit || isReadOnly || hasReset.current) return
     hasReset.current = true
     reset()

@@ -90,7 +90,7 @@ export async function refreshAgentKinds(statuses: readonly AgentStatus[], kind?:
   }
 }
 
-/** Stops the search, and restores the lists from before it. */
+/** Stops the search for agents, and restores the lists of agents from before the search. */
 export function stopAgentDiscovery(): void {
   const run = ++currentRun
   const lists = listsBeforeRun ?? getHostAgentStatusLists(undefined)

@@ -17,7 +17,7 @@ export type AgentDiscoveryScope =
 type DiscoveryRun = {
   inFirstLaunchDiscovery: boolean
   discoveryScanning: boolean
-  /** Whether the user has interacted with the screen. It doesn't close by itself then. */
+  /** Whether the user has interacted with the discovery screen, which then doesn't close by itself. */
   discoveryAutoHideCancelled: boolean
   discoveryHidden: boolean
   discoveryScope: AgentDiscoveryScope | undefined

@@ -118,7 +118,7 @@ function projectFamilyRelation(relation: ModelFamilyRelation): ModelFamily {
 }
 
 /**
- * Returns a binding that lists the selected values without effect for a member of a model family, or
+ * Returns a record of the selected settings that have no effect for this member of a model family, or
  * undefined if there are none.
  */
 function buildFamilyMemberBinding(
@@ -144,8 +144,8 @@ function buildFamilyMemberBinding(
 }
 
 /**
- * Validates the agent and mode to which a selection belongs. Inherited properties aren't accepted, because
- * they weren't set for this selection.
+ * Validates the agent and mode to which the selected settings belong. The fields must be the object's own,
+ * and not inherited from its prototype.
  */
 function checkOwner(owner: Owner): Owner {
   if (!hasOwnFields(owner)) {
@@ -168,8 +168,8 @@ function hasOwnFields(owner: Owner): boolean {
 }
 
 /**
- * Parses the stored binding of a selection to a model family. It may come from any client, so returns
- * undefined unless it is completely valid.
+ * Parses the stored record of which selected settings have no effect for a model of a family. It may come
+ * from any client, so returns undefined unless it is completely valid.
  */
 export function parseSelectionBinding(value: unknown): SelectionBinding | undefined {
   const parsed = SelectionBindingSchema.safeParse(value)

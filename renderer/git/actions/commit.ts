@@ -201,9 +201,10 @@ async function commitTypedMessage(
     })
     .catch((error: unknown) => settleRefusal(review, error, former))
 
-  // Close the errors of the merge, because most of them ask the user to commit first.
+  // The merge is committed now. Close its errors, because most of them ask the user to commit first.
   withdrawMergeFailure()
-  // The host also reports changes that were stashed before this window was opened.
+  // Committing a merge reapplies the changes that were stashed for it, perhaps before this window was opened.
+  // So show what became of them.
   if (before?.mergeInProgress) reportStashOutcome(review, outcome)
   track({ add_all: addAll, auto_generated_message: wasGenerated, push_after: pushAfter })
   const isWritten = commitGen?.text.trim() === message
@@ -223,7 +224,10 @@ async function commitTypedMessage(
 
 const subjectOf = (message: string) => message.split('\n', 1)[0]!
 
-/** Whether the outcome is unknown: the connection was lost, or the host restarted before it could answer. */
+/**
+ * Whether the outcome of a commit is unknown: the connection was lost, or the host restarted before it could
+ * answer.
+ */
 const isOutcomeUnknown = (error: unknown) => isRecord(error) && error.code === OUTCOME_UNKNOWN
 
 /**
@@ -232,7 +236,8 @@ const isOutcomeUnknown = (error: unknown) => isRecord(error) && error.code === O
  */
 function settleRefusal(review: ReviewTarget, error: unknown, former: SentCommit | null = null): never {
   if (!isHostConnectionError(error) && !isOutcomeUnknown(error)) patchPanel(review, { sentCommit: former })
-  // This step was committed, and only the next one has stopped, with its own message. So clear the old one.
+  // In a sequence such as a rebase, this error means that the commit was made, and that the next one has
+  // stopped. So clear the message of the first.
   if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
   throw error
 }
@@ -319,7 +324,10 @@ export function textLanguage(): string | undefined {
   return generatedTextLanguageName(gitTextLanguage, locale, readSystemLanguages())
 }
 
-/** Returns the agents that may write texts about this checkout, with their settings. */
+/**
+ * Returns the agents that may write commit messages and pull requests for this checkout, with the user's
+ * settings for that.
+ */
 export function writersOf({
   project,
   projectLocation,

@@ -12,7 +12,7 @@ type Flag = Extract<keyof GitReviewPanelState, `is${string}`>
 export type ActionPhaseHandle = {
   /** Moves on to the next phase, and keeps the checkout locked. */
   advance: (next: ActionPhase) => void
-  /** Sets the flag during the work, so that the right button shows the progress. */
+  /** Sets the flag during the work, so that the button of this action shows the progress. */
   withFlag: <Result>(flag: Flag, work: () => Promise<Result>) => Promise<Result>
 }
 

@@ -20,7 +20,7 @@ export function showRestoreCommands(event: KeptWork): void {
   const shownCommands = kept.slice(-MAX_SHOWN).map(commandOf).join('\n')
   const unshown = kept.length - MAX_SHOWN
   const leftOut = kept.flatMap((work) => work.leftOut)
-  // Show the earliest date: until then, everything is kept.
+  // Name the earliest date, because all of the deleted work is kept until then.
   const until = formatTime(new Date(`${kept[0]!.until}T00:00`), { dateStyle: 'long' })
   const key = toast.info(t('What was deleted is kept until {until}. This brings it back:', { until }), {
     description: (

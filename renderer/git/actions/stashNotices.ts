@@ -5,8 +5,8 @@ import { toast } from '../../frame/toast/toast.ts'
 type StashOutcome = ProcedureResult<'gitAbortMerge'>
 
 /**
- * Reports what became of the changes that were stashed for a merge. With a `folder`, warnings stay open until
- * the user closes them, because the user may be away. So do those with a command, to leave time to copy it.
+ * Reports what became of the changes that were stashed for a merge. A warning stays open until the user
+ * closes it if a `folder` is given, because the user may be away, or if it contains a command to copy.
  */
 export function showStashOutcome(outcome: StashOutcome, folder?: string): void {
   const place = folder === undefined ? {} : { description: folder, timeout: 0 }
@@ -16,7 +16,10 @@ export function showStashOutcome(outcome: StashOutcome, folder?: string): void {
   else if (outcome.stashPreserved) toast.warning(stillInStash(outcome), { ...place, timeout: 0 })
 }
 
-/** Older hosts don't name the stash. */
+/**
+ * Says that the changes are still stashed, with a command to restore them. Older hosts don't name the stash,
+ * so the command then takes the latest one.
+ */
 export const stillInStash = ({ keptStash }: { keptStash?: string | undefined }): string =>
   t('git.pull.stashPreserved', { command: keptStash ? `git stash apply ${keptStash}` : 'git stash pop' })
 

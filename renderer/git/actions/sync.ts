@@ -16,7 +16,7 @@ const SYNC_ACTION_PHASES: Record<GitSyncCommand, ActionPhase> = {
   syncRebase: 'syncing',
 }
 
-/** The pull to offer when local changes block a command. */
+/** When local changes block a command, this pull is offered instead. It stashes the changes first. */
 const WITH_STASH: Partial<Record<GitSyncCommand, GitSyncCommand>> = {
   pull: 'pull',
   pullRebase: 'pullRebase',

@@ -3,8 +3,8 @@ import type { AnalyticsProperties } from '../../threads/actions/analytics/thread
 import { getTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
 
 /**
- * Records the checkout's state when an action begins. Call the returned function once the action has
- * succeeded.
+ * Records the checkout's state for analytics when an action begins. Call the returned function once the
+ * action has succeeded, to send the event.
  */
 export function prepareGitEvent(review: ReviewTarget, event: 'git.commit_created' | 'git.sync_action') {
   const status = getTargetStatus(review)

@@ -21,8 +21,8 @@ export async function whileWriting<Result>(
 }
 
 /**
- * Call when the page loads. Reports actions that were lost with the last page, but doesn't resume them: the
- * user may have moved on.
+ * Call when the page loads. Reports the actions that were waiting for an agent's text when the last page was
+ * closed, but doesn't resume them: the user may have moved on.
  */
 export function notifyLostActions(): void {
   for (const [storeKey, { writesFor, actionPhase }] of Object.entries(

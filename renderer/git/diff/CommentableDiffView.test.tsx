@@ -65,7 +65,7 @@ it('keeps a half-written comment with its line when the file has changed meanwhi
 
   const moved = await show('@@ -1,1 +1,4 @@\n+oats\n rye\n+emmer\n+spelt\n')
   await expect.element(comment(4)).toHaveValue('How much?')
-  // Line 2 has another text now.
+  // The commented text has moved to line 4, so a new comment on line 2 starts empty.
   await begin(moved.container, 2)
   await expect.element(comment(2)).toHaveValue('')
   await moved.unmount()

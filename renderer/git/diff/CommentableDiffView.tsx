@@ -124,7 +124,10 @@ const withoutLine = (all: CommentedLine[], line: CommentedLine) =>
 const isSameLine = (one: CommentedLine, { side, lineNumber, lineText }: CommentedLine) =>
   one.side === side && one.lineNumber === lineNumber && one.lineText === lineText
 
-/** A comment, with its line in the current diff: that may have changed since the comment was started. */
+/**
+ * A comment, with its line in the current diff. The line's number may have changed since the comment was
+ * started, or the line may be gone.
+ */
 type FoundComment = { line: CommentedLine } & Pick<DiffCommentBoxProps, 'lineNumberNow' | 'isLineGone'>
 
 function locate(line: CommentedLine, diffFile: DiffFile): FoundComment {

@@ -11,7 +11,9 @@ import {
 } from './buildDiffFile.ts'
 
 const WORKER_TIMEOUT_MS = 1500
-/** Up to this many characters, building is faster than starting the worker or reading its answer. */
+/**
+ * Up to this many characters, building a diff in the page is faster than sending it to the worker and back.
+ */
 const SMALL_BUILD = 16_000
 
 /** Resolves a request once: with the worker's results, or without any, to build on this thread. */

@@ -22,7 +22,7 @@ export function offerLostComments(
     const key = JSON.stringify([storeKey, line])
     const offer = offers.get(key)
     if (changed.includes(line.path)) {
-      // The file has changes again, so its diff shows the comment.
+      // The file has changes again, so its diff can show the comment, and the offer isn't needed any more.
       offers.delete(key)
       if (offer) toast.close(offer)
     } else if (!offer) {

@@ -62,8 +62,8 @@ function continues(earlier: string, later: string): boolean {
 }
 
 /**
- * Starts a new piece where hunks overlap. The view keeps one line per number, so it would show only the last
- * of them.
+ * Splits a diff where its hunks overlap. The diff view keeps one line per line number, so it would show only
+ * the last of the overlapping hunks.
  */
 export function splitOverlappingHunks(piece: DiffPiece): DiffPiece[] {
   const [header = '', ...hunks] = piece.diff.split(/^(?=@@ -\d)/m)

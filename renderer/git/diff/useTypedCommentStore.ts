@@ -13,8 +13,8 @@ type TypedComments = z.infer<typeof KeptSchema> & {
 }
 
 /**
- * Leaves out `staged`, so that a comment survives when its file is staged. Includes the line's text, because
- * another line may have the same number by now.
+ * Returns the key of a comment. Leaves out `staged`, so that the comment survives when its file is staged.
+ * Includes the line's text, because another line may have the same number by now.
  */
 const keyOf = (storeKey: string, { path, side, lineNumber, lineText }: CommentedLine) =>
   JSON.stringify([storeKey, path, side, lineNumber, ...(lineText ? [lineText] : [])])

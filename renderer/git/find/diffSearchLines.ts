@@ -14,8 +14,8 @@ const LINE_TEXT = ':is(.diff-line-content-raw, .diff-line-syntax-raw)'
 export const SEARCHED_TEXT = `${FILE_NAME}, ${LINE_TEXT}`
 
 /**
- * The lines of a file that isn't rendered, as they would be: in the split layout, unchanged lines appear
- * twice.
+ * Returns the lines that a file's diff would show if it were rendered. In the split layout, unchanged lines
+ * appear twice.
  */
 export function diffSearchLinesFromText(entry: GitDiffEntry, chosen: DiffLayout): DiffSearchLine[] {
   const lines = [{ selector: FILE_NAME, text: entry.file.path }]

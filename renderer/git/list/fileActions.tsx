@@ -12,7 +12,10 @@ import { isOfOpenConflicts, notifyOpenConflicts } from '../actions/openConflicts
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, pathsOf, type Review, setTargetStatus } from '../reviewTarget.ts'
 
-/* The actions of the list's rows, also used by the phone's sheets. None of them throws. */
+/*
+ * The actions for changed files, used by the rows of the file list and by the phone's sheets. None of them
+ * throws.
+ */
 
 const statuses = useGitStatusStore.getState
 
@@ -90,7 +93,8 @@ async function move(review: Review, showMove: () => void, call: () => Promise<vo
   try {
     await call()
   } catch (error) {
-    // Revert the optimistic move here, because no status read will do that if the host can't be reached.
+    // The list already shows the file in its new section. Undo that here, because no status read will do it
+    // if the host can't be reached.
     if (before && getTargetStatus(review) === guess) setTargetStatus(review, before)
     if (isOfOpenConflicts(error)) notifyOpenConflicts(review, error)
     else showFailure(error)
@@ -98,7 +102,10 @@ async function move(review: Review, showMove: () => void, call: () => Promise<vo
   await rereadGitStatus(review)
 }
 
-/** Asks again after a failure, so that the user can retry or give up. */
+/**
+ * Discards changes once the user has confirmed it. Asks again after a failure, so that the user can retry or
+ * give up.
+ */
 async function discard(review: Review, question: Question, call: () => Promise<void>): Promise<void> {
   let isDone = false
   while (!isDone && (await askToConfirm(question))) {

@@ -67,10 +67,13 @@ export const layoutOfEntry = ({ file }: GitDiffEntry, chosen: DiffLayout): DiffL
 
 const LINE_HEIGHT = 20
 const MIN_HEIGHT = 64
-/** Unchanged lines around the changes of one hunk. */
+/** How many unchanged lines a diff usually shows around a change. */
 const CONTEXT_LINES = 6
 
-/** Must not be too low: many files would count as visible, and be built before the first one. */
+/**
+ * Estimates the height of a diff. Must not be too low: many files would then count as visible, and their
+ * diffs would be built before the first one.
+ */
 export function estimatedHeight({ file, rawDiff }: GitDiffEntry): number {
   const lines = rawDiff
     ? rawDiff.slice(rawDiff.indexOf('\n@@')).split('\n').length - 2

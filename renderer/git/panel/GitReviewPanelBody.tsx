@@ -55,7 +55,8 @@ export function GitReviewPanelBody({
   const headSha = status?.headSha
   const { actionPhase } = useGitReviewPanelState(review.storeKey)
   const isAnswered = readError === undefined
-  // Wait until the host answers: the page may have been loaded offline.
+  // Find out what became of an interrupted commit, but only once the host answers: the page may have been
+  // loaded offline.
   useEffect(() => {
     if (isAnswered) void recoverCommitOutcome(review)
   }, [review, isAnswered, headSha])
@@ -150,7 +151,7 @@ export function GitReviewPanelBody({
           <NoChanges
             review={review}
             hasRemote={status.hasRemote}
-            // Right after the first commit, `ahead` is known, but not yet `headSha`.
+            // Right after the first commit, the status may have `ahead`, but not yet `headSha`.
             hasCommit={status.headSha !== undefined || status.ahead > 0}
             isPartOfRepository={status.isPartOfRepository === true}
             isShown={facts.emptyState === 'no-changes' && !isOutdated && !isMovingChanges}

@@ -162,7 +162,9 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
   )
 }
 
-/** Loads the details when they are missing or outdated. Polls only update the summary. */
+/**
+ * Loads the pull request's details when they are missing or outdated, because polls only update its summary.
+ */
 function useDetailsOnDemand(news: string | null | undefined, isMissing: boolean, actions: PrActions): void {
   const asked = useRef<string>(undefined)
   const refresh = useRef(actions.handleRefreshPr)

@@ -18,7 +18,8 @@ export function PullRequestRows({ review, status, newPullRequest }: Props) {
   const branch = review.worktreeBranch ?? status.branch
   const hasForge = useGitStatusStore((state) => state.ghAvailable[project.id] === true)
   const hasPullRequest = useGitStatusStore((state) => Boolean(state.prData[prKey]))
-  // Kept here, because a commit unmounts the row, which must not close its dialog.
+  // The dialog's state is kept here, because a commit unmounts the row that opens the dialog, and must not
+  // close the dialog.
   const [dialog, setDialog] = useState<{ wanted: NewPullRequest; isOpen: boolean }>()
   if (!hasForge || !status.hasRemote || !branch) return null
   return (

@@ -20,7 +20,10 @@ const MAX = {
   durationMs: 6 * 3_600_000,
 }
 
-/** The key for the whole set of checks, and for runs without a workflow name. */
+/**
+ * Durations are stored by the name of their workflow. This is the key for all checks together, and for runs
+ * without a workflow name.
+ */
 export const ALL_CHECKS = '__all__'
 
 type Durations = Record<string, number[]>

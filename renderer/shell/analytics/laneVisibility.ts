@@ -21,7 +21,10 @@ export function isLaneVisible(lane: SurfaceLane): boolean {
   return !hasSettings && !hasProjectSettings
 }
 
-/** Calls back at once, and whenever the visibility may have changed. */
+/**
+ * Calls `onAnswer` at once, and whenever the main window may have switched between the settings and the
+ * workspace.
+ */
 export function subscribeLaneVisibility(
   lane: SurfaceLane,
   onAnswer: (isVisible: boolean) => void,

@@ -51,7 +51,10 @@ async function closeSettled(workers: ServiceWorkerContainer): Promise<void> {
 
 const isNews = ({ status }: Pick<Thread, 'status'>) => NOTIFIED_OUTCOMES.some((outcome) => outcome === status)
 
-/** Asks the host, because right after a reconnect the list here may be older than the notification. */
+/**
+ * Whether a notification's thread was seen or answered. Asks the host, because right after a reconnect the
+ * list of threads in this page may be older than the notification.
+ */
 async function isSettledAtHost(thread: Thread): Promise<boolean> {
   const host = hostAdapterFor(thread)
   const read = await host?.withClient((client) =>

@@ -12,8 +12,8 @@ import { dismissAll } from '../overlays/dismissAll.ts'
 import { openDeepLinkedThread, parseThreadDeepLink } from './threadDeepLink.ts'
 
 /**
- * Opens the thread in the page's address, or of a notification that the user presses, as soon as a host that
- * has it is online.
+ * Opens the thread that the page's address names, or whose notification the user presses, as soon as a host
+ * that has it is online.
  */
 export function useThreadDeepLink(): void {
   const [link, setLink] = useState(() => parseThreadDeepLink(location.pathname))

@@ -13,7 +13,10 @@ import { beginThreadNavigation } from '../../threads/actions/navigation/navigate
 
 const ENTRY_KEY = '__quorvaneView'
 
-/** `at` is the entry's position, counted from the page's first entry. It shows how far a step went. */
+/**
+ * A view in the browser's history. `at` is its position, counted from the page's first entry, and shows how
+ * far a step back or forward went.
+ */
 type Entry = { at: number; view: WorkspaceView }
 
 /**

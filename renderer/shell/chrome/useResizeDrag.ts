@@ -12,8 +12,8 @@ export interface ResizeDrag {
 }
 
 /**
- * Returns a function that starts a drag on a pressed divider. It ends when the pointer is released, another
- * drag begins or the component unmounts.
+ * Returns a function that starts a drag on a pressed divider. The drag ends when the pointer is released,
+ * another drag begins or the component unmounts.
  */
 export function useResizeDrag(): (press: ReactPointerEvent, drag: ResizeDrag) => void {
   const endDrag = useRef<() => void>(undefined)

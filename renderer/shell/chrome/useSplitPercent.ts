@@ -16,7 +16,7 @@ type Options = {
   storesRatio?: boolean
   orientation: 'row' | 'column'
   containerRef: RefObject<HTMLElement | null>
-  /** The pane whose flex basis is the percentage. */
+  /** The pane whose size the percentage sets, as its flex basis. */
   paneRef: RefObject<HTMLElement | null>
   /** Whether the pane of `paneRef` comes after the divider. */
   invert?: boolean
@@ -30,7 +30,10 @@ export type SplitPercent = ReturnType<typeof useSplitPercent>
 
 const KEY_STEP = 2
 
-/** The split of a container between two panes, stored in this browser. A drag renders only at its end. */
+/**
+ * The position of the divider between two panes, stored in this browser. Dragging the divider only renders
+ * once, at its end.
+ */
 export function useSplitPercent({
   storageKey,
   storesRatio = false,

@@ -22,7 +22,7 @@ const LEAST = 'min-w-[min(50%,240px)]'
  * other part.
  */
 const SIZED = `${LEAST} max-w-[calc(100%-min(50%,240px))] shrink-0`
-/** Overrides the flex basis that a split has set on the element. */
+/** Overrides the flex basis that `useSplitPercent` has set on the element. */
 const FLEXIBLE = `${LEAST} grow basis-0!`
 
 /** The row below the panes: the terminal (`children`), with a docked tab on either side. */

@@ -6,7 +6,7 @@ import { useAreaDroppable } from './useDragMember.ts'
 
 type Props = {
   zone: PanelDockZone
-  /** Must position the zone, because its highlight is placed absolutely. */
+  /** Must make the zone a positioned element, because its highlight is placed absolutely. */
   className?: string
   highlight?: boolean
   children: ReactNode

@@ -32,8 +32,8 @@ export function keepWritingInOtherLayout(): () => void {
     else if (tries > 0) timer = setTimeout(goOn, TRY_AGAIN_MS, written, tries - 1)
   }
   /**
-   * Tries repeatedly, because the composer beside the terminal takes the focus once it has rendered, which
-   * may be before or after the terminal.
+   * Returns the focus to the terminal. Tries repeatedly, because the composer beside the terminal takes the
+   * focus once it has rendered, which may be before or after the terminal.
    */
   function returnToTerminal(tries = TRIES) {
     const input = document.querySelector<HTMLElement>(

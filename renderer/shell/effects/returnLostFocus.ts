@@ -171,8 +171,8 @@ export const textOf = (field: HTMLElement): string =>
     : (field.textContent ?? '')
 
 /**
- * An experiment, in which several agents answer one prompt, replaces the prompt by a comparison. That takes
- * the focus once it has rendered.
+ * In an experiment, several agents answer one prompt. The comparison of their answers replaces the message
+ * field, and takes the focus itself once it has rendered.
  */
 const takesFocusItself = () => useAppStore.getState().view.kind === 'experiment'
 

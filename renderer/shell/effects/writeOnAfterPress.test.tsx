@@ -123,7 +123,7 @@ it("writes on in a commit message after a look at a change, and in the thread's 
   await expect.element(message).toHaveValue('Now')
   await note.fill('Bake')
   field.readOnly = true
-  // If the button still had the focus, the space would press it again, and commit everything that is left.
+  // If the button still had the focus, the space would press it again.
   await clickAndType(pin, ' bake')
   await expect.element(message).toHaveValue('Now bake')
   expect(press).toHaveBeenCalledTimes(4)

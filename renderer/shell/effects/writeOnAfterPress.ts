@@ -5,8 +5,8 @@ import { lastFieldInSight } from './returnLostFocus.ts'
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role=switch], input[type=checkbox], label'
 /**
- * A press in one of these doesn't return the focus to the message, because keys move between the entries, and
- * Enter may send an answer to an agent.
+ * After a press in one of these elements, the focus doesn't return to the message field, because keys move
+ * between the entries, and Enter may send an answer to an agent.
  */
 const LISTS = '[role=menu], [role=listbox], [role=tree], [role=treegrid], [role=grid], [data-device-screen]'
 /** A press in a form never returns the focus to a field outside it. */
@@ -54,8 +54,8 @@ export function writeOnAfterPress(): () => void {
     clearTimeout(timer)
     timer = setTimeout(() => {
       const focused = document.activeElement
-      // Safari focuses an element around the clicked button instead, and some buttons move the focus there
-      // themselves.
+      // Whether the button, or an element around it, has the focus. Safari focuses such an element instead of
+      // a clicked button, and some buttons move the focus there themselves.
       const hasKeys = focused === pressed || (isNewest && focused?.contains(pressed))
       if (pressed && hasKeys) focusAtCaret(fieldAfterPress(pressed))
     }, SETTLING_MS)

@@ -37,7 +37,7 @@ export class FeedbackDeliveryError extends Error {
 }
 
 type Options = {
-  /** The state of an earlier attempt, to continue from there. */
+  /** The state of an earlier attempt to send the report, to continue from there. */
   delivery: FeedbackDelivery | null
   onDelivery: (delivery: FeedbackDelivery) => void
   onProgress: (progress: FeedbackProgress) => void

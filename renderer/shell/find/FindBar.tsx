@@ -13,7 +13,7 @@ type Props = {
   caseSensitive: boolean
   onToggleCaseSensitive: () => void
   matchCount: number
-  /** Whether only a part was searched, so that there may be more matches. */
+  /** Whether only a part of the text was searched, so that there may be more matches. */
   matchCountCapped?: boolean
   /** Shown instead of "Nothing found" if there is another reason. */
   emptyText?: string | undefined

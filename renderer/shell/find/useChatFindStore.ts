@@ -20,7 +20,10 @@ type ChatFind = {
   close: () => void
 }
 
-/** The search in a conversation, for one at a time. The search text is kept for the next one. */
+/**
+ * The search within a conversation. Only one conversation is searched at a time. The search text is kept for
+ * the next search.
+ */
 export const useChatFindStore = create<ChatFind>()((set, get) => ({
   query: '',
   caseSensitive: false,

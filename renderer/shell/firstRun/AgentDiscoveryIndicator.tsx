@@ -22,8 +22,8 @@ const PILL = 'flex items-center gap-1 rounded-panel bg-overlay p-1 text-sm shado
 export function AgentDiscoveryIndicator() {
   const isRunning = useAgentDiscoveryStore((state) => state.inFirstLaunchDiscovery)
   const isHidden = useAgentDiscoveryStore((state) => state.discoveryHidden)
-  // On a first start, the search begins while the user may be adding their first project in a dialog. Wait
-  // for that, because the screen would make the dialog inert.
+  // On a first start, the search begins while the user may be adding their first project in a dialog. Don't
+  // show the discovery screen before the dialog is closed, because it would make the dialog inert.
   const isInDialog = useHasOpenDialog()
   const [isAskedFor, setAskedFor] = useState(false)
   const remoteRuns = useRemoteDiscoveryStore((state) => state.running)

@@ -49,8 +49,8 @@ export function WelcomePage() {
     <FirstRunLayer isOpen={!isSeen} label={t('Welcome')}>
       <WelcomeHero>{t('Run coding agents on your projects, side by side.')}</WelcomeHero>
       <div className="grid w-full max-w-96 gap-2 sm:auto-cols-fr sm:grid-flow-col">
-        {/* Offered first, because agents work in folders. Most users who start in the home folder meant
-            another one. */}
+        {/* The button for adding a project comes first, because agents work in folders. Most users who
+            started in the home folder wanted a different one. */}
         {isLocal && (
           <FirstProjectActions
             onSelect={finishWelcome}

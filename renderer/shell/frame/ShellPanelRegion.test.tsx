@@ -66,7 +66,7 @@ it('takes the keys from what it comes to float over, and gives them back when it
   await terminal.click()
   await view.rerender(shell(true, true))
   await expect.poll(() => document.activeElement?.contains(document.querySelector('button'))).toBe(true)
-  // A menu that closes late also returns the focus like this.
+  // Focus the input, as a menu does that closes late and returns the focus.
   document.querySelector('input')!.focus()
   await expect.element(terminal).not.toHaveFocus()
   await view.rerender(shell(false, true))

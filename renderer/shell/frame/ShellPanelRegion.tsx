@@ -18,7 +18,10 @@ type Props = {
   children: ReactNode
 }
 
-/** Slightly longer than the transitions in `theme/shell.css`. */
+/**
+ * How long to wait until a region has opened or closed. Slightly longer than the transitions in
+ * `theme/shell.css`.
+ */
 const SETTLE_MS = { docked: 200, overlay: 350 }
 
 /** A panel beside or below the main area. Its content keeps its full size while the panel slides. */

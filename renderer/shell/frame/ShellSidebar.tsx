@@ -42,7 +42,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
 
   function closeOnEscape(event: KeyboardEvent) {
     if (!isOverlay || event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return
-    // Elements below also listen for Escape, and must not handle it again.
+    // Elements below the sidebar also listen for Escape, and must not handle the same press.
     event.preventDefault()
     collapse()
   }

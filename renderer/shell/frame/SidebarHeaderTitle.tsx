@@ -40,7 +40,7 @@ function FittedTitle({ title, titleNode, onTitleClick }: PageTitle) {
   const shown = titleNode ?? <span className="text-sm font-semibold">{title}</span>
   return (
     <div ref={roomRef} className="relative flex min-w-0 flex-1 items-center">
-      {/* While hidden, it keeps its width, so that we can measure when it fits again. */}
+      {/* While the title is hidden, it keeps its width, so that we can measure when it fits again. */}
       <div ref={wordmarkRef} className={`w-max shrink-0 ${fits ? '' : 'invisible absolute'}`}>
         {onTitleClick ? (
           <button

@@ -19,8 +19,8 @@ export function useStartupAgentStatuses(isHydrated: boolean): void {
   useEffect(() => {
     // In a browser, the agents come with the host's connection, so don't load them here.
     if (!isHydrated || !isReleased || isRemoteHttpWebsocketTransport()) return
-    // The host has finished its search long before the user leaves the welcome page. It searches again,
-    // because a new user should see the agents that it finds.
+    // After the welcome page, search for agents again, although the host has already done so. A new user
+    // should see them being found.
     const look = isFirstStart.current ? rediscoverAgents : readAgentStatuses
     isFirstStart.current = false
     look(listProjectWslDistros()).catch((error: unknown) =>

@@ -61,7 +61,7 @@ it.each([
   showRemoteUserNotification({ ...about, threadId: 'own', title: 'Own', onPairedDevices })
   // The user returns to this tab while the other tabs are still being asked.
   useAppStore.setState({ view: { kind: 'thread', panes: ['seen'] } })
-  // The thread "own" is covered.
+  // The user sees the thread "beside", while something covers the thread "own".
   const stops = [trackReadingOutsidePanes('beside', () => true), trackReadingOutsidePanes('own', () => false)]
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval (quorvane-thread-own)'])

@@ -36,8 +36,8 @@ export function showRemoteUserNotification(message: unknown): void {
     })
   if (!isWanted()) return
 
-  // For a short turn, the notification may arrive before the thread's row. Its project is then taken from the
-  // notification.
+  // For a short turn, the notification may arrive before the thread is listed here. Its project is then taken
+  // from the notification.
   const state = useAppStore.getState()
   const projectId = threadsById(state.threads).get(threadId)?.projectId ?? notice.projectId
   const project = projectsById(state.projects).get(projectId)
@@ -103,8 +103,8 @@ async function showInBrowser(
   whenSettled: (close: () => void) => () => void,
 ) {
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
-  // Check this again, because asking the other tabs took a moment, in which the user may have returned to
-  // this one.
+  // Check again whether to notify the user, who may have returned to this tab while the others were being
+  // asked.
   if (!isWanted()) return
   // The service worker identifies a thread by its id on the host.
   const tag = notificationTag(parseRemoteEntityId(threadId, 'thread')?.remoteId ?? threadId)

@@ -7,7 +7,8 @@ it.each([
   ['is not told of its own focus', [true, true], false],
 ])('%s', async (_case, [here, there], expected) => {
   const stop = answerForUser()
-  // This test plays both tabs. The first call comes from the one that wants to notify.
+  // This test plays both tabs: the first call of `hasFocus` comes from the tab that wants to notify, the next
+  // from the other tab.
   vi.stubGlobal('document', { hasFocus: vi.fn().mockReturnValueOnce(here).mockReturnValue(there) })
   expect(await isUserInOtherTab()).toBe(expected)
   stop()

@@ -48,8 +48,8 @@ export function OverlayHost() {
 const panels = usePanelStore.getState
 
 function Surface({ open, close, children }: { open: boolean; close: () => void; children: ReactNode }) {
-  // `dismissAll` only hides the overlay, so close it in its store afterwards. Don't do so if it was closed
-  // there first, because a phone's page may be using the store again by now.
+  // `dismissAll` only hides the overlay, so also close it in its store once it has disappeared. If the store
+  // has closed it, do nothing, because a phone's page may be using the store again by now.
   const closeIfOpen = () => open && close()
   return (
     <OverlaySurface instantEnter open={open} onExited={closeIfOpen}>
@@ -149,7 +149,7 @@ function FileEditorSurface() {
     (state) => state.overlayMode === 'fullscreen' && state.rootContext !== null,
   )
   const close = () => useFileEditorStore.getState().setOverlayMode(null)
-  // Asks about unsaved text first, and stays open if the user cancels.
+  // The editor asks about unsaved text first, and stays open if the user cancels.
   useClosedByBack(isOpen, () => void requestEditorClose(close))
   return (
     <Surface open={isOpen} close={close}>

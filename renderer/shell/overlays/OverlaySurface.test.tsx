@@ -60,7 +60,7 @@ it('leaves the keys to the message once a screen has closed that a button had op
   await expect.element(message).toHaveFocus()
   await expect.element(back).not.toBeInTheDocument()
 
-  // A keyboard user continues at the button.
+  // Now open and close the overlay by keyboard. The focus must return to the button that opened it.
   await userEvent.keyboard('{Tab}{Enter}')
   await expect.element(back).toBeVisible()
   await userEvent.keyboard('{Tab}{Enter}')

@@ -12,7 +12,7 @@ import type { PairingActions } from './usePairingActions.ts'
 type Typed = { link: string; address: string; credential: string }
 export type PairingForm = ReturnType<typeof usePairingForm>
 
-/** The state of the form to pair without the camera. `change` fills in a link that was found elsewhere. */
+/** The state of the form for pairing without the camera. `change` replaces some of its fields. */
 export function usePairingForm(pairing: PairingActions, address = '') {
   const [typed, setTyped] = useState<Typed>({ link: '', address, credential: '' })
   function change(patch: Partial<Typed>): void {

@@ -11,7 +11,10 @@ import { useKeyboardOffset } from '../phone/useKeyboardOffset.ts'
 import { PaletteField, type PaletteText } from './PaletteField.tsx'
 import { usePaletteStore } from './usePaletteStore.ts'
 
-/** The search for everything in the window. It is empty each time it opens. */
+/**
+ * The dialog that searches threads, messages, commands, settings and files. Its search text is empty each
+ * time it opens.
+ */
 export function CommandPalette() {
   return usePaletteStore((state) => state.isOpen) && createPortal(<PaletteDialog />, document.body)
 }
@@ -24,7 +27,7 @@ export function CommandPalette() {
 function PaletteDialog() {
   const close = usePaletteStore((state) => state.close)
   const dialog = useRef<HTMLDivElement>(null)
-  // Kept here, because the user may start typing before the body has loaded.
+  // The typed text is stored here, because the user may start typing before the list of results has loaded.
   const [text, setText] = useState('')
   const query = { text, onTextChange: setText }
   useHeldFocus(dialog)
@@ -38,7 +41,7 @@ function PaletteDialog() {
   }, [isDragging, close])
 
   return (
-    // Only hidden during a drag, because the dragged row must stay mounted.
+    // Hide the palette during a drag instead of removing it, because the dragged row must stay mounted.
     <div
       data-react-aria-top-layer
       className={`quorvane-no-drag fixed inset-0 z-(--z-index-overlay) flex items-start justify-center px-2 pt-[min(12vh,80px)] [@media(max-height:30rem)]:pt-2 ${isDragging ? 'pointer-events-none opacity-0' : ''}`}

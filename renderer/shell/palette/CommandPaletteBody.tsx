@@ -41,7 +41,7 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
   }, [found.awaitsFile])
 
   useLayoutEffect(() => {
-    // Puts the caret behind the text that was typed while this was loading.
+    // Put the caret behind the text that the user has typed while the palette was loading.
     const end = input.current?.value.length ?? 0
     input.current?.focus()
     input.current?.setSelectionRange(end, end)

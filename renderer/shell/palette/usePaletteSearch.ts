@@ -15,10 +15,13 @@ import { readFilePlace, readsAsFile, useFileSearchResults } from './useFileSearc
 import { usePaletteFileScope } from './usePaletteFileScope.ts'
 import { usePaletteStore } from './usePaletteStore.ts'
 
-/** Lower than a match in a title, and higher than one in a less important field. */
+/**
+ * The search score of a match in a message: lower than a match in a title, and higher than one in a less
+ * important field.
+ */
 const MESSAGE_SCORE = 100
 
-/** Higher than everything that only mentions the file. */
+/** The search score of the file itself, so that it is listed above results that only mention it. */
 const FILE_SCORE = 1000
 
 const PHONE_HIDDEN_PALETTE_COMMANDS = new Set([

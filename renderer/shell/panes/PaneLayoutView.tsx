@@ -164,9 +164,9 @@ function PaneBox({ rect, isResting, children }: PaneBoxProps) {
 }
 
 /**
- * Keeps the layout of a resting pane. React hides such a pane with `display: none`, again whenever its
- * content changes. Removing that before the next frame saves a new layout of the whole pane when the user
- * returns.
+ * Keeps the layout of a hidden pane, so that the browser needn't lay it out again when the user returns.
+ * React hides the pane with `display: none`, again whenever its content changes, so remove that before the
+ * next frame.
  */
 function keepLaidOut(box: HTMLElement): (() => void) | undefined {
   const pane = box.firstElementChild

@@ -71,8 +71,8 @@ function toScriptRecord(raw: unknown) {
 }
 
 /**
- * Returns only a file's name. Snapshots are shared, and must not contain hosts, folders, queries or inlined
- * sources.
+ * Returns only a file's name. The performance records are shared, and must not contain hosts, folders,
+ * queries or inlined sources.
  */
 function fileNameOf(location: string | null): string | null {
   if (!location || /^data:/i.test(location)) return null

@@ -7,7 +7,7 @@ export interface ViewportReading {
   visual: { height: number; offsetTop: number; pageTop: number; scale: number }
 }
 
-/** Smaller differences come from rounding. */
+/** Smaller differences between two heights come from rounding, and not from the keyboard. */
 const NOISE_PX = 2
 
 /**

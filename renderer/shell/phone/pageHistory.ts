@@ -119,8 +119,8 @@ function handleStep(): void {
     const entry = readEntry() ?? []
     const { inner } = useInnerPageStore.getState()
     const goesUp = hasScreens && buildMobilePageState().level && entry.length < trail.length
-    // Renders at once, so that a dialog that is still open afterwards keeps its place in the trail. It may be
-    // busy, or ask first.
+    // Render at once, to see whether the dialog has closed. A dialog that is busy or asks the user first
+    // stays open, and keeps its entry in the history.
     if (openDialogs.count() > 0) flushSync(openDialogs.closeTop)
     else
       leavePage(() => {
@@ -200,7 +200,7 @@ function readEntry(): Trail | undefined {
 function writeEntry(how: 'pushState' | 'replaceState', screens: Trail): void {
   const others = isRecord(history.state) ? history.state : {}
   history[how]({ ...others, [ENTRY_KEY]: { ...screens.at(-1), below: screens.slice(0, -1) } }, '')
-  // The browser keeps later entries, but they are useless once an entry below them was overwritten by another
-  // screen.
+  // After going back, the browser keeps the later history entries. They become useless once an entry below
+  // them is overwritten by another screen.
   if (how === 'pushState' || sharedDepth(screens, furthest) < screens.length) furthest = screens
 }

@@ -15,7 +15,8 @@ const panels = () => usePanelStore.getState()
 
 /** What replaces each phone page in a wide window. */
 const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
-  // Needs no `open`, because the page has already set `gitReviewContext`, which also opens the panel.
+  // The page has already set `gitReviewContext`, which also opens the panel of a wide window. So no `open`
+  // function is needed.
   workspace: { isOpen: () => panels().gitReviewContext !== null },
   terminal: { isOpen: () => useShellTabStore.getState().isOpen },
   settings: {
@@ -56,7 +57,7 @@ const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
   notes: { open: () => panels().openNotesPanel(), isOpen: () => panels().notesPanelOpen },
   ports: { open: () => panels().openPortsPanel(), isOpen: () => panels().portsPanelOpen },
   browser: { open: () => panels().openBrowserPanel(), isOpen: () => panels().browserPanelOpen },
-  // A wide window has nothing that replaces this page, so it can't have been closed there.
+  // A wide window doesn't show this page anywhere, so the user can't have closed it there.
   projects: { isOpen: () => true },
 }
 

@@ -5,7 +5,7 @@ import { lockScrollForKeyboard, unlockScrollForKeyboard } from './keyboardScroll
 import { useKeyboardOffset } from './useKeyboardOffset.ts'
 import { repositionMenus } from './useRoomAboveKeyboard.ts'
 
-/** A smaller difference comes from a toolbar of the browser. */
+/** A smaller change of the viewport's height comes from a toolbar of the browser. */
 const LEAST_KEYBOARD_PX = 120
 
 /** Returns the props of a page that ends above the keyboard as soon as one of its inputs has the focus. */

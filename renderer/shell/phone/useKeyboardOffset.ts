@@ -35,7 +35,7 @@ export function useKeyboardOffset(isWanted = true): { liftOffset: number; visibi
       visual.addEventListener(type, measure, { signal: listening.signal })
     return () => {
       listening.abort()
-      // Reset this now, because no event will report when the keyboard has closed.
+      // Reset the offsets now, because no event will report when the keyboard has closed.
       setOffsets(NO_KEYBOARD)
     }
   }, [isWanted])

@@ -3,8 +3,8 @@ import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.
 import { useKeyboardOffset } from './useKeyboardOffset.ts'
 
 /**
- * Ends the window above a tablet's keyboard, which would otherwise cover the Send button and a terminal's
- * last lines.
+ * Shortens the page, so that it ends above a tablet's keyboard. Otherwise, the keyboard would cover the Send
+ * button and a terminal's last lines.
  */
 export function useRoomAboveKeyboard(): void {
   const isTouch = useCoarseInput()
@@ -19,7 +19,7 @@ export function usePageAboveKeyboard(isWanted = true): void {
   useShorterWindow(useCompactLayout() && isWanted)
 }
 
-/** Ends the window above the on-screen keyboard. */
+/** Shortens the page, so that it ends above the on-screen keyboard. */
 function useShorterWindow(isWanted: boolean): void {
   const { liftOffset } = useKeyboardOffset(isWanted)
   const height = isWanted ? liftOffset : 0

@@ -16,7 +16,7 @@ import {
 import { deleteThreadCommand } from '../../threads/actions/removal/deleteThreadCommand.ts'
 
 /**
- * The threads of closed side chats, which must be deleted. If a thread's row hasn't arrived or its host is
+ * The threads of closed side chats, which must be deleted. If a thread isn't listed yet or its host is
  * offline, that happens later.
  */
 const disposedThreadIds = new Set<string>()

@@ -206,7 +206,7 @@ function TimelineList(props: ConversationTimelineListProps) {
         dataKey={threadId}
         keyExtractor={keyOf}
         recycleItems={false}
-        // A change also makes the list check again which rows it renders.
+        // When this changes, the list also checks again which rows it renders.
         extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${offersReverts}:${drawDistance}`}
         renderItem={({ item, index }) => (
           <TimelineRow

@@ -63,7 +63,8 @@ export function usePromptScrollAnchor(inputs: Inputs) {
     const [from, startedAt] = [scroller.scrollTop, performance.now()]
     const step = () => {
       const progress = isInstant ? 1 : Math.min(1, (performance.now() - startedAt) / PROMPT_SCROLL_MS)
-      // Calculate the target for each frame, because it moves while the rows above are being measured.
+      // Calculate the scroll target for each frame, because it moves while the rows above it are being
+      // measured.
       const to = anchoredScrollTop(key) ?? from
       scroller.scrollTop = from + (to - from) * (1 - (1 - progress) ** 3)
       onPromptScrollWrite?.(scroller.scrollTop)

@@ -59,7 +59,9 @@ const CodeLine = memo(function CodeLine({ html }: { html: string }) {
   return <span className="block" dangerouslySetInnerHTML={{ __html: `${html}\n` }} />
 })
 
-/** Sends one request at a time. The next one is for the latest text. */
+/**
+ * Highlights a text that may be growing. Sends one request at a time, and the next one for the latest text.
+ */
 function useHighlighted(text: string, language: HighlightLanguage): Highlighted | undefined {
   const cached = useMemo(() => cachedHighlight(text, language), [text, language])
   const [last, setLast] = useState({ askedFor: cached?.text, highlighted: cached })

@@ -31,7 +31,6 @@ export function FilePathChip(props: Props) {
   return <FileChip key={key} {...props} context={context} />
 }
 
-/** A chip for a link to a file. */
 export function LocalFileLinkChip({
   src,
   name,
@@ -101,7 +100,7 @@ function FileChip({
       </span>
       {lines && (
         <span className="quorvane-inline-path-chip__line" data-lines={lines}>
-          {/* Not visible, but copied with the rest of the text. */}
+          {/* The line numbers aren't visible here, but they are copied with the rest of the text. */}
           <span>{`:${lines}`}</span>
         </span>
       )}

@@ -31,7 +31,7 @@ it('asks for the title of a page that somebody rests on, and never sends a query
   const link = (index: number) => page.getByRole('link', { name: addresses[index]! })
   await page.getByRole('button', { name: 'Elsewhere' }).hover()
   await restAWhile()
-  // On a busy machine, a real pointer would stay over the link too long.
+  // Simulate the pointer's events. On a busy machine, a real pointer would stay over the link too long.
   for (const type of ['pointerover', 'pointerout'])
     link(0)
       .element()

@@ -8,8 +8,8 @@ import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 import { completeGrowingBlock } from './text/completeGrowingBlock.ts'
 
 /*
- * Agents may send anything, and no text may block the window. Use `QUORVANE_SEED` and `QUORVANE_TEXTS` to try
- * others.
+ * Agents may send any text, and none may block the window. To test others, set `QUORVANE_SEED` for other
+ * random texts, and `QUORVANE_TEXTS` for more of them.
  */
 
 const PIECES =

@@ -246,7 +246,8 @@ it('reads code as the parser would, at each of its letters', () => {
   const written = '\n  a\tb &amp; <b> \\* `c`\n~~~\n\n ``\n    ```\n````js\n\n   ```` \n\nAfter\n'
   for (let end = 0; end <= written.length; end++) {
     const rest = written.slice(0, end)
-    // Compare with the parser's result. The parser reads the block if there is more text after the language.
+    // While an answer grows, code blocks are shown without the parser. A word after the language makes the
+    // parser read the block, and the result must be the same.
     expect(shown(`\`\`\`TS${rest}`)).toBe(shown(`\`\`\`TS x${rest}`))
   }
 })

@@ -12,7 +12,7 @@ export type MediaRoots = { projectRoot?: string; extraRoots?: readonly string[] 
 export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
 export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
 
-/** How long an address stays the same. No agent writes a picture again and shows it in less time. */
+/** How long an image's address stays the same. Agents take longer to overwrite an image and show it again. */
 const FRESH_MS = 250
 
 /** Adds the time to an address. The page caches images by address, but agents may overwrite them. */

@@ -109,8 +109,8 @@ function contentOf(threadId: string, userItemId: string): readonly MessageConten
 }
 
 /**
- * Repeats the call until the host answers. If the host has reverted the thread without being able to answer,
- * the user's text is gone, and only the answer restores it.
+ * Repeats the call until the host answers. If the host has reverted the thread but couldn't answer, the
+ * user's message has been removed, and only the answer can restore its text.
  */
 async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   let deadline: number | undefined

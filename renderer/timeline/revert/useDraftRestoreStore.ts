@@ -8,7 +8,10 @@ import { keepTyped } from '../../state/persistence/keepInSession.ts'
 type MessageBeingReverted = {
   itemId: string
   content: readonly MessageContentPart[]
-  /** Whether this page still waits for the host's answer. Not stored: a reloaded page won't get it. */
+  /**
+   * Whether this page still waits for the host's answer to the revert. Not stored, because a reloaded page
+   * won't get the answer.
+   */
   isAwaited?: boolean
 }
 
@@ -20,9 +23,9 @@ type DraftRestores = {
    */
   underway: Record<string, MessageBeingReverted>
   begin: (threadId: string, message: MessageBeingReverted) => void
-  /** Call it if there was no answer, because the host may have reverted the message anyway. */
+  /** Call it if the host hasn't answered a revert. It may have removed the message anyway. */
   leaveOpen: (threadId: string) => void
-  /** Restores the message, unless that has been done already. */
+  /** Puts the text of the reverted message back into the composer, unless that has been done already. */
   finish: (threadId: string, itemId: string) => void
   /** Call it if the message was not reverted. */
   cancel: (threadId: string) => void

@@ -51,8 +51,8 @@ export class ChatScroll {
   #layoutEpoch = 0
   #placeLeft = 0
   /**
-   * The position before the pane was hidden. A hidden pane still changes its height, which moves a view near
-   * the end.
+   * The scroll position before the pane was hidden, to return to it afterwards. A hidden pane still changes
+   * its height, which moves a view near the end.
    */
   #placeToReturnTo: { top: number; until: number } | undefined
   #followUps = new FrameChain()
@@ -117,7 +117,10 @@ export class ChatScroll {
     this.#updateButton()
   }
 
-  /** Call it when code scrolls to a place that the user has asked for. */
+  /**
+   * Call it when code scrolls to a place that the user has asked for, so that the conversation stays there
+   * instead of following its end.
+   */
   leaveTheEnd = (): void => {
     this.markUserScrollIntent()
     this.#isAnchored = false
@@ -184,7 +187,7 @@ export class ChatScroll {
     if (!isTouching) this.#until.momentum = performance.now() + MOMENTUM_MS
   }
 
-  /** Call it after any change of height. */
+  /** Call it after any change to the height of the conversation or the view. */
   settle(): void {
     const { scroller, follow } = this.#around()
     if (!scroller?.clientHeight) return
@@ -255,8 +258,8 @@ export class ChatScroll {
   }
 
   /**
-   * Returns to the position before the pane was hidden. Repeated, because the content may not be high enough
-   * until the rows and the space below them were measured again.
+   * Scrolls back to where the view was before its pane was hidden. Repeated, because the content may not be
+   * high enough until the rows and the space below them were measured again.
    */
   #returnToPlace(): void {
     const { scroller } = this.#around()
@@ -273,7 +276,8 @@ export class ChatScroll {
     if (scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < 1) return this.#updateButton()
     if (this.hasRecentUserScrollIntent() && !isAtBottom(scroller)) return this.disableStickToBottom()
     if (this.#isUnderFinger || performance.now() < this.#until.holdOff) {
-      // Check again later. If the content stops growing meanwhile, nothing else would do so.
+      // Don't scroll now, but check again later. If the content has stopped growing, nothing else triggers
+      // that check.
       return this.#followUps.coalesce(() => this.settle())
     }
     this.pin()

@@ -42,7 +42,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
     keepReadingPlace(threadId, scroll.isAwayFromEnd ? firstRowIn(view, entries) : undefined)
     return true
   })
-  // Measuring causes a layout. So when the user leaves, the view is only measured if it has moved since.
+  // Measuring the view makes the browser calculate the layout. So when the user leaves, only measure if the
+  // view has scrolled since the reading position was stored.
   const hasMoved = useRef(true)
   useLayoutEffect(() => {
     if (!scroller) return undefined
@@ -118,8 +119,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
 
   const standsAtPlace = useStableCallback(() => !wanted && !hasMoved.current && scroll.isAwayFromEnd)
   const width = useRef(0)
-  // A panel that opens beside a text changes its line breaks, even while another conversation is shown. The
-  // list only keeps whole rows in place, so the reader of a long answer would be paragraphs further up.
+  // When a panel opens beside the conversation, its text wraps differently, and the list only keeps whole
+  // rows in place. So keep the line in place that the user was reading in a long answer.
   useLayoutEffect(() => {
     if (!scroller) return undefined
     let held: ReadingPlace | undefined

@@ -71,7 +71,8 @@ function MosaicOverflowTile({
   }, [isHovered])
   useEffect(() => {
     if (!isOpen) return undefined
-    // This popover never has the focus. Elements below must not get the key: there, Escape stops the agent.
+    // Listen on the window, because this popover never has the focus. Elements below it must not receive
+    // Escape, which would stop the agent.
     function closeOnEscape(event: KeyboardEvent): void {
       if (event.key !== 'Escape') return
       event.stopPropagation()

@@ -93,7 +93,9 @@ function loadEntries(): VisualUiEntries {
   return (former !== null && parseFormerVisualUiDocument(former)) || new Map()
 }
 
-/** What this window wrote last. Validating it again at every step of a slider would make the slider lag. */
+/**
+ * The document that this window stored last. It isn't validated again, because that would make a slider lag.
+ */
 let written: string | undefined
 
 function saveEntries(entries: VisualUiEntries): void {

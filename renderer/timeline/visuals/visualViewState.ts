@@ -14,7 +14,10 @@ const MAX_KEY_LENGTH = 1024
 const MAX_INPUT = 1e12
 
 const identifier = '[A-Za-z][A-Za-z0-9_-]{0,39}'
-/** The path of a block, or of one inside a tab of a block. */
+/**
+ * Matches the position of a block in a visual. A block inside a tab also has the position and the id of its
+ * tab.
+ */
 const blockPath = `\\d{1,2}(?:/${identifier}/\\d{1,2})?`
 
 const text = (pattern: string) => z.string().regex(new RegExp(`^${pattern}$`))

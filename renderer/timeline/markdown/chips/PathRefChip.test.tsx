@@ -19,7 +19,7 @@ it.each([
   await expect
     .element(page.getByRole('button', { name: `src/cart.ts · L${lines}`, exact: true }))
     .toBeVisible()
-  // This is what a selection copies.
+  // `textContent` is also what a selection copies.
   expect(container.textContent.trim()).toBe(text.replaceAll('`', ''))
 })
 

@@ -42,7 +42,7 @@ export function PathRefChip({ reference, written, isLineBehind, name, isBareName
     ? toProjectRelativePath(reference.path, projectLocation)
     : stripDriveLetterSlash(reference.path)
   const found = useMeantPath(openProjectRelativePath && projectLocation, path)
-  // A name alone, such as "Next.js", only becomes a chip after the host's answer.
+  // Until the host has answered, don't show a name alone as a chip. It may not be a file, such as "Next.js".
   const isLikely =
     reference.kind === 'folder' ||
     ((!projectLocation || /[/\\]/.test(path)) && matchProjectPathRef(path, projectRootNames) !== undefined)

@@ -21,8 +21,8 @@ export function cachedHighlight(text: string, language: HighlightLanguage): High
 }
 
 /**
- * Returns undefined if it fails. `previous` is what the block showed before: a growing block has a single
- * cache entry.
+ * Returns undefined on failure. `previous` is what the block showed before. Its cache entry is replaced, so
+ * that a growing block has only one.
  */
 export async function highlightCode(
   text: string,

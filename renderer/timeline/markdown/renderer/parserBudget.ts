@@ -104,8 +104,8 @@ function limit(parser: ParseContext): void {
   }
   constructs.disable = { null: Object.assign([...disabled], { includes }) }
 
-  // Pairs of marks are matched at the end, in a single step that compares each mark with all others. So that
-  // step needs checks of its own.
+  // Pairs of marks are matched at the end, in a single step that compares each mark with all others. So the
+  // time limit must also be checked within that step.
   const known = new Map<Construct, Construct>()
   const watch = (construct: Construct): Construct => {
     const { resolveAll } = construct

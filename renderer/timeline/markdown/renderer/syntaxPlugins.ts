@@ -129,7 +129,10 @@ function keepLineBreaks() {
     })
 }
 
-/** HTML tags that change how their text looks. A message that contains any other tag means the tag itself. */
+/**
+ * HTML tags that format text in a message. Any other tag is shown as it was written, because the message is
+ * about the tag itself.
+ */
 const MESSAGE_TAGS =
   'a b blockquote br code dd del details dl dt em h1 h2 h3 h4 h5 h6 hr i img ins kbd li ol picture pre q rp rt ruby s ' +
   'samp source strike strong sub summary sup table tbody td tfoot th thead tr tt ul var video'

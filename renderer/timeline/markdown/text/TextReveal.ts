@@ -12,7 +12,10 @@ const CATCH_UP_SECONDS = { min: 0.08, max: 0.24 }
  * larger ones catch up too late.
  */
 const SHARE_OF_CATCH_UP = 0.45
-/** The speed drops over this time, so that the next words don't start from a standstill. */
+/**
+ * How long the animation runs on after all text is shown. The speed drops slowly in this time, so that the
+ * next words don't start from a standstill.
+ */
 const COAST_MS = 200
 
 /**
@@ -55,9 +58,9 @@ export class TextReveal {
     const seconds = this.#frameAt === undefined ? 0.016 : Math.min((now - this.#frameAt) / 1000, 0.05)
     this.#frameAt = now
     const backlog = this.#targetLength - this.#position
-    // Catching up has no speed limit, because what is left when the text ends must be rendered in a single
-    // frame. The backlog is reduced in addition to the text that arrives meanwhile. Otherwise, a steady text
-    // would always lag by that much.
+    // Aim for a speed that shows the arriving text and also clears the backlog. Otherwise, the shown text
+    // would always lag behind. Catching up has no speed limit, because whatever is still hidden when the
+    // answer ends must be rendered in a single frame.
     const catchUp = Math.max(this.#pause, CATCH_UP_SECONDS.min)
     const goal = backlog > 0 ? this.#rate + backlog / catchUp : 0
     this.#speed += (goal - this.#speed) * Math.min(seconds / (catchUp * SHARE_OF_CATCH_UP), 1)

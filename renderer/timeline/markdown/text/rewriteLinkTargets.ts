@@ -7,7 +7,7 @@ type WrittenTarget = {
   before: string
 }
 
-/** A label may contain brackets, as in `app/[id]/page.tsx`, but no link. */
+/** A link's label may contain brackets, as in `app/[id]/page.tsx`, but no other link. */
 const CODE_SPAN_OR_LINK =
   /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*(?:\[[^\][]*\](?!\()[^\][]*)*\])\((?:<([^>\r\n]*)>|((?:[^()\r\n]|\([^()\r\n]*\))*?))( +"[^"\r\n]*")?\)/g
 

@@ -1,4 +1,7 @@
-/** Scripts without spaces between words end an address, and so does their punctuation. */
+/**
+ * Matches a web address. Letters of scripts without spaces between words, such as Chinese, end the address,
+ * and so does their punctuation.
+ */
 const ADDRESS =
   /(?<![a-z\d_])(?:https?:\/\/|www\.(?=[\w-]+\.)|localhost:(?=\d))[^\s<>"`{}|\\^\u3000-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]+/giu
 const MAIL = /(?<![\w+.@/:-])[\w+.-]+@[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?![\w@:/-]|\.\w)/gi

@@ -5,7 +5,10 @@ import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { resolveLocalImageUrl } from '../localMediaUrls.ts'
 import { VideoPlayer } from '../VideoPlayer.tsx'
 
-/** Uses spans, because it is rendered inside paragraphs. Pass `src` as its `key`. */
+/**
+ * Uses spans, because it is rendered inside paragraphs. Pass `src` as its `key`, so that another video gets a
+ * new player.
+ */
 export function ChatVideoCard({ src, name, mimeType }: { src: string; name?: string; mimeType?: string }) {
   const context = useItemMarkdownContext() ?? {}
   const location = context.mediaLocation ?? context.projectLocation

@@ -23,7 +23,7 @@ import {
 export type ImageCardOptions = {
   /** A tile fills its cell, and is cropped to it. */
   layout?: 'inline' | 'tile'
-  /** How many more images this one represents. */
+  /** The number of further images that are shown when the user presses this one. */
   overflowCount?: number
   showActions?: boolean
   onPreviewOpen?: () => void

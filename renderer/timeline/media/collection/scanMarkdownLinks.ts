@@ -3,7 +3,7 @@ import { readMarkdown } from '../../markdown/renderer/parserBudget.ts'
 import { WINDOWED_TEXT_THRESHOLD } from '../../markdown/text/plainText.ts'
 
 export type MarkdownLink = {
-  /** `img` and `video` are HTML tags. */
+  /** `link` and `image` are written in Markdown, `img` and `video` as HTML tags. */
   kind: 'link' | 'image' | 'img' | 'video'
   href: string
   label: string

@@ -108,7 +108,8 @@ function toolCallRowModel(item: RuntimeItem): CompactRowModel | undefined {
   const isEdit = isFileEditToolCall(payload)
   const path = title.parts?.filePath ? title.parts.path : undefined
   const isRead = !isFailed && !isEdit && activityCategory(item) === 'viewed'
-  // Shows what the agent read, if that is known. Otherwise, shows the file, which may have changed since.
+  // Show what the agent read, if the result contains it. Otherwise, show the file, which may have changed
+  // since the agent read it.
   const fetchPath = isRead && item.state === 'completed' && !hasValue(payload.result) ? path : undefined
   return {
     ...title,
@@ -287,7 +288,10 @@ function rawSections({ args, result }: RuntimePayload): ToolDetailSection[] {
   return [section(t('Arguments'), args), section(t('Result'), result)]
 }
 
-/** Whether an edit failed. An edit that the user refused is shown as it was offered. */
+/**
+ * Whether an edit failed, so that its error is shown instead of its diff. An edit that the user refused is
+ * still shown as it was offered.
+ */
 const wasNeverMade = (item: RuntimeItem): boolean => hasFailedByItself(item) && hasValue(item.payload.result)
 
 /** Returns why the edit wasn't made, and then what was requested. */

@@ -23,7 +23,7 @@ import { UnsentNote } from './UnsentNote.tsx'
 import { UserText } from './UserText.tsx'
 import { attachElementSelectors, userMessageAttachments } from './userMessageAttachments.ts'
 
-/** More than the lines that a collapsed message shows. */
+/** Enough characters to fill the lines that a collapsed message shows. */
 const BEGINNING_LENGTH = 3000
 /**
  * Space for the actions. In a narrow pane the text uses it, and the actions cover the text while the pointer

@@ -18,7 +18,7 @@ export type PromptChipSegment =
 
 /** Doesn't match a path, which goes on with another slash. */
 const LEADING_COMMAND = /^\/([A-Za-z][\w:.-]*)(?:\s|$)/
-/** Matches neither a price nor a shell variable. */
+/** Matches the name of a skill, such as `$review`, but neither a price nor a shell variable. */
 const SKILL_TOKEN = /(?<=^|\s)\$([a-z][\w:.-]*)/g
 
 /** Returns what the agent was sent, as one text. */
@@ -53,7 +53,7 @@ export function buildUserMessageSegments(content: readonly MessageContentPart[])
   return segments
 }
 
-/** Splits a prompt of which only the text is known into runs of text and chips. */
+/** Splits a prompt into runs of text and chips if only its text is known. */
 export function buildPlainPromptSegments(text: string): PromptChipSegment[] {
   const command = LEADING_COMMAND.exec(text)
   const segments: PromptChipSegment[] = command

@@ -25,7 +25,8 @@ export function NativeVisualInput({ input: { label, min, max, step }, value, onC
         />
       </NumberField>
       <Slider {...range} aria-label={label} className="px-2">
-        {/* Touch only moves the thumb. Otherwise, scrolling past would change the value. */}
+        {/* On a touch screen, only the thumb moves the slider. Otherwise, scrolling past it would change
+            the value. */}
         <SliderTrack className="flex h-control cursor-pointer items-center pointer-coarse:pointer-events-none">
           <div className="h-1 w-full rounded-full bg-foreground/10">
             <div

@@ -1,6 +1,9 @@
 import guard from './htmlVisualGuard.js?raw'
 
-/** Without an origin, reading cookies or databases throws, and many libraries do so when they start. */
+/**
+ * Makes cookies and databases look empty to an app without an origin. Reading them would throw an error
+ * there, and many libraries do so when they start.
+ */
 const STORAGE_GUARD =
   `if(origin==="null"){Object.defineProperty(document,"cookie",{get:()=>"",set(){}});` +
   `Object.defineProperty(window,"indexedDB",{value:undefined})}`

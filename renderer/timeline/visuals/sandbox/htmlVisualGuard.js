@@ -3,7 +3,7 @@
 for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) {
   Object.defineProperty(window, name, { value: undefined })
 }
-// Stored here, because a script of the page may replace them.
+// Keep the browser's own functions, because a script of the page may replace them.
 const { apply } = Reflect
 const { attachShadow, remove } = Element.prototype
 const Observer = MutationObserver
@@ -23,11 +23,12 @@ Element.prototype.attachShadow = function (options) {
   watch(root, querySelectorAll)
   return root
 }
-// These create shadow roots without `attachShadow`, so frames in them wouldn't be removed.
+// These functions create shadow roots without `attachShadow`, so frames in such a root wouldn't be removed.
 for (const owner of [Element.prototype, ShadowRoot.prototype]) owner.setHTMLUnsafe = undefined
 Document.parseHTMLUnsafe = undefined
-// These could do the same, and are replaced. What a script writes is inserted at the script's place once it
-// has ended, because tables are written in pieces.
+// The original functions for writing HTML could also create such shadow roots, so they are replaced. What a
+// script writes is inserted at the script's place once the script has ended, because tables are written in
+// pieces.
 Document.prototype.open = () => {
   if (!document.currentScript) document.body.replaceChildren()
   return document
@@ -59,7 +60,7 @@ function putWritten(script) {
   else showWithBody(fragment)
 }
 const HEAD_ELEMENTS = ['base', 'link', 'meta', 'script', 'style', 'title']
-/** What scripts in the head have written for the body. */
+/** Content that scripts in the head have written for the body, until the body exists. */
 let early
 function showWithBody(fragment) {
   if (early) return early.append(fragment)
