@@ -26,8 +26,8 @@ export async function watchManagedAuthority(): Promise<void> {
 }
 
 /**
- * Connects the machines that are reached through this window's back end, or disconnects them if it isn't
- * ready.
+ * Connects the machines that are reached through the back end of this window, or disconnects them if that
+ * back end isn't ready.
  */
 export async function syncManagedEnvironmentServers(): Promise<void> {
   const [{ useRemoteServersStore }, { getManagedAuthorityStatus }, { disposeEnvironmentSessionsOf }] =

@@ -66,7 +66,7 @@ function askBeforePairing(address: string, link: PairingLink) {
       host: endpointOf(link),
     }),
     {
-      // Shown until the user answers or closes it.
+      // Keep the question open until the user answers or closes it.
       timeout: 0,
       actionProps: { children: t('Pair'), onPress: () => void pairWithFeedback(address) },
     },

@@ -29,7 +29,7 @@ export function recoverFromStaleBuild(failure: unknown): boolean {
   if (isReloading) return true
   if (!isMissingCode(failure)) return false
   const request = new CustomEvent('quorvane:recover-stale-build', { cancelable: true })
-  // If the page has a boot screen, that cancels the event and takes over the recovery.
+  // If the page has a boot screen, the boot screen cancels this event and handles the recovery itself.
   if (!window.dispatchEvent(request)) {
     isReloading = true
     return true

@@ -31,8 +31,8 @@ export function startFolders(): void {
   keepUnsavedText()
   askAfterRefusal(agreeToPrograms)
 
-  // Settings and remote hosts use the ports immediately, so start them after all ports are set. Until the
-  // settings have been read, they have their default values.
+  // The settings and the connections to remote hosts use the functions that are set above, so start them
+  // last. Until the settings have been read, they have their default values.
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
   // Only one window has to sync the memories of agents.

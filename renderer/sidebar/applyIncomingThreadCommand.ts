@@ -14,8 +14,8 @@ const REMOVALS: ReadonlySet<ThreadCommand['kind']> = new Set([
   'remove-threads',
 ])
 /**
- * Delay before checking again whether a deleted thread is still shown. By then, most of this window's own
- * commands have finished and have removed their threads.
+ * Another window's deletion of a thread is ignored while this window's own command for the same thread is
+ * running. After this delay, most of these commands have finished, and the deletion is applied.
  */
 const ANSWERED_MS = 1000
 
@@ -36,8 +36,8 @@ export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey
   // This window also receives its own commands. A thread is pinned while such a command is running, and the
   // code that sent the command handles the rest, so skip pinned threads.
   const named = meant.filter(({ id }) => !isThreadPinned(id))
-  // A pinned thread may also have been deleted by another window. It would then stay visible here, so check
-  // again later.
+  // Another window may also have deleted one of the skipped threads, which would then stay visible here. So
+  // check again later.
   if (named.length < meant.length && REMOVALS.has(command.kind))
     setTimeout(() => applyIncomingThreadCommand(command, connectionKey), ANSWERED_MS)
   const [thread] = named

@@ -47,7 +47,8 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
     const find = () => useShellTabStore.getState().tabs.find((each) => each.id === id)
     const asked = find()
     const isWanted = asked && (await mayEndShells([asked.id, asked.splitId]))
-    // The shell may have ended by itself while the user was asked.
+    // While the user was asked whether to end the shell, it may have ended by itself, so look for its tab
+    // again.
     const tab = isWanted && find()
     if (!tab) return
     void closeShells([tab.splitId, tab.id])
@@ -115,7 +116,8 @@ function endShellOfTab(shellId: string): void {
     .getState()
     .tabs.some(({ id, runActionId }) => id === shellId && runActionId)
   handleShellExited(shellId)
-  // After a reload, an action may already be starting a new shell with the same id.
+  // Don't close the shell of a project action: after a reload, the action may already be starting a new shell
+  // with the same id.
   if (!isAction) void closeShells([shellId])
 }
 

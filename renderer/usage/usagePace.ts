@@ -5,7 +5,7 @@ import { formatTimeToReset, usageToneColor } from './usageFormat.ts'
 
 /** The projected usage of a limit if the user continues at the same pace. */
 export type UsagePace = {
-  /** The share of the window that has passed. */
+  /** The share of the limit's period that has passed. */
   elapsedFraction: number
   /** The projected usage at the time of the reset. Above 100, the limit runs out before. */
   projectedPercent: number

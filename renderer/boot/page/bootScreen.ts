@@ -76,13 +76,14 @@ export function bootScreen() {
   screen.style.background = document.documentElement.style.backgroundColor
   show('loading')
   new MutationObserver(finish).observe(root, { childList: true })
-  // The rest handles missing files and new builds, which only concerns browsers. A desktop window restarts
-  // together with its host.
+  // The rest of this function handles missing files and new builds. This is only needed in browsers, because
+  // a desktop window restarts together with its host.
   if (globalThis.quorvaneHost) return
   retry.textContent = texts[3]
   retry.addEventListener('click', () => recover(true))
   bootTimer = setInterval(() => {
-    // On a slow network, this isn't a failure yet. Let impatient users reload.
+    // While files are still loading, the network may only be slow. So don't report a failure yet, but let the
+    // user reload.
     if (isLoadingFiles()) retry.hidden = false
     else show('failed')
   }, 20_000)
@@ -234,8 +235,8 @@ export function bootScreen() {
     const { type, version } = (data ?? {}) as { type?: unknown; version?: unknown }
     if (type !== 'quorvane-build-activated' || !ports[0]) return
     if (version !== build) {
-      // A reload would lose the unsaved text, so don't reload and don't answer. The service worker then keeps
-      // the files of this page's build, and asks again later.
+      // Reloading would lose the user's unsaved text. If this page doesn't answer the service worker, the
+      // worker keeps the files of the page's build, and asks again later.
       if (holdsUnsavedText()) return
       reloadWithin(8000)
     }

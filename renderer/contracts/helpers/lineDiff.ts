@@ -99,8 +99,8 @@ function placesOfSingleLines(lines: readonly string[], start: number, end: numbe
 
 /** Returns the longest selection of pairs with increasing new indexes. `pairs` is sorted by the old index. */
 function longestIncreasing(pairs: readonly Anchor[]): Anchor[] {
-  // `ends` has, for each length, the position of the pair with the lowest new index; `previous` has the
-  // predecessor of each pair.
+  // For each length, `ends` has the last pair of the best selection so far: the one with the lowest new
+  // index. `previous` has the pair that comes before each pair in its selection.
   const ends: number[] = []
   const previous: number[] = []
   for (const [position, [, newIndex]] of pairs.entries()) {

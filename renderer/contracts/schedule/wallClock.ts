@@ -2,7 +2,10 @@
 
 type WallClockParts = Record<'year' | 'month' | 'day' | 'hour' | 'minute' | 'second', number>
 
-/** More than the offset of any time zone from UTC, and less than the time between two clock changes. */
+/**
+ * How far before and after a time to look for the offset of its time zone. This is more than any offset from
+ * UTC, and less than the time between two clock changes.
+ */
 const AROUND_MS = 36 * 3_600_000
 
 /** Returns the time that the clocks of a time zone show at an instant, to the second. */

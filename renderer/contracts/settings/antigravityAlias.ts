@@ -39,8 +39,8 @@ const FOLDED_MODELS: Readonly<Record<string, readonly [model: string, effort: st
   'gemini-3.1-pro-low': ['gemini-3.1-pro', 'Low'],
 }
 /**
- * Antigravity's current agent has another model with this id, so the id is only replaced in settings from the
- * time of the generic agent.
+ * Antigravity's current agent uses this id for another model. So the id is only replaced in older settings,
+ * from the time when Antigravity was a generic agent.
  */
 const AMBIGUOUS_MODEL = 'gemini-3.5-flash-low'
 

@@ -13,7 +13,7 @@ export function moveKey<T>(
   return { ...others, [to]: Object.hasOwn(others, to) ? merge(value, others[to] as T) : value }
 }
 
-/** Renames "kind" and every "kind:variant". */
+/** Renames the key `from` and every key that starts with `from:`. */
 export function moveVariantKeys<T>(
   map: Record<string, T>,
   from: string,

@@ -25,7 +25,8 @@ export function migrateOpencodeAlias(settings: SharedSettings): SharedSettings {
 
   const moveOrder = (order: readonly string[]) =>
     renameInList(order.includes(ALIAS) ? order.filter((kind) => kind !== KIND) : order, ALIAS, KIND)
-  // Users often disabled the first agent in favour of the second. That must not disable the remaining one.
+  // The user may have disabled the first OpenCode agent in favour of the second one, which now replaces it.
+  // So the agent only stays disabled if the second one was disabled, too.
   const moveSwitchedOff = (kinds: readonly string[]) =>
     renameInList(
       hasSecondAgent && !kinds.includes(ALIAS) ? kinds.filter((kind) => kind !== KIND) : kinds,

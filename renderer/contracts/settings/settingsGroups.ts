@@ -10,7 +10,7 @@ import { listUsageProviders } from '../records/usage/usage.ts'
 export const BrowserSettingsSchema = z.object({
   /** Whether agents may run scripts in pages of the embedded browser. */
   allowEval: flag.default(false),
-  /** Whether agents may read cookies and storage of those pages. */
+  /** Whether agents may read cookies and storage of pages in the embedded browser. */
   allowDataAccess: flag.default(false),
   linkOpenTarget: z.enum(['internal', 'system']).default('internal'),
   linkPresentationMode: z.enum(['panel', 'overlay']).default('panel'),

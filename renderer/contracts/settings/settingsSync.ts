@@ -139,8 +139,8 @@ export class SettingsSync {
   }
 
   /**
-   * Throws if there is no host. Treating this as an empty document would overwrite the settings of a host
-   * that becomes available later with defaults.
+   * Throws if there is no host. If this returned an empty document instead, the defaults would overwrite the
+   * settings of a host that becomes available later.
    */
   #requireHost(): SettingsHost {
     const host = this.#host()

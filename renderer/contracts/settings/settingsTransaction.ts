@@ -38,7 +38,7 @@ export const SETTINGS_LIST_ENTRY_FIELDS = [
   'crossagentSelectionUsage',
 ] as const
 
-/** `missing`, or a hash of the subject's value. */
+/** Identifies a version of one part of the settings: a hash of its value, or `missing`. */
 export const SettingsRevisionSchema = lazy(() => z.string().regex(/^(?:missing|s1:[0-9a-f]{64})$/))
 export type SettingsRevision = z.infer<typeof SettingsRevisionSchema>
 

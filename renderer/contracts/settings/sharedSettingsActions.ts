@@ -37,7 +37,7 @@ type GroupSetter<Name extends Group> = <Member extends keyof SharedSettings[Name
 ) => void
 
 interface OtherActions {
-  /** For pages that can edit this host and paired ones. */
+  /** Changes any settings. For pages that edit either this host or a paired one in the same way. */
   patchSettings: (patch: DesktopSettingsPatch) => void
   setAudioSetting: GroupSetter<'audio'>
   setBrowserSetting: GroupSetter<'browser'>

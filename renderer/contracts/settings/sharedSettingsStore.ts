@@ -48,7 +48,7 @@ export function waitForSharedSettingsHydration(): Promise<void> {
   return sync.whenHydrated()
 }
 
-/** Resolves when the host has answered to all changes made so far. */
+/** Resolves when the host has answered all changes that were made so far. */
 export function flushSharedSettings(options?: FlushOptions): Promise<void> {
   return sync.flush(options)
 }

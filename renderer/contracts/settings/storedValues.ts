@@ -100,7 +100,7 @@ function retryWrite(key: string, text: string): void {
   }
 }
 
-/** Reading `localStorage` throws if the user blocks storage. */
+/** Throws if the user blocks storage in the browser. */
 function webStorage(): Storage | undefined {
   return globalThis.localStorage
 }

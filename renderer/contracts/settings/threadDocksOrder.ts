@@ -15,8 +15,8 @@ export const THREAD_DOCK_IDS = [
 export type ThreadDockId = (typeof THREAD_DOCK_IDS)[number]
 
 /**
- * Completes a stored order. Docks that were added in later versions go beside related ones, and all others to
- * the end.
+ * Completes a stored order of docks (panels with information about a thread). Docks that were added in later
+ * versions go beside related ones, and all others to the end.
  */
 export function normalizeThreadDocksOrder<Id extends string>(order: readonly Id[]): (Id | ThreadDockId)[] {
   const ids: (Id | ThreadDockId)[] = [...new Set(order)]

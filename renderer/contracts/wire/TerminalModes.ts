@@ -3,7 +3,10 @@
  * older part was dropped. Real programs need far less.
  */
 export const MAX_MODES_LENGTH = 1000
-/** A sequence may arrive in two chunks. None of the supported ones is longer than this. */
+/**
+ * How much text to keep from the end of a chunk, because an escape sequence may be split between two chunks.
+ * None of the supported sequences is longer.
+ */
 const MAX_CARRY = 40
 
 const SEQUENCE = /\x1b(?:c|([=>])|\[(?:(\?)?([\d;]+)([hl])|>4;?\d*m|([<=>])([\d;]*)u|!p))/g
@@ -55,14 +58,20 @@ export class TerminalModes {
     this.#modes.set(name, sequence)
   }
 
-  /** Changes the settings on top of the stack. Some shells do this at every prompt and never pop them. */
+  /**
+   * Changes the keyboard settings on top of the stack. Some shells do this at every prompt and never pop the
+   * settings, so a complete change replaces the former ones.
+   */
   #changeKeyboard(sequence: string): void {
     const isWhole = !/;[23]u$/.test(sequence)
     while (isWhole && this.#keyboards.at(-1)?.startsWith('\x1b[=')) this.#keyboards.pop()
     this.#keyboards.push(sequence)
   }
 
-  /** Popping the last entry clears all settings, as it does in the terminal widget. */
+  /**
+   * Removes entries from the top of the stack of keyboard settings. Removing the last one clears all
+   * settings, as it does in the terminal widget.
+   */
   #takeOffKeyboards(count: number): void {
     const tops = this.#keyboards.flatMap((each, index) => (each.startsWith('\x1b[>') ? index : []))
     this.#keyboards = count < tops.length ? this.#keyboards.slice(0, tops.at(-count)) : []

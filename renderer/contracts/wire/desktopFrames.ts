@@ -47,7 +47,7 @@ export function classifyDesktopFrame(frame: unknown): DesktopFrame {
   }
 }
 
-/** Classifies a socket message in the form in which it was received. */
+/** Like `classifyDesktopFrame`, but for a message that is still JSON text. */
 export function classifyDesktopFrameText(message: unknown): DesktopFrame {
   try {
     return classifyDesktopFrame(JSON.parse(String(message)))

@@ -41,8 +41,9 @@ export const PreviewCreditSchema = lazy(() =>
 )
 
 /**
- * From host to client, on the socket for input: sent first, and whenever the screen changes its size. Input
- * with an older epoch was meant for the previous screen, so the host drops it.
+ * Sent by the host at first on the socket for input, and again whenever the device's screen changes its size.
+ * Each size has a new `epoch`. The host drops input with an older one, because it was meant for the previous
+ * size.
  */
 export const DevicePreviewGeometrySchema = lazy(() =>
   z.looseObject({ type: z.literal('device-preview-geometry'), epoch: z.union([z.number(), nonEmpty]) }),

@@ -75,7 +75,7 @@ export const GitStateDeltaSchema = lazy(() =>
 )
 export type GitStateDelta = z.infer<typeof GitStateDeltaSchema>
 
-/** Its revision is lower than that of any host. */
+/** Has a lower revision than any host's state, so that the first state from a host replaces it. */
 export const EMPTY_GIT_STATE_SNAPSHOT: GitStateSnapshot = {
   revision: -1,
   projects: {},

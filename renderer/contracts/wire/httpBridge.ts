@@ -11,7 +11,7 @@ export const HTTP_BRIDGE_VERSION = 3
 /** Maximum number of body bytes that one side may send ahead of the other. */
 export const HTTP_BRIDGE_WINDOW_BYTES = 4 * 1024 * 1024
 export const HTTP_BRIDGE_CHUNK_BYTES = 256 * 1024
-/** Maximum size of all names and values together. */
+/** Maximum size of all names and values of the headers together. */
 export const HTTP_BRIDGE_HEADER_BUDGET = 64 * 1024
 
 export const HTTP_BRIDGE_ERROR_CODES = [
@@ -38,7 +38,7 @@ export interface HttpBridgeOpenRequest {
 
 const about = { v: z.literal(HTTP_BRIDGE_VERSION), requestId: nonEmpty, generation: z.int().min(0) }
 
-/** From the shell to the window. */
+/** The frames that the shell sends to the window. */
 export const HttpBridgeFrameSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({
@@ -69,7 +69,7 @@ export function isRemoteHttpBridgeFrame(value: unknown): value is HttpBridgeFram
   return HttpBridgeFrameSchema.safeParse(value).success
 }
 
-/** From the window to the shell. Each is sent with `v` and `requestId`. */
+/** The frames that the window sends to the shell. Each is sent with `v` and `requestId`. */
 export type HttpBridgeWindowFrame =
   | { kind: 'upload-chunk'; data: Uint8Array }
   | { kind: 'upload-end' }

@@ -6,8 +6,8 @@ import { McpServerConfigSchema, type McpServerConfig } from '../records/extensio
 
 /*
  * The configurations of the programs that run between an agent and an MCP server. Each reads one environment
- * variable, which the host sets to a JSON document in base64url. The probe reads its request from standard
- * input instead.
+ * variable, which the host sets to a JSON document in base64url. Only the probe, which tests a server, reads
+ * its request from standard input.
  */
 
 export const MCP_STDIO_VARIABLE = 'QUORVANE_MCP_STDIO_CONFIG'

@@ -56,8 +56,8 @@ export const SOCKET_QUERY = {
   desktopInternal: 'desktopInternal',
 } as const
 /**
- * Tickets for the parent host, when a forwarded request can't have headers: for sockets, and for images and
- * other media.
+ * Query parameters for the parent, which is the host that forwards a request to another one. They contain a
+ * ticket if the request can't have headers: for sockets, and for images and other media.
  */
 export const PARENT_TICKET_QUERY = { socket: 'parentTicket', media: 'parentMediaTicket' } as const
 
@@ -96,8 +96,8 @@ export const PASSWORD_SAVED_CODE = 'password_saved'
 /** Separates the two parts of an error's message: the sentence to show, and raw output with more details. */
 export const ERROR_DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'
 /**
- * In the details of a thread's error, this precedes a message that the agent never received. It is stored
- * nowhere else.
+ * In the details of a thread's error, this text precedes a message from the user that the agent never
+ * received. The message isn't stored anywhere else.
  */
 export const WRITTEN_BEFORE = 'You had written:\n\n'
 

@@ -33,7 +33,7 @@ export const RelayForwardTargetSchema = lazy(() =>
 )
 export type RelayForwardTarget = z.infer<typeof RelayForwardTargetSchema>
 
-/** Where the host's port forwards are served. */
+/** The web address at which a relay serves the ports that a host forwards. */
 export const RelayForwardOriginSchema = lazy(() =>
   z.object({ baseUrl: httpsOrigin, ownerId: text.regex(/^[\da-f]{24}$/) }),
 )

@@ -1,14 +1,16 @@
 import { isRecord } from '../helpers/isRecord.ts'
 import { parseUrl } from '../helpers/parseUrl.ts'
 
-/* What the client and the host have agreed on for the page that runs foreign HTML. */
+/* What the client and the host have agreed on for the page that runs an MCP app's HTML. */
 
 export const MCP_APP_SANDBOX_PATH = '/mcp-apps/sandbox/v1'
 export const MCP_APP_RESOURCE_MAX_BYTES = 262_144
-/** Maximum size of the code that the client puts in front of the foreign HTML. */
+/** Maximum size of the code that the client puts in front of an MCP app's HTML. */
 export const MCP_APP_GUARD_MAX_BYTES = 4096
 
-/** Prefix of the methods between client and sandbox page. The foreign HTML can't send or receive them. */
+/**
+ * Prefix of the methods between client and sandbox page. The HTML of an MCP app can't send or receive them.
+ */
 export const SANDBOX_METHODS = 'ui/notifications/sandbox-'
 export const SANDBOX_PROXY_READY = `${SANDBOX_METHODS}proxy-ready`
 export const SANDBOX_RESOURCE_READY = `${SANDBOX_METHODS}resource-ready`
@@ -79,8 +81,8 @@ export function buildMcpAppCsp({
 
 /**
  * Returns a second policy, for browsers that support it. The content security policy alone isn't enough: it
- * lets a page open a connection to any site, whose name could contain data that an agent has read, and it
- * ignores queries. It is still needed, because this policy doesn't check redirects.
+ * lets a page connect to any site, whose name could contain data that an agent has read, and it ignores
+ * queries. Both policies are needed, because this one doesn't check redirects.
  */
 export function buildMcpAppAllowlist({
   connectDomains = [],

@@ -16,7 +16,10 @@ export const REMOTE_CONNECTION_TIMINGS = {
    * connection still works.
    */
   resumeHealthPingTimeoutMs: 2500,
-  /** Also the timeout of the discovery request. */
+  /**
+   * The timeout for opening a socket. It also applies to the request that reads a host's capabilities before
+   * that.
+   */
   connectTimeoutMs: 15_000,
   /**
    * After a lost answer, the client asks the host whether it has executed the request. This is the minimum
@@ -26,8 +29,8 @@ export const REMOTE_CONNECTION_TIMINGS = {
 } as const
 
 /**
- * The desktop's own back end is on the same machine. A missing answer more likely means a failure there, and
- * reconnecting is cheap.
+ * The desktop's own back end is on the same machine. There, a missing answer more likely means that the back
+ * end has failed than that the network is slow, and reconnecting is cheap. So these timeouts are short.
  */
 export const LOOPBACK_CONNECTION_TIMINGS = {
   reconnectBaseMs: 250,

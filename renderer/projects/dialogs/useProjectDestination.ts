@@ -33,8 +33,8 @@ export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => 
     choice,
     distros: useListedWslDistros(),
     /**
-     * Returns the home folder on the selected machine or WSL distribution. Requests to the host use this
-     * location to select it.
+     * Returns the home folder on the selected machine or WSL distribution. Requests contain this location,
+     * from which the host sees which of them is meant.
      */
     readHome,
     folder,

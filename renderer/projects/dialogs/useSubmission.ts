@@ -4,8 +4,8 @@ import { toast } from '../../frame/toast/toast.ts'
 
 /**
  * Runs the long operation of a dialog. If it fails, the dialog stays open with the user's input. If the user
- * has closed the dialog meanwhile, a failure is shown as a toast, and `onDone` isn't called, because it would
- * close whatever was opened since.
+ * closes the dialog before the operation has ended, a failure is shown as a toast, and `onDone` isn't called,
+ * because it would close whatever was opened after that.
  */
 export function useSubmission(unknownFailure: string, onDone: () => void) {
   const [isBusy, setBusy] = useState(false)

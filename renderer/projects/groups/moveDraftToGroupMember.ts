@@ -76,8 +76,8 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
 
   if (!source.lastDraftConfig) return
   const selection = withAgentOf(source.lastDraftConfig, target.lastDraftConfig)
-  // If either text should be planned first, keep plan mode, so that the agent doesn't start to work
-  // immediately.
+  // If the user wanted a plan for either of the combined drafts, keep plan mode, so that the agent doesn't
+  // start to work immediately.
   if (asksForPlan) selection.mode = 'plan'
   else if (selection.mode === 'plan') selection.mode = 'agent'
   app.updateProjectDraftConfig(target.id, selection)

@@ -116,7 +116,7 @@ function describe(
     </>
   )
   if (kind === 'polling-problem') {
-    // Still show the local changes. They are known without GitHub, for instance while offline.
+    // Show this warning next to the counts of local changes, which are known without GitHub.
     const tooltip = t('GitHub background polling is paused.')
     return {
       label: withCounts(tooltip),

@@ -25,7 +25,8 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
   // Also true while another action such as a commit is running, because a press would do nothing.
   const isBusy = useGitReviewActionStore(({ panels }) => Boolean(panels[key]?.actionPhase))
   const readOnlyReason = useReadOnlyReason(useProject(projectId)?.remoteServerId)
-  // A tap meant for the row must not push by accident. The row's menu and git review offer the same action.
+  // On a touch screen, hide the button, because a tap meant for the row could push by accident. The row's
+  // menu and git review offer the same action.
   const isTouch = useCoarseInput()
   if (isTouch || !hasRemote || ahead + behind === 0) return null
 

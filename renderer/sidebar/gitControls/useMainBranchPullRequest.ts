@@ -19,8 +19,7 @@ export function useMainBranchPullRequest(projectId: string | undefined): boolean
   const isBlocked = useGitStatusStore((git) => Boolean(projectId && git.githubPollingProblems[projectId]))
   const hostId = useProject(projectId)?.remoteServerId
   const connection = useOnlineGeneration(hostId)
-  // The branch may be known before its host is connected. There is only one lookup, so wait until it can
-  // succeed.
+  // The pull request of a branch is looked up only once, so wait until the branch's host is connected.
   const isAway = hostId !== undefined && connection === undefined
   const [confirmed, setConfirmed] = useState<string>()
   const key = `git:pull-request:${projectId}:${branch}`

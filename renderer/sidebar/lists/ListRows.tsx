@@ -39,7 +39,8 @@ export function ListScroller({
   const contentRef = useRef<HTMLDivElement>(null)
   const { setScrollContainer, scrollFadeStyle } = useScrollFade({ contentRef, maxFadePx: 10 })
   const threadId = useFocusedPaneId()
-  // A thread opened from elsewhere may be outside the visible part of the list.
+  // If a thread was opened from elsewhere, scroll to it, because it may be outside the visible part of the
+  // list.
   useEffect(() => {
     const row =
       threadId && contentRef.current?.querySelector(`[data-sidebar-thread="${CSS.escape(threadId)}"]`)

@@ -45,8 +45,8 @@ export type DoneLabelEntry = {
   collapsed: boolean
   doneCount: number
   /**
-   * Excludes the threads of experiments, in which several agents solve the same task. These are only removed
-   * together.
+   * The threads that the section's button removes. Excludes those of experiments, in which several agents
+   * solve the same task, because such threads can only be removed together.
    */
   doneThreads: Thread[]
 }

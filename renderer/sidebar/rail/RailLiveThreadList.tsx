@@ -34,7 +34,8 @@ export function RailLiveThreadList() {
     const element = list.current
     if (!element || isEmpty) return
     const observer = new ResizeObserver(() => {
-      // A button is as wide as it is high, and larger with touch input and large text.
+      // Measure the size of a button, because it depends on touch input and large text. Buttons are as high
+      // as they are wide.
       const buttonPx = element.querySelector('button')?.offsetWidth ?? 0
       setCapacity(Math.max(1, Math.floor((element.clientHeight + GAP_PX) / (buttonPx + GAP_PX))))
     })

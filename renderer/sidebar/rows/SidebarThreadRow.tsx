@@ -191,7 +191,7 @@ function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof
   const tasks = t('{count, plural, one {# background task} other {# background tasks}}', { count })
   return (
     <>
-      {/* The icon shows these states only by its colour. */}
+      {/* The thread's icon shows these states only by its colour, which screen readers can't read. */}
       {tone === 'working' && <WorkingMark />}
       {tone === 'attention' && <WaitingMark />}
       {tone === 'error' && (

@@ -60,7 +60,8 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
   async function remove(isDeletion: boolean) {
     if (experiment) return askToDiscardExperiment(groupId)
     if (!isDeletion) return archiveThreadGroup(group)
-    // Ask even if the user has turned off the question for single threads.
+    // Always ask before deleting a whole group, even if the user has turned off this question for single
+    // threads.
     const isConfirmed = await askToConfirm({
       title: t('Delete {name}', { name: groupName }),
       body: t('All threads of the group are deleted.'),

@@ -119,7 +119,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
   )
 }
 
-/** Shows the state of the hidden rows. */
+/** Shows the state of the threads in a collapsed group. */
 function FoldedIcon({ group: { threads }, isDone }: Pick<Props, 'group'> & { isDone: boolean }) {
   const liveIds = useLiveThreadIds(threads)
   const tones = new Set(

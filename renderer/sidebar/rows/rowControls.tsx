@@ -157,8 +157,8 @@ export function TerminalCursorIcon({ isBusy }: { isBusy: boolean }) {
 }
 
 /**
- * Shows a time that is replaced by the button on hover. A phone shows only the time. `hostKey`: the host
- * whose clock the time is from.
+ * Shows a time, and on hover the given button in its place. A phone always shows the time. `hostKey` is the
+ * host whose clock the time is from.
  */
 export function TimeSlot({
   iso,

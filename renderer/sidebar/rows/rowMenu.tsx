@@ -66,7 +66,10 @@ type Props = {
 const HARMLESS =
   /^(open-(experiment|in-window|as-panel|pr)|git|git-review|github-actions|stop-syncing|environments|(split|merge):.*)$/
 
-/** Keeps only the harmless actions. In place of the others, the reason is shown once. */
+/**
+ * Replaces the menu of a device that may only watch: keeps the actions that change nothing on the host, and
+ * shows once why the others are missing.
+ */
 function keepHarmlessActions(lines: readonly MenuLine[], reason: string): MenuLine[] {
   const harmless = lines.flatMap((line): MenuLine[] => {
     if (!line || line.type === 'separator' || !HARMLESS.test(line.id)) return []

@@ -12,7 +12,7 @@ export type TerminalFeedCallbacks = {
   /** The terminal's size for the output that follows. Only some hosts report it. */
   onSize?: (size: TerminalSize) => void
   onOutput?: (data: string) => void
-  /** Replaces all previous output. */
+  /** Called with all output that the host still has. It replaces the previous output. */
   onSnapshot?: (snapshot: TerminalSnapshot) => void
   /** Called when a new process uses the terminal's id. */
   onReset?: () => void

@@ -149,8 +149,8 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
         onExited={() => stack.onTerminalExited(shellId)}
         onGone={() => {
           forgetShellStart(shellId)
-          // The shell of a project action has ended. Mark it here, because after a reload nothing else
-          // watches it.
+          // The host no longer has the shell of this project action. Mark it as exited now, because after a
+          // reload, nothing else would notice that.
           useShellTabStore.getState().markShellExited(shellId)
         }}
         {...(stack.mobile && {

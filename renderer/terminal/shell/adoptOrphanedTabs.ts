@@ -19,7 +19,8 @@ export function adoptOrphanedTabs(): () => void {
     const { tabs, runningTabs } = useShellTabStore.getState()
     const own = tabs.filter(({ id }) => runningTabs[id])
     const left = new Set<ListedTab>([...own, ...(await readOrphanedTabs())])
-    // Hosts connect one after another, and a tab can be handled only when its project is known.
+    // Handles the tabs whose project is known by now. The others follow later, because hosts connect one
+    // after another.
     function takeKnown() {
       for (const tab of left) {
         if (tab.projectId !== undefined && !getProject(tab.projectId)) continue

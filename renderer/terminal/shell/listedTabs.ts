@@ -10,7 +10,10 @@ import { ShellTabSchema } from './shellTabs.ts'
 
 const LIST_KEY = 'quorvane-terminal-tabs'
 const CHANNEL = 'quorvane-terminal-tabs-v1'
-/** How long to wait for the other windows. If one answers later, its tabs are shown twice. */
+/**
+ * How long a new window waits for the other windows to name their tabs. If one answers later, its tabs are
+ * shown twice.
+ */
 const ANSWERS_MS = 500
 
 /** Global terminals have no project. */
@@ -41,7 +44,8 @@ export async function readOrphanedTabs(): Promise<ListedTab[]> {
   channel.postMessage('which?')
   await new Promise((resolve) => setTimeout(resolve, ANSWERS_MS))
   channel.close()
-  // This window doesn't ask itself, because it may be too busy to answer in time while it starts.
+  // Read this window's own tabs directly. While the window starts, it may be too busy to answer its own
+  // message in time.
   const own = heldIds()
   return readList().filter(({ id }) => !held.has(id) && !own.includes(id))
 }

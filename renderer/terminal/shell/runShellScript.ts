@@ -17,8 +17,8 @@ export type ShellScript = {
   locationKind: ProjectLocation['kind']
   remoteServerId?: string | undefined
   /**
-   * Whether the shell ends even if the script fails. Needed if the page may be reloaded meanwhile, because
-   * the exit is the only sign of the end then.
+   * Whether the shell ends even if the script fails. Set this if the page may be reloaded while the script
+   * runs: only the shell's exit then shows that the script has ended.
    */
   alwaysExits?: boolean
   /** Called once, for the first of these events. The exit code is -1 if it is unknown. */

@@ -44,8 +44,8 @@ export async function requestShellStart(request: ShellStartRequest): Promise<voi
 }
 
 /**
- * Starts the shell of a tab. If that fails, the terminal shows the reason. It tries again when its size
- * changes.
+ * Starts the shell of a tab. If that fails, the terminal shows the reason, and starts the shell again when
+ * the terminal's size changes.
  */
 export async function startTrackedShell(request: ShellStartRequest): Promise<void> {
   const { shellId } = request

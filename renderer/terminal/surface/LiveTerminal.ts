@@ -165,7 +165,7 @@ export class LiveTerminal {
     const signs = ['pointermove', 'pointerdown', 'keydown'] as const
     for (const sign of signs) pane.addEventListener(sign, noteUse, { capture: true, passive: true })
     addEventListener('focus', noteUse)
-    // Also listen to this event, because it is the only one when a phone wakes up.
+    // Also listen to this event, because a phone that wakes up sends no other one.
     document.addEventListener('visibilitychange', noteUse)
     return () => {
       for (const sign of signs) pane.removeEventListener(sign, noteUse, { capture: true })
@@ -239,8 +239,8 @@ function createWidget(onWindows: boolean): Terminal {
     fontFamily: terminalFontStack(terminalFontFamily),
     minimumContrastRatio: 4.5,
     rescaleOverlappingGlyphs: true,
-    // Otherwise, enlarging the terminal would bring back lines from the scrollback, and Windows would write
-    // over them.
+    // Make the widget behave like a Windows console. Otherwise, enlarging the terminal would bring back lines
+    // from the scrollback, and Windows would write over them.
     ...(onWindows && { windowsPty: WINDOWS_PTY }),
     wordSeparator: ` ()[]{}'",;:`,
     vtExtensions: {

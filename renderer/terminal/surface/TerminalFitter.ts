@@ -97,7 +97,10 @@ export class TerminalFitter {
     this.#fit()
   }
 
-  /** Whether this window has set the size. A nudge changes the rows by one for a moment. */
+  /**
+   * Whether this window has set the size. Also true if the rows differ by one, because `nudge` changes them
+   * like this for a moment.
+   */
   #isOwn({ cols, rows }: TerminalSize): boolean {
     return cols === this.#sent?.cols && Math.abs(rows - this.#sent.rows) <= 1
   }
@@ -135,7 +138,9 @@ export class TerminalFitter {
     else this.#reportTimer = setTimeout(() => this.#report(), REPORT_DELAY_MS)
   }
 
-  /** Shows a given size, with text small enough for all of it to fit. */
+  /**
+   * Resizes the terminal to a given size, and shrinks its text until the whole terminal fits into the pane.
+   */
   #show({ cols, rows }: TerminalSize): void {
     const { options } = this.#widget
     const lacksRoom = () => {

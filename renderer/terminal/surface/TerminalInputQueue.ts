@@ -47,8 +47,8 @@ export class TerminalInputQueue {
   }
 
   /**
-   * Call this when the connection may be lost. If some input hasn't been confirmed yet, no more is accepted,
-   * because a part may be missing.
+   * Call this when the connection may be lost. If the host hasn't confirmed all input yet, the queue accepts
+   * no more, because the program may have missed a part of it.
    */
   stop(): void {
     if (this.#bufferedUnits > 0) this.#fail()

@@ -87,8 +87,8 @@ function readAround(buffer: IBuffer, row: number, columns: number): Stretch {
       : ((isFull(next - 1) ? addressRest(stretch.text, line) : undefined) ??
         (isFullToMargin(next - 1) ? loneRest(stretch.text, line) : undefined))
     if (!rest && next > row) break
-    // Only skip the space in front of the address's rest. Keep the text after it, because it may contain
-    // other links.
+    // If an address continues on this row, skip the space in front of it, but keep the text after it, which
+    // may contain other links.
     const added = rest ? sliceStretch(line, line.cells.indexOf(rest.cells[0]!)) : line
     stretch = rest ? { text: stretch.text + added.text, cells: [...stretch.cells, ...added.cells] } : line
   }

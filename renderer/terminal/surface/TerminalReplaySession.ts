@@ -17,7 +17,10 @@ const CSI_QUERIES: IFunctionIdentifier[] = [
   { prefix: '?', intermediates: '$', final: 'p' },
 ]
 const COLOUR_QUERIES = [4, 10, 11, 12]
-/** Sequences to ignore during a replay, because the clipboard and the program's status have changed since. */
+/**
+ * Sequences to ignore when old output is drawn again, because they would restore an old clipboard and an old
+ * status of the program.
+ */
 const SWALLOWED = [52, 7501]
 const GRAPHICS_ACKNOWLEDGEMENT = /^\x1b_Gi=\d+(?:,p=\d+)?;(?:OK|E[A-Z]+:[^\x1b]*)\x1b\\$/
 

@@ -160,7 +160,7 @@ export class TerminalSession {
       onDisconnected: () => {
         this.input.stop()
         this.status.setState({ isDisconnected: !this.#hasExited })
-        // Don't request a snapshot any more, because the next connection sends one anyway.
+        // Cancel the request for a snapshot, because the next connection sends one by itself.
         this.#cancelReopening()
       },
       onWatchError: (error) => {
@@ -289,9 +289,9 @@ export class TerminalSession {
   }
 
   /**
-   * Resolves when the host has answered for the first time. Watches the terminal separately from the pane,
-   * which the user may close before that. Its input must still be sent, because the next pane's input waits
-   * for it.
+   * Resolves when the host has answered for the first time. This watches the terminal separately from its
+   * pane, because the user may close the pane before that. The input from this pane must still be sent then:
+   * the terminal's next pane waits for it before it sends its own.
    */
   async #whenAnswered(): Promise<void> {
     const { hasStarted, error } = this.status.getState()

@@ -85,7 +85,8 @@ export function TerminalSurface({
   }, [terminal, enabled])
   useEffect(() => {
     if (!terminal) return undefined
-    // The first listener can stop an event, so that the second doesn't receive it.
+    // The order matters, because the first listener can stop an event, and the second then doesn't receive
+    // it.
     const listeners = [selectByTouch, touchScrollEnabled ? scrollByTouch : followTappedLinks]
     const ends = listeners.map((listen) => listen(pane.current!, terminal.widget))
     return () => ends.forEach((end) => end())

@@ -32,7 +32,10 @@ export function findFileReferences(text: string, folder: ProjectLocation): FileR
   })
 }
 
-/** Reads a position that some compilers put in brackets, and some interpreters in words. */
+/**
+ * Reads the line and column after a file's name. Some compilers put them in brackets, and some interpreters
+ * write them in words.
+ */
 function readPlaceBehind(name: string, rest: string): (string | undefined)[] | undefined {
   const [place, line, column, lineAlone] = PLACE_BEHIND.exec(rest) ?? []
   return place === undefined ? undefined : [name + place, name, line ?? lineAlone, column]

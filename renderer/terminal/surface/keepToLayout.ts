@@ -10,14 +10,15 @@ export function keepToLayout(widget: Terminal, event: KeyboardEvent): void {
   const { key, code, ctrlKey, altKey, metaKey, shiftKey } = event
   const forms = widget.options.vtExtensions!
   const isDead = key === 'Dead'
-  // Use the old format for Shift, too. In a newer one, it would count as the key that follows a dead key.
+  // Send Shift in the old format, too. In a newer one, the widget would take it for the key that follows a
+  // dead key.
   const isText = key === 'Shift' || (key.length === 1 && !ctrlKey && !altKey && !metaKey)
   const isChord = (ctrlKey || altKey) && !metaKey && !shiftKey && /^\p{L}$/u.test(key)
   const isForeign = isChord && !/[a-z]/i.test(key)
   const isMoved = isChord && code !== `Key${key.toUpperCase()}`
   forms.kittyKeyboard = !isDead && !isForeign
   forms.win32InputMode = !isDead && !isText && !isMoved
-  // Turn the formats on again after the key, because the widget handles a program's request for them only
-  // while they are enabled.
+  // Enable both newer key formats again after this key press. While they are disabled, the widget ignores
+  // programs that request them.
   queueMicrotask(() => (forms.kittyKeyboard = forms.win32InputMode = true))
 }

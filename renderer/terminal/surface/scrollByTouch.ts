@@ -36,8 +36,8 @@ export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
     const isTap = type === 'touchend' && lastY !== undefined && strayed <= TAP_SLOP_PX
     lastY = undefined
     if (!isTap || (finger && followTappedLink(widget, finger))) return
-    // If the user closed the keyboard, the field still has the focus, and focusing it again wouldn't open the
-    // keyboard.
+    // If the user closed the on-screen keyboard, the text field still has the focus. Remove the focus first,
+    // because only a new focus opens the keyboard again.
     widget.blur()
     widget.focus()
   }

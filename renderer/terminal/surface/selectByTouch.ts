@@ -86,7 +86,7 @@ function wordAt({ buffer, cols, options }: Terminal, cell: number): Span | undef
   const lineOf = (at: number) => buffer.active.getLine(Math.floor(at / cols))
   const isInWord = (at: number) => {
     const found = lineOf(at)?.getCell(at % cols)
-    // The second half of a wide character has no text.
+    // The second half of a wide character has no text, but belongs to the word, too.
     return (
       found?.getWidth() === 0 || (!!found?.getChars() && !options.wordSeparator!.includes(found.getChars()))
     )

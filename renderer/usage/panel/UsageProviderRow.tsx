@@ -55,7 +55,8 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
   const { compact = false, draggable = true, showAccount = false } = props
   const showEstimatedCost = useSharedSettingsStore(({ usage }) => usage.showEstimatedCost)
   const summary = summarizeUsageSnapshot(snapshot, showEstimatedCost)
-  // Agents report limits only while they work, so the account may have been used elsewhere since.
+  // Agents report limits only while they work. An old report may be wrong by now, because the account may
+  // have been used elsewhere.
   const isOld = useUsageClock() - (snapshot?.fetchedAt ?? 0) > OLD_AFTER_MS
   const footer =
     props.footer ??

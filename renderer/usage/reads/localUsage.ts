@@ -23,7 +23,7 @@ export async function readOwnUsage({
   const { snapshots } = force
     ? await callHost('refreshProviderUsage', { force: true })
     : await callHost('getProviderUsage', {})
-  // A browser may have switched to another host meanwhile.
+  // While the usage was loading, the browser may have switched to another host. This usage isn't wanted then.
   if (isWanted?.() === false || boundHostKey() !== key) return
   useProviderUsageStore.getState().setSnapshots(snapshots)
   tellBoundHost(snapshots)
@@ -45,8 +45,8 @@ export async function refreshProviderUsageSnapshot(providerId: string): Promise<
 }
 
 /**
- * Updates the paired host's usage, too. In a browser, its own host is also a paired one, and both views must
- * match.
+ * Also stores this usage for the paired host to which the window is connected. In a browser, the window's own
+ * host is also a paired one, and both views must match.
  */
 function tellBoundHost(snapshots: readonly ProviderUsageSnapshot[]): void {
   const key = boundHostKey()

@@ -16,7 +16,7 @@ export type RemoteUsageHostEntry = {
   lastRequestedAt: number
   /** The number of the latest answered request that only loaded the host's cached usage. */
   lastReadRequest: number
-  /** Whether the host is too old to refresh. */
+  /** Whether the host is too old to refresh its usage when a client asks. */
   updateRequired: boolean
 }
 

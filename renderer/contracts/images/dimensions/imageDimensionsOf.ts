@@ -6,7 +6,7 @@ import { svgDimensions } from './svgDimensions.ts'
 import { webpDimensions } from './webpDimensions.ts'
 
 type Format = {
-  /** Number of bytes that is enough for most files of this format. */
+  /** Number of bytes in which most files of this format contain the image's size. */
   firstBytes: number
   read: (bytes: Uint8Array, hasMore: boolean) => DimensionsResult
 }

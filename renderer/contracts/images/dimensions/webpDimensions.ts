@@ -31,7 +31,7 @@ export function webpDimensions(bytes: Uint8Array, hasMore: boolean): DimensionsR
   return settled()
 }
 
-/** The orientation is in a chunk after the image data. */
+/** Returns the size as displayed. For this, it looks for the orientation in a chunk after the image data. */
 function orientedSize(
   data: ByteReader,
   size: ImageDimensions | undefined,

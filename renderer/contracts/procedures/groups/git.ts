@@ -64,7 +64,7 @@ const generator = () =>
   inProject.extend({
     agentKind: nonEmpty,
     selection: ModelSelectionSchema,
-    /** English name of the language to write in. */
+    /** English name of the language in which the agent writes the text. */
     language: nonEmpty.optional(),
   })
 
@@ -390,8 +390,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
          */
         isForCommit: flag.optional(),
         /**
-         * Set to describe all changes, or only those of the `shown` paths. The call then also returns them as
-         * `contents` for the commit.
+         * Which changes the message should describe: all, or only those of the `shown` paths. If this is set,
+         * the call also returns these changes as `contents` for the commit.
          */
         contentsOf: z.object({ shown: z.array(text).optional() }).optional(),
       }),

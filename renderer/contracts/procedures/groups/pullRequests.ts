@@ -14,8 +14,8 @@ import {
 } from '../../records/git/pullRequest.ts'
 
 /*
- * Payloads and results that two groups share. Each operation on pull requests exists twice, as `gh…` and as
- * `forge…`, and the second form only adds the repository and the account.
+ * Payloads and results for pull requests. Each operation exists twice, as `gh…` and as `forge…`. The
+ * second one only adds the repository and the account.
  */
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))

@@ -41,7 +41,10 @@ export const settingsProcedures = defineProcedureGroup('main-local', {
       }),
   },
 
-  /* The next three procedures edit a list of routing choices, and return the whole list after the change. */
+  /*
+   * The next three procedures edit what the host remembers about which agent should get which task. They
+   * return the whole list after the change.
+   */
   removeCrossagentRoutingOverride: {
     payload: () => z.object({ tags: z.array(TaskTagSchema).min(1).max(5) }),
     result: unchecked<RoutingOverride[]>(),

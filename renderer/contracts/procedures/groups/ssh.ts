@@ -13,7 +13,10 @@ export const sshProcedures = defineProcedureGroup('main-local', {
         issuePairingCredential: flag.optional(),
         /** Replaces the host program that was installed on the other machine. This stops its agents. */
         replacesHost: flag.optional(),
-        /** Set if the user didn't ask for this attempt. The host then doesn't retry soon after a refusal. */
+        /**
+         * Set if the user didn't ask for this connection. If the other machine refuses it, the host doesn't
+         * try again soon.
+         */
         isAutomatic: flag.optional(),
       }),
     result: unchecked<SshMachine>(),

@@ -318,7 +318,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         shellId: nonEmpty,
         projectLocation: ProjectLocationSchema,
         worktreePath: nonEmpty.optional(),
-        /** Starts in the user's home folder instead of the location's. */
+        /** Starts the shell in the user's home folder instead of the project's folder. */
         startInHome: flag.optional(),
         initialSize: TerminalSizeSchema.optional(),
         windowsShellRuntime: nonEmpty.optional(),

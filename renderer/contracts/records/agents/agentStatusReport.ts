@@ -3,7 +3,7 @@ import { flag, lazy, text } from '../../kit.ts'
 import { AgentStatusSchema } from './agentStatus.ts'
 import { SlashCommandEntrySchema } from './capabilities.ts'
 
-/** The agents of a paired host. `windows` has those of its native environment on every platform. */
+/** The agents of a paired host. On every platform, `windows` contains those outside WSL. */
 export const AgentStatusReportSchema = lazy(() =>
   z.looseObject({
     windows: z.array(AgentStatusSchema),

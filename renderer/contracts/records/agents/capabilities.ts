@@ -236,7 +236,7 @@ export const ProviderCapabilitiesSchema = lazy(() =>
 )
 export type ProviderCapabilities = z.infer<typeof ProviderCapabilitiesSchema>
 
-/** If the agent declares nothing for a mode, it gets no MCP servers there, since they are untested. */
+/** An agent gets no MCP servers in a mode for which it declares nothing, because they are untested there. */
 export function resolveMcpScopeForMode(scope: McpScope | undefined, mode: PresentationMode): McpReach {
   return scope?.[mode] ?? 'none'
 }

@@ -7,7 +7,7 @@ import { PresentationModeSchema } from '../threads/threadConfig.ts'
  * when agents delegate work.
  */
 
-/** A favourite or recently used model, identified by kind, model and mode together. */
+/** A favourite or recently used model, identified by the agent's kind, the model and the mode together. */
 export const ModelPickSchema = lazy(() =>
   z.object({
     agentKind: nonEmpty,

@@ -52,7 +52,7 @@ const toggles = {
   'computer-use': 'computerUse',
 } as const satisfies Partial<Record<BuiltInMcpServerId, keyof ThreadConfig>>
 
-/** These control programs on the machine's own desktop, which can't be reached from WSL. */
+/** These MCP servers control programs on the machine's own desktop, which can't be reached from WSL. */
 const needsDesktop: ReadonlySet<string> = new Set(['chrome', 'computer-use'])
 
 export type BuiltInMcpRequest = {

@@ -23,7 +23,7 @@ export type McpServersJson =
       code: 'invalid-server'
       /** Names of the invalid servers. */
       names: string[]
-      /** Whether this is about servers at all: at least one entry has a command or an address. */
+      /** Whether the JSON is about servers at all: at least one entry has a command or an address. */
       describesServers: boolean
     }
 

@@ -48,7 +48,7 @@ export const MemoryStatusSchema = lazy(() =>
       suggestionCount: count,
       lastDreamAt: text.nullable(),
       lastDreamSummary: text.nullable(),
-      /** Null if there is nothing to undo. */
+      /** Identifies the last reorganization of the notes by an agent. Null if there is none to undo. */
       lastDreamRunId: text.nullable(),
       lastDreamCounts: z.object({ promoted: count, suggested: count, retired: count }).nullable(),
       threadMode: z.enum(['learn', 'recall']),

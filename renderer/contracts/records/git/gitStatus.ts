@@ -15,8 +15,8 @@ export const GitFileChangeSchema = lazy(() =>
     /** Set for a submodule that only has new files. Commits can't include them, and merges ignore them. */
     hasOnlyNewFiles: flag.optional(),
     /**
-     * Set for a submodule with changed files whose checked-out commit is still the same. A commit here can't
-     * include these changes, but they block a merge.
+     * Set for a submodule with changed files whose checked-out commit is still the same. A commit in the
+     * outer repository can't include these changes, but they block a merge.
      */
     hasOnlyOwnChanges: flag.optional(),
     /** Whether this is a repository inside this one, such as a submodule. */
@@ -62,7 +62,7 @@ export const GitStatusEntrySchema = lazy(() =>
     ahead: count,
     behind: count,
     /**
-     * Whether commits were pushed that the tracked branch lacks or that no branch tracks, for example to the
+     * Whether commits were pushed to another place than the branch that this one tracks, for example to the
      * user's fork.
      */
     isPushedElsewhere: flag.optional(),

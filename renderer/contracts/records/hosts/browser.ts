@@ -166,7 +166,7 @@ export const BrowserImportSourceSchema = lazy(() =>
     profileLabel: text,
     supportsPasswords: flag,
     supportsCookies: flag,
-    /** Whether some of its data can only be read by that browser itself. */
+    /** Whether some of the browser's data can only be read by that browser itself. */
     hasAppBoundData: flag,
   }),
 )

@@ -6,12 +6,12 @@ const off = lazy(() => flag.default(false))
 /** What a host can do for the windows that it serves. */
 export const HostCapabilitiesSchema = lazy(() =>
   z.looseObject({
-    /** Whether it can open SSH connections to other machines. */
+    /** Whether the host can open SSH connections to other machines. */
     ssh: off,
-    /** Whether its windows can show web pages in a browser panel. */
+    /** Whether the host's windows can show web pages in a browser panel. */
     browserPanel: off,
     osNotifications: off,
-    /** Whether it can update itself when a client asks. */
+    /** Whether the host can update itself when a client asks. */
     autoUpdate: off,
   }),
 )

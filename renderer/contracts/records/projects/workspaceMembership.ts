@@ -14,7 +14,7 @@ export function projectInWorkspace(
 }
 
 /**
- * Checks the thread's own workspace, which only threads outside any folder have. Others belong to the
+ * Only for threads outside any folder, which belong to a workspace themselves. Other threads belong to the
  * workspace of their project.
  */
 export function threadInWorkspace(

@@ -3,7 +3,7 @@ import { text } from '../../kit.ts'
 
 /** The last action, and its screenshot, of an agent that controls the computer or the embedded browser. */
 export const AgentVisionSnapshotSchema = z.looseObject({
-  /** `computer`. Any other value means the embedded browser. */
+  /** What the screenshot shows: the whole `computer`, or the embedded browser for any other value. */
   source: text,
   toolName: text,
   /** `running` or `error`. Any other value means that the action is over. */

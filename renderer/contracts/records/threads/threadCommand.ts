@@ -106,9 +106,9 @@ export const ThreadCommandSchema = lazy(() => {
       ...thread,
       permissions: ThreadPermissionsSchema,
       /**
-       * Sent if the choice reaches the host late: all permissions that, as far as this window knows, the
-       * thread may have. The host refuses if it has others, because they were changed on another device
-       * since.
+       * Sent if the user's choice reaches the host late. Lists the permissions that the thread may have, as
+       * far as this window knows. If the thread has others, they were changed on another device since, and
+       * the host refuses the command.
        */
       unlessOtherThan: z.array(ThreadPermissionsSchema).optional(),
     }),
@@ -121,7 +121,7 @@ export const ThreadCommandSchema = lazy(() => {
     z.object({
       kind: z.literal('remove-threads'),
       ...putAway,
-      /** The first one is `threadId`. */
+      /** All threads to remove. The first one is also the command's `threadId`. */
       threadIds: z.array(nonEmpty).min(1),
       action: z.enum(['archive', 'delete']),
       removeOwnedWorktrees: z.literal(true).optional(),

@@ -132,7 +132,7 @@ export const ExtractedContextSchema = lazy(() =>
     sourceSessionId: text,
     worktreePath: text.optional(),
     extractedAt: text,
-    /** `transcript` when the client built it from the conversation. */
+    /** What the summary consists of: `transcript` if the client built it from the conversation. */
     contentKind: nonEmpty,
   }),
 )

@@ -53,7 +53,7 @@ export const PresentationSectionSchema = lazy(() =>
 )
 export type PresentationSection = z.infer<typeof PresentationSectionSchema>
 
-/** The limits within which a host reads items. They are the same in every manifest. */
+/** How much data a host reads at most to show a tool call. These limits are the same for all agents. */
 const limits = () => ({
   maxItems: z.literal(32),
   maxInputBytes: z.literal(4 * 1024 * 1024),

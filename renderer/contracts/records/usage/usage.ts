@@ -33,7 +33,7 @@ const standardWindows = [...session, ...longTerm]
 const standardRings: UsageRings = { outer: session, inner: longTerm }
 
 const minutes = (count: number) => count * 60_000
-/** For sources that block accounts after too many requests. */
+/** Longer intervals for providers that block an account after too many requests for its usage. */
 const patientRefresh = {
   defaultIntervalMinutes: 15,
   rateLimitBackoffMs: [minutes(15), minutes(30), minutes(60)],

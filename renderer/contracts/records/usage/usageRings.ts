@@ -12,7 +12,10 @@ export function ringGroupsFor(
   return typeof groups === 'function' ? groups(windows) : (groups ?? [])
 }
 
-/** Returns the two limits that a provider's usage ring shows. If no layout fits, only the fullest one. */
+/**
+ * Returns the two limits that a provider's usage ring shows. If none of the ring's layouts fits, returns only
+ * the limit with the highest usage.
+ */
 export function pickUsageRings(
   providerId: string,
   windows: readonly UsageWindow[],

@@ -150,8 +150,8 @@ export function loadAllStats(
 }
 
 /**
- * Keeps the longer streak. Merged streaks reach back only as far as the requested days, so a shorter period
- * would cut them off.
+ * Keeps the longer streaks of the two records. Streaks of several devices are only counted within the
+ * requested days, so a short period would cut them off.
  */
 function withStreaksOf({ totals: whole }: CoreStats, { totals, ...stats }: CoreStats): CoreStats {
   const currentStreakDays = Math.max(whole.currentStreakDays, totals.currentStreakDays)
@@ -190,7 +190,7 @@ export async function saveProfileIdentity(
   changeProfileCache(scope, { identityRevision: revision })
   const saved = await send(identity)
   const entry = readProfileCache(scope)
-  // Another change has started since, so ignore the result of this one.
+  // The user has changed the identity again while this one was saved, so ignore the answer.
   if (entry.identityRevision !== revision) return
   const coreByKey = Object.entries(entry.coreByKey).map(([key, stats]) => [
     key,

@@ -11,7 +11,7 @@ export type ProfileCacheEntry = {
   identityRevision: number
   identity?: ProfileIdentity
   devices?: ProfileDevices
-  /** The statistics by request key. The same applies to the next two members. */
+  /** The loaded statistics, keyed by request. The next two members have the same keys. */
   coreByKey: Readonly<Record<string, CoreStats>>
   envsByKey: Readonly<Record<string, readonly EnvironmentSummary[]>>
   tokensByKey: Readonly<Record<string, TokenStats>>
