@@ -40,7 +40,7 @@ type Openable = Usable & {
 }
 type WithGlyph = {
   icon?: ReactNode
-  /** Also identifies the control for keyboard shortcuts and analytics. */
+  /** Sets the icon, and identifies the control for keyboard shortcuts and analytics. */
   iconKind?: 'mode' | 'permission' | 'fast' | 'effort'
   iconOnly?: boolean
 }
@@ -131,7 +131,9 @@ export type FamilySelection = {
     models: FamilySelect
     effort?: FamilySelect
   }[]
-  /** Whether the effort in the control applies to the first column only or to all of them. */
+  /**
+   * Whether the effort applies only to the model in the first column, or to all models that work together.
+   */
   effortScope: 'primary' | 'shared'
 }
 
@@ -177,7 +179,7 @@ export type CrewRosterModel = {
 export type EditParticipant = {
   undo: () => void
   redo: () => void
-  /** Called when the edit can no longer be undone or redone. */
+  /** Called when the edit can no longer be undone or redone, to free what `undo` and `redo` need. */
   dispose?: () => void
 }
 

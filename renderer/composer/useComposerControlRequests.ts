@@ -13,7 +13,7 @@ export function requestComposerControl(composerKey: string, target: ComposerCont
   }))
 }
 
-/** Returns the `openSignal` for each control of a composer. */
+/** Returns a number for each control of a composer. A new number opens the control's menu. */
 export function useComposerControlRequests(composerKey: string): OpenSignals {
   return useRequests((requests) => requests[composerKey] ?? NONE)
 }

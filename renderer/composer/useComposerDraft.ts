@@ -113,7 +113,8 @@ export function useComposerInboxes(
   onPicked: Parameters<typeof useBrowserAttachInboxDrain>[1],
 ): void {
   const inbox = useComposerInputInboxStore((state) => state.itemsByComposer[composerKey])
-  // A layout effect, to run before a requested focus, which puts the caret at the end.
+  // Insert the content in a layout effect, so that it is there before a requested focus puts the caret at the
+  // end.
   useLayoutEffect(() => {
     if (inbox && editor.current) drainComposerInputInbox(editor.current, [composerKey])
   }, [inbox, composerKey, editor])

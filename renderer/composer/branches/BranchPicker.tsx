@@ -55,7 +55,7 @@ const DeferredPanel = createDeferredComponent<BranchPickerPanelProps>(
 export function BranchPicker(props: BranchPickerProps) {
   const { worktreeMode, collapseTier, forceHideLabel, trigger } = props
   const [isOpen, setOpen] = useState(false)
-  // Store this here, because the panel may close before a branch is deleted or its changes are moved.
+  // Keep this state here, because the panel may close before a branch is deleted or its changes are moved.
   const [deletingBranch, setDeletingBranch] = useState<string>()
   const [isMoving, setMoving] = useState(false)
   const { mobile } = useResponsiveMenuMode()

@@ -9,7 +9,7 @@ import { COMPOSER_FILE_DRAG_TYPE, draggedFile, type FileRoot } from '../composer
 export type FileDropProps = {
   /** Called with paths on the composer's host, or on the machine in `source` if that is set. */
   onAttachFiles?: (paths: string[], source?: DraftAttachment['source']) => void
-  /** The folder that the agent will work in, or of which it will get a copy. */
+  /** The folder in which the agent will work, or from which its own copy will be made. */
   draftRoot?: FileRoot | undefined
   /** If set, gets the files that are dropped from outside the window. */
   onImportFiles?: (files: File[]) => void
@@ -58,7 +58,7 @@ export function FileDropOverlay({
   useEffect(() => {
     const listening = new AbortController()
     const { signal } = listening
-    // Entering and leaving any child also fires these events, so count them.
+    // Drag events also fire whenever the pointer enters or leaves a child element, so count them.
     let depth = 0
     const setDepth = (next: number) => setIsOver((depth = Math.max(next, 0)) > 0)
     const onAccepted = (type: 'dragenter' | 'dragover' | 'drop', then?: (data: DataTransfer) => void) => {

@@ -174,7 +174,7 @@ it('says why Send is disabled', async () => {
   send.element().dispatchEvent(new PointerEvent('pointerup', { pointerType: 'touch', bubbles: true }))
   const content = expect.objectContaining({ title: 'Choose a model first.' })
   expect(add).toHaveBeenCalledWith(expect.objectContaining({ content }))
-  // Without the focus, the composer would collapse on a phone.
+  // Focus the prompt first, because the composer would otherwise collapse on a phone.
   const prompt = page.getByRole('textbox')
   await prompt.click()
   await send.click({ force: true })

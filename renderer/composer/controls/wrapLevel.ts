@@ -1,7 +1,7 @@
 import type { ComposerControl } from '../types.ts'
 import { familySelectionSummary } from './controlFacts.ts'
 
-/** Level 0 shows all labels. Each further level hides the labels of one more tier. */
+/** At level 0, all controls have labels. Each further level hides the labels of more controls. */
 export const COMPOSER_WRAP_LEVELS = [0, 1, 2, 3, 4, 5] as const
 
 export type WrapState = {

@@ -48,7 +48,8 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
   }
 
   /**
-   * Reports the new content. Call it after the history has stored the edit, because listeners may edit again.
+   * Reports the new content. Call it after the undo history has stored the edit, because listeners may edit
+   * again.
    */
   function announce(): void {
     syncTriggers()

@@ -87,7 +87,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
 
   on('dragstart', () => (isOwnDrag = true))
   on('dragend', () => (isOwnDrag = false))
-  // A dragged node that was moved by its own drop gets no `dragend` event.
+  // If the drop has moved the dragged node itself, the browser fires no `dragend` event.
   on('drop', () => setTimeout(() => (isOwnDrag = false)))
 
   on('paste', (event) => {

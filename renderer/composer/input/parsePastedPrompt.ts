@@ -22,7 +22,7 @@ export type PastePiece =
   | { kind: 'thread'; thread: ThreadMention }
 
 /**
- * A name to look for in pasted text. If it has a `piece`, it is replaced with that. Otherwise, it stays text.
+ * A name to look for in pasted text, and the chip that replaces it. Without a `piece`, the name stays text.
  */
 type Label = { label: string; piece?: PastePiece }
 type Found = { end: number; piece?: PastePiece }

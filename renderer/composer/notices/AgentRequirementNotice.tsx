@@ -39,7 +39,8 @@ type Props = {
 export function AgentRequirementNotice(props: Props) {
   const { requirement, agentStatus, project, multilineDescription, hidesFailure } = props
   const [isAsked, setIsAsked] = useState(false)
-  // The host continues to install after this notice is unmounted, and another window may have started it.
+  // Also use the host's status: an installation continues after this notice is unmounted, and another window
+  // may have started it.
   const isInstalling = isAsked || agentStatus.isInstalling === true
 
   function handleInstall(): void {

@@ -13,7 +13,7 @@ import type { SubmissionOutcome } from '../../threads/actions/launch/submission.
 
 const OPENING_MS = 220
 const CLOSING_MS = 180
-/** Creating the worktree and starting the thread may each take as long as the host allows. */
+/** The host may take ten minutes to create the worktree, and another ten to start the thread. */
 export const WORKTREE_LAUNCH_SUBMISSION_WAIT_MS = 2 * 600_000 + 60_000
 
 export type QuickComposerState = {

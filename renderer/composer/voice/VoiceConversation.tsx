@@ -26,8 +26,8 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
       {...(!isQuiet && { variant: 'primary', className: 'quorvane-composer-send', 'data-composer-send': '' })}
       label={label}
       tooltipDelay={0}
-      // Starting takes the focus from the prompt on devices with an on-screen keyboard, so that the keyboard
-      // closes. It would cover half of the conversation.
+      // On devices with an on-screen keyboard, starting a voice conversation takes the focus from the prompt.
+      // Otherwise, the keyboard would cover half of the conversation.
       preventFocusOnPress={phase !== 'idle' || !hasOnScreenKeyboard}
       isDisabled={phase === 'idle' && isDisabled}
       onPress={() => (phase === 'idle' ? onStart?.() : threadVoiceSession.stopScope(scopeId))}

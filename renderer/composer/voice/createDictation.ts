@@ -43,8 +43,8 @@ export type TranscriptListener = {
    */
   onLateTranscript?: (text: string) => void
   /**
-   * Returns the key of the composer that takes over when this one is unmounted. Its button then offers to
-   * retry a failed recording.
+   * Returns the key of the composer that replaces this one when it is unmounted. If the transcription fails,
+   * the replacing composer offers to retry it.
    */
   successorComposerKey?: () => string
 }

@@ -28,7 +28,10 @@ type JobOptions = {
 
 /** Transcribes with the host's speech engine. All errors are a `HexVoiceError`. */
 export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
-  /** A job that was started before the recording, so that the engine loads its model meanwhile. */
+  /**
+   * A transcription job that is started before the recording, so that the engine can load its model while the
+   * user speaks.
+   */
   let pending: { id: string; model: string; language: string } | undefined
 
   async function call<Kind extends HexVoiceResult['kind']>(kind: Kind, request: HexVoiceRequest) {
@@ -58,7 +61,7 @@ export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
     const own = (pending = { id: crypto.randomUUID(), model, language })
     const start = async () => {
       const job = await callJob({ action: 'begin', ...own })
-      // If the job was cancelled meanwhile, nobody will use it, so cancel it on the host, too.
+      // If the job was cancelled while the host was starting it, cancel it on the host too.
       if (pending === own) return job
       cancelJob(own.id)
       throw new HexVoiceError('cancelled')

@@ -45,7 +45,7 @@ let releases: Promise<unknown> = Promise.resolve()
 
 /** Manages the spoken conversation of this window. There is only one at a time. */
 export const threadVoiceSession = {
-  /** Shows its own errors. */
+  /** Starts a conversation. Shows errors itself, so callers don't have to handle them. */
   async start(request: VoiceStartRequest): Promise<void> {
     const earlier = stop()
     const conversation: Conversation = (current = { ended: new AbortController() })

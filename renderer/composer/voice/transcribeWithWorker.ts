@@ -42,7 +42,7 @@ export function warmUpTranscription(options: TranscriptionOptions): void {
   try {
     getTranscriptionWorker().postMessage({ type: 'warmup', options } satisfies TranscriptionRequest)
   } catch {
-    // The transcription will fail for the same reason, and show the error.
+    // Ignore the error, because the transcription will fail for the same reason, and show it.
   }
 }
 

@@ -115,8 +115,8 @@ type FieldProps = {
 }
 
 /**
- * Shows the typed text until the field loses the focus. The stored value may differ: it is trimmed, and a
- * running crew doesn't get invalid text.
+ * A text field for a helper agent. Shows the typed text until it loses the focus. The stored value may
+ * differ: it is trimmed, and agents that are already running don't get invalid text.
  */
 function RoleField({ label, value, maxLength, faultOf, keepsFaults, onChange }: FieldProps) {
   const [typed, setTyped] = useState<string>()

@@ -15,7 +15,10 @@ import type {
 import type { AgentSelection } from '../../../contracts/records/threads/threadConfig.ts'
 import { compactAgentSelection } from './crewEdits.ts'
 
-/* Applies changes to one member's model, effort, speed and context size, and lists the options for them. */
+/*
+ * Applies changes to the model, effort, speed and context size of one agent in a crew (a saved team of
+ * agents), and lists the options for them.
+ */
 
 export type SelectionIntent = 'family' | 'exact'
 export type CrewMemberPick =

@@ -125,7 +125,7 @@ function fastToggle(options: ModelPickerOptions): ToggleControl | undefined {
   }
 }
 
-/** Within a model family, another effort or speed may select another model. */
+/** Changes the effort or the speed. Within a model family, this may select another model. */
 function change(
   options: ModelPickerOptions,
   edit: { kind: 'effort'; value: string } | { kind: 'fast'; value: boolean },

@@ -25,7 +25,8 @@ export type ModelPreference = Pick<ModelConfig, 'effort' | 'fast'>
 type CrewChange = CrewBinding | null | undefined
 
 /**
- * Called when the user edits the crew's lead agent or its helpers. Changes the configuration of the thread.
+ * Functions that change a thread's configuration when the user edits its crew (its lead agent and the
+ * helpers).
  */
 export type ThreadCrewHandlers = {
   changeLead: (pick: ModelPick, options?: ModelPickOptions) => void

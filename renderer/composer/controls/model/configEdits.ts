@@ -103,8 +103,8 @@ function refusesFast(capabilities: ProviderCapabilities, model: string): boolean
 }
 
 /**
- * Maps a stored configuration to the current list of models. Cursor used to include options in the model's
- * id.
+ * Maps a stored configuration to the current list of models. Older configurations for Cursor may contain a
+ * model id that includes options, such as the effort.
  */
 export function resolveThreadModelConfig(
   kind: string,

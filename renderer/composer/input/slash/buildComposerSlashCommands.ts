@@ -12,7 +12,10 @@ export type SlashContext = {
   agentKind?: string
   presentationMode?: PresentationMode
   supportsSideChat?: boolean
-  /** False if the agent has no plan mode. It would start to work immediately. */
+  /**
+   * False if the agent has no plan mode. `/plan` is then unavailable, because the agent would start to work
+   * immediately.
+   */
   canPlan?: boolean
   supportsFast?: boolean
 }
@@ -23,7 +26,9 @@ export type SlashCommandOptions = SlashContext &
     /** Whether `skillCommands` is complete. Other skills that the agent reports are outdated then. */
     skillCatalogAuthoritative?: boolean
     disabledSkillNames?: readonly string[]
-    /** Disabled skills. An agent keeps reporting them until its next session. */
+    /**
+     * Disabled skills, which are removed from the list. An agent keeps reporting them until its next session.
+     */
     switchedOff?: readonly Pick<SkillEntry, 'name' | 'description'>[]
     /** The project's folder. Hides commands that the agent only has in other projects. */
     folder?: string | undefined

@@ -23,8 +23,8 @@ const NEEDS_IRM =
 type Place = Pick<Project, 'location'>
 
 /**
- * Some hosts report only whether Cursor is installed, not in which form. That always means Cursor's own
- * program.
+ * Cursor can be installed as a program (`acp`) or as an npm package (`sdk`). Hosts that only report whether
+ * it is installed always mean the program.
  */
 export function cursorRuntimeStatus(status: AgentStatus | undefined) {
   const { acp, sdk } = status?.runtimeVariants ?? {}

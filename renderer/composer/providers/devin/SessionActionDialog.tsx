@@ -23,8 +23,8 @@ type Props = {
 }
 
 /**
- * Stays mounted as long as the session is shown. Answers that arrive after it is unmounted are ignored,
- * because they belong to another session.
+ * Stays mounted as long as the session is shown. Ignores responses that arrive after it is unmounted, because
+ * they belong to another session.
  */
 export function SessionActionDialog({ threadId, panel, isOpen, isDisabled, onClose }: Props) {
   const [revised, setRevised] = useState<string>()

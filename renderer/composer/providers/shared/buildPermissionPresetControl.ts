@@ -3,7 +3,10 @@ import type { ComposerControlsContext, MenuControl } from '../../types.ts'
 import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
 import { type Message, t } from '../../../frame/text/t.ts'
 
-/** A combination of approval policy and sandbox mode. Both lists are in order of preference. */
+/**
+ * A combination of approval policy and sandbox mode. `approvalPolicies` and `sandboxModes` are in order of
+ * preference.
+ */
 export type PermissionPreset = {
   id: string
   label: Message
