@@ -15,7 +15,7 @@ const said = (id: string, type: string, text: string): HostRuntimeItem => ({
   streams: {},
 })
 
-/** A conversation that is too long to be read to its beginning. */
+/** Answers like a host with a conversation so long that a client never loads its beginning. */
 const client = {
   async boundedThreadHistoryItems({ beforePosition = 1_000_000 }) {
     const ids = Array.from({ length: 100 }, (_, index) => `${beforePosition - 100 + index}`)

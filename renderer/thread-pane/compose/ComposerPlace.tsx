@@ -15,7 +15,8 @@ export function ComposerPlace({ isCollapsible, children }: { isCollapsible: bool
       className="quorvane-composer-place relative mx-3 mb-3"
       onFocus={({ target }) => target.closest(USED_PARTS) && setIsInUse(true)}
       onBlur={({ currentTarget, relatedTarget }) => {
-        // Switching to another window also causes a blur, but `document.activeElement` stays the same.
+        // Switching to another window also causes a blur. The composer is still in use then, and
+        // `document.activeElement` stays the same.
         const stays = [relatedTarget, document.activeElement].some((next) => currentTarget.contains(next))
         if (!stays) setIsInUse(false)
       }}

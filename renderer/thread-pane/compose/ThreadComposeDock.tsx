@@ -274,8 +274,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
         <RequestedFocus
           threadId={threadId}
           onRequest={() => {
-            // A double click on a row opens its thread and starts renaming it. The name's field
-            // must keep the focus.
+            // A double click on a thread in the sidebar opens it and starts renaming it. Leave the focus in
+            // the field for the name.
             if (takesFocus && !useSidebarUiStore.getState().editingThreadId) editor.current?.placeCaret('end')
           }}
         />
@@ -325,8 +325,8 @@ const REQUEST_CONTROLS = [
 
 function focusRequest(dock: HTMLElement | null): boolean {
   const request = dock?.querySelector('[data-runtime-request], [data-message-reply-form]')
-  // Prefer the suggested answer to the first one, which may grant a lasting permission: users
-  // press Enter out of habit.
+  // Focus the suggested answer rather than the first one: users press Enter out of habit, and the first one
+  // may grant a lasting permission.
   const control = REQUEST_CONTROLS.map((selector) => request?.querySelector<HTMLElement>(selector)).find(
     Boolean,
   )

@@ -11,8 +11,8 @@ const useDepartingStore = create<Readonly<Record<string, readonly FollowUp[]>>>(
 const NONE: readonly FollowUp[] = []
 
 /**
- * Returns a function that removes the message. Call it when the host has the message, or the
- * composer has its text again.
+ * Shows a message that is being sent. Call the returned function when the host has the message, or when its
+ * text is back in the composer.
  */
 export function showDeparting(threadId: string, message: FollowUp): () => void {
   const change = (next: (messages: readonly FollowUp[]) => readonly FollowUp[]) =>

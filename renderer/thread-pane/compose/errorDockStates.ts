@@ -162,7 +162,7 @@ export function isAuthenticationFailure(text: string): boolean {
   return AUTHENTICATION_FAILURE.test(text)
 }
 
-/** Call once the user has signed in, because these errors are then outdated. */
+/** Removes errors that asked the user to sign in. Call once the user has done so. */
 export function dismissAuthenticationFailures(
   errors: readonly ErrorDockState[],
   dismiss: (sourceItemId: string) => void,

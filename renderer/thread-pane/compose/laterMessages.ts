@@ -17,7 +17,10 @@ import { isHostAway } from './notices/useIsHostAway.ts'
 const FATE_LIMIT_MS = 10_000
 const LOOK_MS = 1000
 
-/** Keyed by thread. Pending while it is unknown whether the thread's last message has arrived. */
+/**
+ * Promises that are pending while it is unknown whether a thread's last message has reached the host. Later
+ * messages wait for them. Keyed by thread.
+ */
 const pendingFates = new Map<string, Promise<unknown>>()
 /** The times at which messages were found to be lost, keyed by thread. */
 const lossKnownAt = new Map<string, number>()

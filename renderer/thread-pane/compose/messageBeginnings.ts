@@ -4,7 +4,10 @@ const beginnings = new Map<string, number>()
 
 const isBegun = (threadId: string) => useAppStore.getState().threadDraftContents[threadId] !== undefined
 
-/** Call for each change of a thread's draft, before it is stored. */
+/**
+ * Records when the user begins to write a message. Call for each change of the draft, before the change is
+ * stored.
+ */
 export function noteMessageChange(threadId: string): void {
   if (!isBegun(threadId)) beginnings.set(threadId, Date.now())
 }

@@ -32,10 +32,11 @@ export function resumeInterruptedTurn(
     candidate?.kind === 'resend'
       ? send(candidate.prompt, candidate.segments, itemId)
       : send(CONTINUE_PROMPT, undefined, itemId)
-  // The host has this message, but no agent received it. Sent as a new one, it would appear twice.
+  // If the host has the last message, but no agent received it, send that message again. A new one with the
+  // same text would appear as a duplicate.
   const isUnsent = lastMessage !== undefined && items[lastMessage]?.payload.isUnsent === true
-  // If the host never created the thread, its first message exists only in this window, and must not appear
-  // twice either.
+  // If the host never created the thread, its first message exists only in this window. Send that message
+  // again with the same id, so that it doesn't appear twice.
   const isHere = lastMessage !== undefined && pendingHostThreadCreation(threadId) !== undefined
   const sent = isUnsent
     ? sendAgain(threadId, lastMessage)

@@ -30,8 +30,8 @@ afterEach(stopFakeHosts)
 const ANSWER = 'resolveThreadServerRequest'
 
 /**
- * An answer of the host that the test settles itself. It is settled after a failed test too, because it would
- * otherwise block the thread's messages in the next tests.
+ * Creates a host answer that the test accepts or refuses itself. It is accepted at the end of each test,
+ * because a missing answer would block the thread's messages in the next tests.
  */
 function answerToCome() {
   let take = () => {}
@@ -125,7 +125,8 @@ it('reaches the agent also where another device has just answered what the messa
 it.each([
   ['the agent asked after the press', false, undefined],
   ['the agent asked just before it', true, undefined],
-  // Refusing would stop the helper, but the message with the reason would only reach the lead agent.
+  // Refusing a helper's request would stop the helper, and the reason in the message would only reach the
+  // lead agent.
   ['a helper asks', true, 'Builder'],
 ])('says no to nothing that %s', async (_when, isBefore, asker) => {
   showChat({ status: 'working' })
@@ -359,7 +360,7 @@ it.each([
 ])('a message behind one that may not have arrived %s', async (_what, delivery, sent) => {
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
-  // The agent may have ended before the second message, so that `startThread` sends it.
+  // The agent may have ended before the second message, which is then sent with `startThread`.
   const answers = [() => Promise.reject(broken)]
   const host = startFakeHost({ sendThreadInput: () => answers.shift()?.(), startThread: () => undefined })
   const deliver = (text: string) => {

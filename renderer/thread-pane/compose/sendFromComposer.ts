@@ -127,7 +127,8 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
       return (progress.submission = submission)
     })
     ignoreFailure(onRecord)
-    // Join the queue now, because a later message may be recorded or have its files uploaded sooner.
+    // Take a place in the sending order now, because a later message may be stored or have its files uploaded
+    // sooner.
     const handedOver = await inSendOrder(composerLine(thread.id), async () => {
       const outcome = await prepareAndSend(message, context, await onRecord, progress, {
         ...press,
@@ -142,8 +143,8 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
       onceReported(thread.id, submissionMessageId(submission.id), endDeparting)
       endDeparting = () => undefined
     } else endDeparting()
-    // Another window or panel sends a message to a side chat, and then stores the outcome with the copy of
-    // the message.
+    // A side chat's message is sent by another window or panel, which then stores the outcome with the copy
+    // of the message. Wait for that outcome.
     const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
     const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver
     if (outcome.kind !== 'accepted') return await recover(outcome, submission, content, thread, progress)
@@ -181,9 +182,9 @@ const clearsAtOnce = ({ presentationMode }: Thread) => presentationMode === 'gui
 const hasFiles = (segments: PromptSegment[]) => segments.some(({ kind }) => kind === 'attachment')
 
 /**
- * Whether the message reaches the host so soon that its stored copy may say from the start that the host
- * could have it. Not if the message first waits for an earlier one, nor for a side chat, because no host can
- * be asked about it.
+ * Whether the message is sent to the host right away. Its stored copy then says from the start that the host
+ * may have it. False if the message has to wait for an earlier one, and for side chats, because no host can
+ * be asked about them.
  */
 const leavesAtOnce = ({ intent, segments }: Message, thread: Thread): boolean =>
   clearsAtOnce(thread) &&
@@ -232,7 +233,10 @@ async function prepareAndSend(
     if (outcome.kind === 'accepted') shown?.releaseUnconsumed()
     return outcome
   }
-  /** If the agent has ended meanwhile, perhaps with its host, starts it again with the message. */
+  /**
+   * Passes the message to the running agent. If the agent has ended in the meantime, starts it again with the
+   * message.
+   */
   async function handToAgentAtWork(handOver: () => Promise<void>): Promise<InputOutcome> {
     const outcome = await outcomeOf(handOver())
     if (outcome.kind !== 'refused' || !isResumableSendError(outcome.error)) return outcome
@@ -319,7 +323,8 @@ async function recover(
   if (shown)
     whenMessageFateKnown(shown, (fate) => {
       if (fate === 'arrived') return void retire(threadId, submission)
-      // Hide the notice that offers unsent messages meanwhile, because it would offer the same text.
+      // While this message is being sent, hide the notice that offers unsent messages, because it would offer
+      // the same text.
       countUnderWay(threadId, 1)
       giveBack(content, thread, progress)
         .catch(reportCommandFailure)

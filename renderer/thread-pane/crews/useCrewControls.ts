@@ -71,7 +71,7 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
           )
           return
         }
-        // Apply this at once, because saving on another machine takes a moment and the user may
+        // Use the saved crew at once, because saving on another machine takes a moment and the user may
         // continue editing.
         onChange(saved)
         await library.saveCrew(crew)

@@ -16,8 +16,8 @@ import {
 } from '../../remote/settings/hostSettings.ts'
 
 /*
- * Crews belong to a machine, so the machine's key is their scope. An invalid scope has no crews and accepts
- * none.
+ * Crews are saved teams of agents. Each machine has its own, so `scope` is the machine's key. An invalid
+ * scope has no crews, and none can be added to it.
  */
 
 export type CrewLibrary = {

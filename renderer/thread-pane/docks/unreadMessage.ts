@@ -21,7 +21,10 @@ export function takeUnreadMessage(threadId: string, error: string): void {
   addToDraft(threadId, [{ kind: 'text', content: unreadMessageIn(error) ?? '' }])
 }
 
-/** Call when the error is removed. Does nothing if the message that was just sent contains the text. */
+/**
+ * Some errors contain a message that the agent never read. Offers to add that text to the prompt, unless
+ * `sent` already contains it. Call when the error is removed.
+ */
 export function offerUnreadMessage(threadId: string, error: string | undefined, sent = ''): void {
   const unread = error && unreadMessageIn(error)
   if (!unread || sent.includes(unread) || offered.get(threadId) === error) return

@@ -27,7 +27,7 @@ export function ThreadTerminalBody({
   const docks = useThreadDockState(threadId)
   const isTouch = useCoarseInput()
   const isCompact = useCompactLayout()
-  // On a tablet, the whole window already ends above the keyboard.
+  // Only a phone needs the offset. On a tablet, the whole window already ends above the keyboard.
   const { liftOffset } = useKeyboardOffset(isCompact)
   return (
     <>
@@ -45,7 +45,7 @@ export function ThreadTerminalBody({
           />
         </div>
         {isTouch && thread.status !== 'inactive' && (
-          // Leave room for the floating button that opens the changes.
+          // Leave room for the floating button that opens the list of changed files.
           <div className={isCompact ? '' : 'pe-24'}>
             <TerminalAccessoryKeys terminalId={threadId} />
           </div>

@@ -35,7 +35,7 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
     if (asksNow && !isTyping()) surface.current?.focus()
   }, [status])
 
-  // Only cover it during the launch, because the output of a program that has ended, such as its
+  // Cover the terminal only during the launch, because the output of a program that has ended, such as its
   // error, must stay readable.
   const isCovered = status === 'launching'
   return (
@@ -56,7 +56,10 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
   )
 }
 
-/** Whether the user is writing a message or using another terminal. Those keys must not answer the agent. */
+/**
+ * Whether the user is writing a message or using another terminal. This terminal must not take the focus
+ * then, or the next keys would answer its agent.
+ */
 function isTyping(): boolean {
   const field = document.activeElement
   if (!(field instanceof HTMLElement)) return false

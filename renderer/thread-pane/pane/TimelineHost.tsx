@@ -221,7 +221,8 @@ function RunningTurn({ thread }: { thread: Thread }) {
     const text = isMessageOnItsWay || delivery ? t('Waiting for the host') : t('At work when last seen')
     return <LiveStatusRow>{text}</LiveStatusRow>
   }
-  // Sending images over a slow connection takes minutes, in which no agent is working.
+  // Say that the message is still being sent: images may take minutes over a slow connection, and no agent is
+  // working yet.
   if (isStillSending)
     return (
       <LiveStatusRow>
@@ -269,7 +270,7 @@ function NothingToShow({ threadId, isExpected }: { threadId: string; isExpected:
       )}
       {!hydration &&
         (isHostAway ? (
-          // The notice above the composer offers to reconnect.
+          // Offer no button here, because the notice above the composer offers to reconnect.
           <EmptyState icon={CloudOff} title={t("This conversation couldn't be loaded.")} />
         ) : (
           <EmptyState title={t('No messages yet.')} />

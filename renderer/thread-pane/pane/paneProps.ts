@@ -65,7 +65,10 @@ const SHOWN_FIELDS = [
 
 const COMPARED_OTHERWISE: ReadonlySet<string> = new Set(['thread', 'onClose', 'onMarkDone'])
 
-/** Ignores status, attention and configuration, because the parts of a pane read those from the store. */
+/**
+ * Whether a pane can skip a re-render. Ignores the thread's status, attention and configuration, because the
+ * parts of a pane read those from the store.
+ */
 export function threadPanePropsEqual(before: ThreadPaneProps, after: ThreadPaneProps): boolean {
   const names = Object.keys({ ...before, ...after }) as (keyof ThreadPaneProps)[]
   return (

@@ -9,12 +9,15 @@ import { selectTurnsToFinalize } from '../../timeline/revert/checkpointItems.ts'
 
 const finalizing = new Set<string>()
 
-/** Loads the checkpoints of a thread's files, and has one recorded after each completed turn. */
+/**
+ * Loads the checkpoints of a thread (saved states of its files), and saves another one after each completed
+ * turn.
+ */
 export function useTurnCheckpoints(threadId: string, projectLocation: ProjectLocation | undefined): void {
   const turns = useAppStore((state) => state.runtimeCompletedTurnsByThread[threadId])
   const checkpoints = useAppStore((state) => state.fileCheckpointsByThread[threadId])
 
-  // Load them again after each turn, because another window may have sent its prompt.
+  // Load the checkpoints again after each turn, because another window may have sent the turn's prompt.
   const turnCount = turns?.length
   useEffect(() => {
     if (projectLocation) void loadThreadFileCheckpoints({ threadId, projectLocation })

@@ -74,7 +74,8 @@ export function RuntimeRequestDock({
       return isTaken
     } catch (error) {
       if (!isAnswerTooLate(error)) showFailure(error)
-      // If the user typed an answer, a notice above the composer explains this, and offers the text.
+      // If the user typed an answer, show no toast: a notice above the composer says that the answer came too
+      // late, and offers the text.
       else if (!givenAnswers(threadId)[requestId])
         // Name the thread, because the user may now be looking at another one, which may also have a
         // question.
@@ -132,7 +133,8 @@ export function RuntimeRequestDock({
           />
         )
       case 'permission': {
-        // The summary of a helper's request starts with the helper's name.
+        // The summary of a helper's request starts with the helper's name, which has to be put in front of
+        // the title.
         const from = isAskedByHelper(request) ? `${String(request.payload.asker)}: ` : ''
         const asked = { ...read, summary: read.summary.slice(from.length) }
         const title = permissionTitle(asked, nameOf)

@@ -50,7 +50,8 @@ async function inTwoCalls(
 ): Promise<InputOutcome> {
   const decline = () =>
     answerRequest(threadId, request, response, 'declined').catch((error: unknown) => {
-      // Another device has answered. The agent still needs the message.
+      // If another device has already answered the request, continue anyway, because the agent still needs
+      // the message.
       if (!isAnswerTooLate(error)) throw error
     })
   if (intent === 'send') await decline()

@@ -6,7 +6,10 @@ import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { wasBegunBefore } from '../compose/messageBeginnings.ts'
 
 const ANSWERS = '[data-approval-option], [data-question-option]'
-/** Nobody can have read a question sooner than this. */
+/**
+ * A number that is sent sooner after a question appeared wasn't meant for it, because nobody can have read
+ * the question yet.
+ */
 const UNREAD_MS = 1000
 
 /** Id of the request for which the user was told that the number would answer it. */

@@ -11,8 +11,8 @@ import type { RequestOutcome, RequestResolution } from './types.ts'
 const RESOLUTION_PATIENCE_MS = 10_000
 
 /**
- * An answer that is being sent. Stored outside the component, because the composer can answer too, and the
- * component may be mounted again meanwhile.
+ * The user's answer to an agent's request, while it is being sent. Stored outside the component, because the
+ * composer can answer too, and the component may be remounted before the host replies.
  */
 type GivenAnswer = { outcome: RequestOutcome; isTaken: boolean }
 

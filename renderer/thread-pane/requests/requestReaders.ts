@@ -150,7 +150,7 @@ const FOLDER_KEYS = ['cwd', 'workdir', 'working_directory', 'directory', 'dir_pa
  */
 export function foreignFolder(input: Record<string, unknown>, own: ProjectLocation | undefined) {
   const folder = FOLDER_KEYS.map((key) => textOf(input[key])).find((path) => path !== undefined)
-  // Agents write the same folder in several ways, especially on Windows.
+  // Compare resolved paths, because agents write the same folder in several ways, especially on Windows.
   return folder && own && toProjectRelativeLabel(folder, own) === '.' ? undefined : folder
 }
 

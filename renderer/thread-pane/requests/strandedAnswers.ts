@@ -56,7 +56,8 @@ function isSaid(state: AppState, threadId: string, requestId: string, words: str
         ? `${question}\n${customAnswer || selected.map(({ label }) => label).join(', ')}`
         : [],
   )
-  // Leave out secret answers. The host stores them with the question, but this page doesn't.
+  // Skip answers that aren't part of the message: the host stores secret answers with their question, but
+  // this page never stores them.
   return answers.filter((answer) => words.includes(answer)).join('\n\n') === words
 }
 

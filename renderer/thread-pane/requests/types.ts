@@ -6,7 +6,7 @@ export type RequestOutcome = 'accepted' | 'declined' | 'answered' | 'cancelled'
 
 export type RequestResolution = {
   requestId: string
-  /** The same for every kind of request. */
+  /** Every answer uses this method, whatever kind of request it is for. */
   method: 'requestPermission'
   response: unknown
   analytics: { outcome: RequestOutcome; requestType: string }

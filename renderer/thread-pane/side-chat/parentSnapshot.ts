@@ -89,7 +89,8 @@ export function parentSnapshotItemText(item: HostRuntimeItem): string | undefine
     case 'tool_call':
     case 'mcp_tool_call':
     case 'dynamic_tool_call':
-      // Don't shorten a plan like other arguments, because the user may be asking about it.
+      // Include a plan in full, because the user may be asking about it. The arguments of other tools are
+      // shortened.
       if (planProposalText(payload)) break
       return [
         `Tool: ${(field('name') || field('title') || type).slice(0, FIELD_MAX_CHARS)}`,

@@ -39,7 +39,7 @@ export async function startSideChatThread(
   const hostId = crypto.randomUUID()
   const row = host?.projectThreadRow(hostId) ?? { threadId: hostId }
   const { threadId } = row
-  // Mark it as a side chat before it exists, or the lists would show it for a moment.
+  // Mark the thread as a side chat before it is created, or the thread lists would show it for a moment.
   const release = retainSideChatThread(threadId)
   const { id: parentThreadId, workspaceId, worktreePath, worktreeBranch } = source
   const { createThread, updateThreadRuntime, deleteThread } = useAppStore.getState()

@@ -25,8 +25,8 @@ export const useSideChatPanelStore = create<SideChats>()(() => ({
   hiddenId: null,
 }))
 
-// Kept across reloads, because the shell reports the panel's side chat to a new page as if it
-// had just been opened.
+// Remember across reloads which side chat the user has hidden, because the shell reports the panel's side
+// chat to a new page as if it had just been opened.
 keepTyped(useSideChatPanelStore, 'quorvane-hidden-side-chat', z.object({ hiddenId: z.string().nullable() }))
 usePanelStore.subscribe(({ sideChatPanelOpen: isOpen }, before) => {
   if (isOpen === before.sideChatPanelOpen) return
@@ -44,7 +44,8 @@ export function setSideChatPanelEntries(
 ): void {
   const before = useSideChatPanelStore.getState()
   const shown = before.entry
-  // Prefer the text in this window, because the shell receives it only when the panel closes.
+  // This window has the latest text of the open side chat. The desktop shell only receives it when the panel
+  // closes, so its copy may be stale.
   const latest = (each: SideChatEntry) =>
     shown && shown.id === each.id && !each.existingThreadId ? shown : each
   const entry = told && latest(told)

@@ -58,7 +58,7 @@ export function CrewRunsPanel({ thread, binding, runs, showPlacementToggle, rend
 
   function stopOf(role: CrewRole): (() => void) | undefined {
     const running = runsOf(role).filter(isRunningSubAgentToolCall)
-    // Runs can only be stopped on the window's own host.
+    // Helpers can only be stopped if they run on this window's own host.
     if (thread.remoteServerId || running.length === 0) return undefined
     return () => {
       // Ignore errors, because the run's row shows whether it has stopped.

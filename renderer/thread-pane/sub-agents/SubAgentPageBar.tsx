@@ -2,7 +2,8 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { SubAgentOpenRequestWatcher } from './SubAgentOpenRequestWatcher.tsx'
 
 /**
- * On a phone, the side panel is a page. Opening another sub-agent from within that page replaces its content.
+ * On a phone, sub-agents are shown on a page of their own. If the user opens another sub-agent from there, it
+ * replaces the content of that page.
  */
 export function SubAgentPageBar({ threadId }: { threadId: string }) {
   const context = usePanelStore((state) => state.subAgentPanelContext)

@@ -116,7 +116,7 @@ export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem; ta
         !lines?.meta && (
           <SubAgentProgressLine
             {...(isRunning ? facts : { progress })}
-            // The line above already shows the model.
+            // The line above already shows the model, so add only the number of tokens.
             {...(taskOnly && { progress: { tokens: progress.tokens } })}
             includeStepCount={isRunning}
             className="max-w-[45%] overflow-hidden text-2xs text-muted"

@@ -8,7 +8,7 @@ export type SubAgentSource = {
   unsubscribe: (viewer: Viewer) => Promise<unknown>
   isRunning: () => boolean
   onHistory: (history: RuntimeEvent[]) => void
-  /** Called when the first attempt has ended, successfully or not. */
+  /** Called when the first attempt to subscribe has ended, successfully or not. */
   onReady: () => void
 }
 

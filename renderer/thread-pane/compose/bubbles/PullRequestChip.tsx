@@ -25,7 +25,7 @@ import {
 
 type Props = {
   thread: Thread
-  /** Shows it as a chip, for phones. */
+  /** Shows the pull request as a chip, for phones. */
   compact?: boolean
 }
 

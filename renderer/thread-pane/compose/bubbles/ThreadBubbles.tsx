@@ -191,7 +191,7 @@ function SideChatBubble({ threadId }: { threadId: string }) {
   const isInPanel = useSideChatPanelStore(({ entry }) => entry?.source.id === threadId)
   const active = usePanelStore((panels) => panels.sideChatPanelOpen) && isInPanel
   if (!sideChat) return null
-  // Nothing else shows that the agent of a hidden side chat is waiting.
+  // While the side chat is hidden, only this bubble shows that its agent is waiting for the user.
   const isWaiting = !active && (status === 'needs_approval' || status === 'needs_reply')
   const toggle = () =>
     active

@@ -40,7 +40,10 @@ export async function acknowledgeThreadHistoryGap(
   }
 }
 
-/** Asks the host why a history couldn't be read, and reads it again unless there is a gap to acknowledge. */
+/**
+ * Asks the host why a thread's history couldn't be read. Reads the history again, unless the host reports a
+ * gap, which the user has to acknowledge first.
+ */
 export async function reviewThreadHistory(threadId: string): Promise<'reviewed' | 'unsupported' | 'failed'> {
   const read = await readGap(threadId)
   if (typeof read === 'string') return read

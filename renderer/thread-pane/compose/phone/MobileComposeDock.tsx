@@ -32,7 +32,10 @@ export type MobileComposeDockProps = {
   expanded?: boolean
   /** The composer never expands, and only moves above the keyboard. */
   expansionLocked?: boolean
-  /** Identifies the thread or draft that the composer edits. A change resets the state of the keyboard. */
+  /**
+   * Identifies the thread or draft that the composer edits. A change resets the tracking of the on-screen
+   * keyboard.
+   */
   keyboardKey: string
   focusOnExpand?: boolean
   collapseOnFocusLoss?: boolean
@@ -88,8 +91,8 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     onKeyboardDismiss: () => isExpanded && !document.querySelector(OPEN_OVERLAY) && setExpanded(false),
   })
   const { inputFocused, measuringKeyboard } = keyboard
-  // The agent's requests are answered in fields above the composer, which the composer's keyboard tracking
-  // doesn't include.
+  // The agent's requests are answered in fields above the composer. The composer's keyboard tracking doesn't
+  // include these fields, so track the keyboard separately for them.
   const [isAnswering, setAnswering] = useState(false)
   const answerKeyboard = useKeyboardOffset(isAnswering)
   useLayoutEffect(() => {
@@ -132,7 +135,7 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
 
   const handleTap = useEffectEvent(({ target, defaultPrevented }: MouseEvent) => {
     // The tap that expanded the composer also causes a click where the composer was before. That click was
-    // cancelled, and must not collapse it again.
+    // cancelled, and must not collapse the composer again.
     const isOutside = !defaultPrevented && target instanceof Element && !dock.current?.contains(target)
     if (isOutside && !target.closest(OPEN_OVERLAY)) collapse()
   })

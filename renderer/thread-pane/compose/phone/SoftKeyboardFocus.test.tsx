@@ -131,7 +131,7 @@ it('leaves its click to a control that is pressed while the keyboard comes, and 
   vi.advanceTimersByTime(40)
   expect(document.activeElement).toBe(model)
 
-  // The control's menu is still loading when the keyboard closes.
+  // The same again, but the control's menu is still loading when the keyboard closes.
   focus.dismissKeyboard()
   editor.dispatchEvent(new PointerEvent('pointerdown', touch))
   keyboardAt(300)

@@ -242,8 +242,8 @@ export class SoftKeyboardFocus {
     if (this.#expectsFocusOut) {
       this.#expectsFocusOut = false
     } else if (this.#settling === undefined || event.relatedTarget) {
-      // If another element takes the focus, the user has pressed it, even if the editor was only just
-      // focused.
+      // If another element takes the focus, the user has pressed that element, even if the editor was only
+      // just focused. The keyboard then no longer belongs to the composer.
       this.#ownsKeyboard = staysOwner
       this.#letGoAfterClick()
     } else {

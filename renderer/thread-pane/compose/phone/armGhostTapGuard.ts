@@ -23,7 +23,8 @@ export function armGhostTapGuard(): void {
   const options = { capture: true, signal: listening.signal }
   // Listen on the window, to run before any listener on the document.
   window.addEventListener('click', swallow, options)
-  // A touch whose default was prevented causes no click, and the click of the next touch is intended.
+  // Stop cancelling clicks at the next touch, because its click is intended. A touch whose default was
+  // prevented causes no click at all.
   document.addEventListener('pointerdown', dispose, options)
   disarm = dispose
 }

@@ -11,8 +11,8 @@ type Callbacks = Pick<
 >
 
 /**
- * `keyboardKey` identifies the thread or draft that the composer edits. A change resets the state of the
- * keyboard.
+ * `keyboardKey` identifies the thread or draft that the composer edits. A change resets the tracking of the
+ * on-screen keyboard.
  */
 export function useSoftKeyboardFocus(
   root: RefObject<HTMLElement | null>,

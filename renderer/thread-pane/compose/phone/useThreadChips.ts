@@ -28,7 +28,7 @@ import type { SubAgentDockKind } from '../../sub-agents/SubAgentDock.tsx'
 import type { DockSurroundings } from '../dockSurroundings.ts'
 import { needsSignIn } from '../notices/ThreadSignInNotice.tsx'
 
-/** The chips, in the order in which the row shows them. */
+/** The chips in the row at a phone's composer, in the order in which they are shown. */
 export const CHIP_KEYS = [
   'errors',
   'plan',

@@ -75,7 +75,8 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     try {
       if (beforeId !== undefined) await callHost('reorderQueuedThreadFollowUp', { threadId, id, beforeId })
     } catch (error) {
-      // The drag library has already moved the row, so render the list again in the host's order.
+      // The host refused the new order, but the drag library has already moved the row. Render the list again
+      // in the host's order.
       setRefusedMoves((count) => count + 1)
       throw error
     }

@@ -3,8 +3,8 @@ import type { ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
 import { useThread } from '../../../state/selectors/records.ts'
 
 /**
- * The time that the host has counted, plus the time since its report while the agent is working
- * towards the goal.
+ * Returns how long the agent has worked towards the goal: the time that the host has reported, plus the time
+ * since that report while the agent is working.
  */
 export function useGoalElapsedSeconds(
   threadId: string,
@@ -15,7 +15,8 @@ export function useGoalElapsedSeconds(
   const runs = status === 'active' && turnStartedAt !== undefined
   useEffect(() => {
     if (!runs) return
-    // The last report may be from an earlier turn. Then count from the start of this one.
+    // The goal's time may have been reported last in an earlier turn. In that case, count from the start of
+    // the current turn.
     const since = Math.max(Date.parse(updatedAt ?? '') || 0, Date.parse(turnStartedAt) || 0) || Date.now()
     const tick = () => setSecondsSince(Math.max(0, Math.floor((Date.now() - since) / 1000)))
     const timer = setInterval(tick, 1000)

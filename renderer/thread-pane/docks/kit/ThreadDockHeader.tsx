@@ -9,7 +9,7 @@ export type ThreadDockHeaderProps = {
   title: string
   countLabel?: ReactNode
   actions?: ReactNode
-  /** Turns the icon and the texts into a button. */
+  /** If set, the icon and the texts are a button that collapses and expands the panel. */
   collapse?: { collapsed: boolean; onToggle: () => void } | undefined
   stackedContent?: boolean
   children?: ReactNode
@@ -57,7 +57,8 @@ export function ThreadDockHeader({
       {collapse ? (
         <button
           type="button"
-          // In the side panel, the button is named by everything that it shows.
+          // In the side panel, the button needs no label, because screen readers read everything that it
+          // shows.
           {...(!isCard && { 'aria-label': title, 'aria-describedby': hasDetails ? detailsId : undefined })}
           aria-expanded={!collapse.collapsed}
           className={`${contentClass} rounded-sm outline-focus focus-visible:outline-2`}

@@ -103,11 +103,11 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
       highlight(true)
     }
     reach()
-    // Try again in the next frames, because rows that weren't measured yet may turn out to be elsewhere, and
-    // collapsed content needs a moment to open.
+    // Scroll to the match again in the next frames: rows may move once they are measured, and collapsed
+    // content needs a moment to open.
     frames.start(...Array.from({ length: 6 }, () => reach))
-    // Keep checking, because the list scrolls to the middle of the row once it has measured it, and the match
-    // may be far above that.
+    // Keep scrolling to the match for a while: once the list has measured a row, it scrolls to the row's
+    // middle, and the match may be far above that.
     const checks = setInterval(reach, 100)
     const stop = () => {
       frames.cancel()
@@ -156,8 +156,8 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
 }
 
 /**
- * The index of the current match. If there is none yet, the first loaded match, or else the one
- * closest to the loaded part.
+ * Returns the index of the current match. If there is no current match yet, returns the first one in the
+ * loaded part of the conversation, or else the one closest to that part.
  */
 function placeAmong(matches: readonly FindMatch[], found: Pick<FindMatch, 'itemId' | 'occurrence'> | null) {
   const known =

@@ -87,7 +87,10 @@ export function SearchMatchFocusBar({ threadId, ready, hiddenRuntimeItemId, scro
   )
 }
 
-/** Returns whether the list now shows the item, or the items to show in the dialog instead. */
+/**
+ * Scrolls to a message that was found by search. Returns true if the list now shows it, false if it can't be
+ * found, or the messages to show in a dialog because the list doesn't contain them.
+ */
 async function reachMatch(
   { threadId, itemId }: SearchMatchTarget,
   isCurrent: () => boolean,

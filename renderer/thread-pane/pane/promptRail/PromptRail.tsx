@@ -51,7 +51,8 @@ function Rail({ threadId, entries, prompts, range, scroller, pendingPromptId, on
   function show(position: number): void {
     clearTimeout(hideTimer.current)
     setHovered(position)
-    // Keep the centre, so that a jump doesn't move the ticks away from the pointer.
+    // While the user points at the list, keep the same prompt in its center. Otherwise, a jump to a prompt
+    // would move the marks away from the pointer.
     setCentre((centre) => centre ?? active)
   }
   function hideSoon(): void {

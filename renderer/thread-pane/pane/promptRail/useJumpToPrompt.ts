@@ -13,7 +13,8 @@ type Inputs = {
 }
 
 /**
- * While older pages are loading, the list keeps showing `frozenEntries`. During the last step it is `hidden`.
+ * A jump to a prompt. While older pages are loading, the list keeps showing `frozenEntries`. The list is
+ * `hidden` while it scrolls to the prompt.
  */
 type Jump = { pendingId?: string; frozenEntries?: readonly TimelineEntry[]; hidden?: boolean }
 

@@ -52,7 +52,7 @@ export function watchRows(scroller: HTMLElement, onChange: () => void): () => vo
   const sizes = new ResizeObserver(schedule)
   const places = new MutationObserver(schedule)
   sizes.observe(scroller)
-  // The list positions its rows with inline styles.
+  // Also watch inline styles, because the list positions its rows with them.
   places.observe(scroller, { subtree: true, attributeFilter: ['style', 'data-index'] })
   scroller.addEventListener('scroll', schedule, { passive: true })
   return () => {

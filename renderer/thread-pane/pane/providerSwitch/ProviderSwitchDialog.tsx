@@ -93,8 +93,8 @@ export function ProviderSwitchDialog(props: Props) {
       const startedId = await continueThreadInProvider(thread, project, handoff)
       continuedId.current = startedId
       onClose()
-      // Request this together with closing the dialog, which would otherwise return the focus to
-      // the button that opened it.
+      // Request the focus together with closing the dialog, which would otherwise return the focus to the
+      // button that opened it.
       useAppStore.getState().requestComposerFocus(startedId)
       return 'accepted'
     } catch (failure) {

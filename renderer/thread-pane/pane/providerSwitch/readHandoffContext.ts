@@ -44,8 +44,8 @@ export async function readHandoffContext(
 }
 
 /**
- * Reads the first request, and as many of the newest items as may fit. The pages that a window has of a long
- * conversation may lack both.
+ * Reads the user's first request, and as many of the newest items as fit into the budget. Asks the host,
+ * because this window may not have loaded them.
  */
 async function readHistory(thread: Thread, budget: number): Promise<RuntimeItem[]> {
   const newestFirst: HostRuntimeItem[] = []

@@ -23,7 +23,7 @@ type Props = ThreadToolScope & { paneCount: number }
  * Shows the buttons that open a thread's tools: in a column at the edge of a wide pane, or else in a menu.
  */
 export function ThreadToolRail(props: Props) {
-  // Depends on the focused pane, so only this small component re-renders whenever that changes.
+  // `sidePanelOpen` depends on the focused pane, so only this small component re-renders when that changes.
   const { sidePanelOpen } = usePanelVisibility()
   return <ThreadToolArea {...props} sidePanelOpen={sidePanelOpen} />
 }

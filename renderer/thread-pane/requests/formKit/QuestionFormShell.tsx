@@ -93,7 +93,7 @@ function writeOn({ key, target }: KeyboardEvent): void {
   const pressed = target as Element
   const isByKeys = document.documentElement.hasAttribute('data-keyboard-navigation')
   const field = isByKeys || isTextField(pressed) ? undefined : lastFieldInSight(pressed)
-  // No message starts with a space.
+  // Ignore a space while the field is empty, because no message starts with one.
   if (field && (key !== ' ' || textOf(field).trim())) focusAtCaret(field)
 }
 
@@ -123,7 +123,8 @@ export function QuestionFormFooter(props: {
           {t('Submit')}
         </Button>
       )}
-      {/* Not disabled while it can't submit, so that it can say why, on hover or when it is pressed. */}
+      {/* Don't disable the button while the form can't be submitted, so that it can show the reason on hover
+          or when it is pressed. */}
       <Tooltip
         content={reason}
         delay={0}

@@ -146,7 +146,8 @@ function CustomAnswerRow({
     'aria-keyshortcuts': optionShortcut(index),
     autoComplete: 'off',
     value,
-    // Restore it only on a press, because arrow keys and Tab also move the focus through this field.
+    // Restore the replaced text only on a press, because arrow keys and Tab also move the focus through this
+    // field.
     onClick: () => !value && replaced && onChange(replaced),
     onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange(event.target.value),
   }

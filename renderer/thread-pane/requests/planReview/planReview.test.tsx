@@ -77,7 +77,8 @@ it('keeps a comment that was still being written when the review went away, or E
   await expect.element(page.getByText('1 comment')).toBeVisible()
   expect(givenAnswers('t1')[requestId]!.match(/After lunch/g)).toHaveLength(1)
 
-  // The plan's file was edited meanwhile, which moves the lines.
+  // The plan's file is edited while the review is closed. The comment must stay with its line, which has
+  // moved.
   await cleanup()
   latest = `Step 0\n${latest}`
   await render(<Review />)

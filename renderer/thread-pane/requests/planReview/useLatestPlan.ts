@@ -14,8 +14,8 @@ export function useLatestPlan(threadId: string, plan: string, planFilePath = '')
   const { value } = useLoaded(
     isAbsoluteEditorPath(planFilePath) && [threadId, planFilePath],
     () => readText(threadId, planFilePath),
-    // Keep polling after a lost connection. Stop after other errors, for example if this device may not read
-    // files.
+    // Keep polling the plan's file after a lost connection. Stop after other errors, for example if this
+    // device may not read files.
     { pollMs: (_text, error) => (error === undefined || isTransientHostError(error) ? LOOK_MS : undefined) },
   )
   return value ?? plan

@@ -36,7 +36,10 @@ export type PlanNotes = {
   onWrittenChange: (written: PlanLineSelection | undefined) => void
 }
 
-/** Never discards text that the user hasn't saved or cancelled. */
+/**
+ * Manages the selected lines of a plan and the comment on them. Never discards text that the user hasn't
+ * saved or cancelled.
+ */
 export function usePlanSelection(
   root: RefObject<HTMLElement | null>,
   { notes, written, onNotesChange, onWrittenChange }: PlanNotes,
@@ -52,8 +55,8 @@ export function usePlanSelection(
   }, [isDragging])
 
   const range = selection && rangeOf(selection)
-  // Keep its position until the mouse button is released. Otherwise, lines would move under the
-  // pointer and be selected.
+  // While the mouse button is pressed, keep the comment field where it is. Otherwise, lines would move under
+  // the pointer and be selected.
   const composer: PlanComposer | undefined = drag
     ? drag.composer
     : selection && range && { line: range.endLine, editedId: selection.editedId }
@@ -87,7 +90,10 @@ export function usePlanSelection(
     focusLine()
   }
 
-  /** Keeps the text, because Escape may have been meant for something else. */
+  /**
+   * Closes the comment field on Escape, but keeps the typed text, because the key may have been meant for
+   * something else.
+   */
   function leave() {
     const isWritten = pendingText && pendingText !== notes.find(({ id }) => id === selection?.editedId)?.text
     if (!isWritten) return close()

@@ -24,8 +24,8 @@ type GivenAnswers = {
 }
 
 /**
- * A question is answered by choosing or by typing. Each replaces the other, and restores it
- * when it is emptied.
+ * A question is answered by choosing an option or by typing a text. Each replaces the other, which returns
+ * when the text is deleted or the option is deselected.
  */
 export function useQuestionFormController(form: UserInputForm, threadId: string, requestId: string) {
   const { questions } = form
