@@ -55,7 +55,7 @@ export type CatalogRow<Kind extends CatalogRowKind> = Kind extends 'thread' ? Th
 /** A change to a thread or project that is shown at once, although the host may still refuse it. */
 export interface CatalogEdit<Kind extends CatalogRowKind> {
   kind: Kind
-  /** The thread or project before the change. */
+  /** The thread or project before this change. */
   row: CatalogRow<Kind>
   patch: Partial<CatalogRow<Kind>>
   /**

@@ -55,7 +55,7 @@ export function fillThreadPorts(filled: Partial<ThreadPorts>): void {
 
 export type HistoryLoadOptions = {
   signal: AbortSignal
-  /** The newest page, if it was already read. */
+  /** The newest page of the thread's history, if it was already read. */
   page?: ThreadSnapshot
   /** Called right before the history is installed. Returning false leaves the thread unchanged. */
   beforeInstall?: () => boolean
@@ -81,7 +81,10 @@ export type HistoryLoadOutcome =
 
 /** Updates a loaded thread with only the changes since its last read, if its host supports that. */
 export interface HistoryResumeProvider {
-  /** Undefined if that isn't possible now. The whole history is then read again. */
+  /**
+   * Returns undefined if the thread can't be updated with only its changes now. The whole history is then
+   * read again.
+   */
   resume: (
     thread: { id: string },
     context: {

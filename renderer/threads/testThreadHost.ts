@@ -35,7 +35,10 @@ export class TestThreadHost {
   answerDelayMs = 50
   /** Number of items in one answer. Older ones are paged. */
   pageSize = Infinity
-  /** Sequence number of the newest state event. Such events are applied without waiting for the history. */
+  /**
+   * Sequence number of the newest event about the thread's status. The client applies these events without
+   * waiting for the thread's history.
+   */
   #reportedSeq = 0
   /** Whether the host can return only the changes since a read. */
   tellsChanges = false

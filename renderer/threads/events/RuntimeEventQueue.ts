@@ -30,7 +30,7 @@ export type SequenceArbitration = {
   discardThroughSequence: (threadId: string, sequence: number, space?: EventSpace) => void
 }
 
-/** Describes the host messages that a batch was made of. */
+/** Describes the host messages from which a batch of events was taken. */
 export type DrainMarks = {
   /**
    * The sequence number up to which all events have left the queue. The desktop shell and the host's own
@@ -39,14 +39,17 @@ export type DrainMarks = {
   sequences: Partial<Record<EventSpace, number>>
   hasUnsequenced: boolean
   transcriptComplete: boolean
-  /** Whether the batch contains only a part of the last message. */
+  /** Whether the batch contains only a part of the last host message. */
   isSplit: boolean
 }
 
 type ThreadQueue = { events: QueuedRuntimeEvent[]; bytes: number }
 type ThreadFilter = (threadId: string) => boolean
 
-/** Limits a single pass independently of the clock, to leave time for rendering. */
+/**
+ * Maximum number of events that are applied in one go. The limit holds even if there is time left, so that
+ * the window can render.
+ */
 const MAX_EVENTS_PER_DRAIN = 512
 
 const drainMarks = new WeakMap<RuntimeEventBatch, DrainMarks>()
@@ -57,7 +60,7 @@ export function drainMarksOf(batch: RuntimeEventBatch): DrainMarks | undefined {
 
 export class RuntimeEventQueue {
   readonly limits: Readonly<Required<QueueLimits>>
-  /** Threads are drained in this order. A drained thread moves to the end. */
+  /** Queued events, keyed by thread. The first thread is processed next, and then moves to the end. */
   readonly pending = new Map<string, ThreadQueue>()
   /** Threads whose events are queued, but not released until `resume` is called. */
   readonly blockedThreads = new Set<string>()
@@ -106,7 +109,10 @@ export class RuntimeEventQueue {
     return this.drainBudgeted(mayDrain, Infinity).batches
   }
 
-  /** Returns at least one batch if there is any, so that a late pass still makes progress. */
+  /**
+   * Returns queued events until the time is used up, but at least one batch, so that every pass makes
+   * progress.
+   */
   drainBudgeted(
     mayDrain: ThreadFilter,
     budgetMs: number,
@@ -210,7 +216,10 @@ export class RuntimeEventQueue {
 
 export type DrainStatistics = { drainedThreads: number; drainedEvents: number }
 
-/** Drains in passes until the time is used up. With an infinite budget, one pass takes everything. */
+/**
+ * Applies queued events in several passes, until the time is used up. With an infinite budget, one pass
+ * applies everything.
+ */
 export function drainRuntimeQueueBudgeted(
   queue: RuntimeEventQueue,
   mayDrain: ThreadFilter,

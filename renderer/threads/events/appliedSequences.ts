@@ -49,9 +49,9 @@ export function noteAppliedMessages(
 }
 
 /**
- * Call when the rest of a partly applied message won't come from the queue any more. The changes
- * that the host could send contain the whole message, so its beginning would be applied twice. This
- * forces a full read instead.
+ * Call when the queued rest of a partly applied host message is dropped. The changes that the host could send
+ * contain the whole message, so its beginning would be applied twice. This forces a full read of the history
+ * instead.
  */
 export function abandonPartlyAppliedMessage(threadId: string): void {
   if (!partlyApplied.delete(threadId)) return

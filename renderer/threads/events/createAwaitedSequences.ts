@@ -19,7 +19,7 @@ export function createAwaitedSequences(options: {
     const sequence = awaited.get(threadId)
     if (sequence === undefined || isRecovering(threadId)) return
     const applied = Math.max(coveredSequence ?? 0, appliedSequence(threadId) ?? 0)
-    // No event of the thread was applied yet, so its first history read decides.
+    // No event of the thread was applied yet. Its first history read will show whether anything is missing.
     if (applied === 0) return
     if (applied >= sequence) awaited.delete(threadId)
     else if (isRendererRuntimeInterestWireCovered(threadId)) recover(threadId)
@@ -39,7 +39,10 @@ export function createAwaitedSequences(options: {
       if (sequence === undefined) awaitedAtRecovery.delete(threadId)
       else awaitedAtRecovery.set(threadId, sequence)
     },
-    /** The finished read contains everything that was awaited when it began. */
+    /**
+     * Call when a read of the thread's history has finished. It contains all events that were awaited when it
+     * began.
+     */
     noteRecovered(threadId: string) {
       check(threadId, awaitedAtRecovery.get(threadId))
       awaitedAtRecovery.delete(threadId)

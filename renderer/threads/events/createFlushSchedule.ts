@@ -4,7 +4,10 @@ import { HIDDEN_FLUSH_INTERVAL_MS } from '../limits.ts'
 export type ThreadFilter = (threadId: string) => boolean
 
 export type FlushSchedule = {
-  /** Call when events were added or removed, or when other threads become visible. */
+  /**
+   * Updates the times at which queued events are applied. Call when events were added or removed, or when
+   * other threads become visible.
+   */
   reschedule: () => void
   clear: () => void
 }

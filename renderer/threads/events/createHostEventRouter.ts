@@ -55,7 +55,10 @@ export function createHostEventRouter(
     onThreadState?.({ threadId, status, oldThread })
   }
 
-  /** The host has restarted the thread's runtime. */
+  /**
+   * Handles the host's report that it has reset a thread. Discards the thread's queued events and cached
+   * data.
+   */
   function resetThread(threadId: string, { onThreadReset }: HostEventSideEffects) {
     queue.discard(threadId)
     if (strategy.preservesTranscript) queue.block(threadId)

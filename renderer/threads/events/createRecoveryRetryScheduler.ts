@@ -1,5 +1,8 @@
 export type RecoveryRetryScheduler = {
-  /** Returns false if the thread has used up its retries. The next failure then starts over. */
+  /**
+   * Schedules the next retry for the thread. Returns false if none is left, and starts counting again from
+   * there.
+   */
   schedule: (threadId: string) => boolean
   reset: (threadId: string) => void
   clear: () => void

@@ -163,8 +163,8 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
   }
 
   /**
-   * Applies the batches right after the queued events of their threads. Returns the batches that
-   * have to wait themselves.
+   * Applies events without waiting for the next pass, after those that are already queued for the same
+   * threads. Returns the batches that can't be applied yet.
    */
   function applyNow(batches: readonly RuntimeEventBatch[], message: EnqueueBatchesOptions) {
     const mustWait = ({ threadId }: RuntimeEventBatch) =>
@@ -249,11 +249,17 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
     },
     holdThread,
     recoverRuntimeHistory: recoveries.recover,
-    /** Call when other code has read the threads' histories again, so that their events can continue. */
+    /**
+     * Call when other code has read the threads' histories again. Releases the events that were waiting for
+     * that.
+     */
     noteAuthoritativeBaselines: recoveries.noteBaselines,
     invalidateInFlightRecoveries: recoveries.invalidateAll,
 
-    /** Reschedules events when other threads become visible. Returns a function that stops this. */
+    /**
+     * Updates the schedule of queued events when the user switches views or returns to the page, because
+     * visible threads are updated sooner. Returns a function that stops this.
+     */
     installScheduling() {
       if (stopScheduling) return stopScheduling
       const stopStore = store.subscribe((state, previous) => {

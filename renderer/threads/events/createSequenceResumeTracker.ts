@@ -18,7 +18,7 @@ type SeenSequences = Partial<Record<EventSpace, number>>
 export function createSequenceResumeTracker(options: {
   getArbitration: () => SequenceArbitration
   reloadThreadHistory: (threadId: string, options: HydrationOptions) => Promise<boolean>
-  /** Called right before a new history is installed. Returning false prevents that. */
+  /** Clears the thread right before a new history is installed. Returning false prevents the installation. */
   clearThread: (threadId: string) => boolean
 }) {
   const { getArbitration, reloadThreadHistory, clearThread } = options

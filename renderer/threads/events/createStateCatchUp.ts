@@ -15,13 +15,16 @@ export function createStateCatchUp(
   return {
     note(report: HostEventOf<'thread-state'>) {
       const { threadId } = report
-      // An earlier report may be the one with the completed turn.
+      // Keep the completed turn of an earlier report, because the newest report may not contain it.
       const completedTurn = report.completedTurn ?? reports.get(threadId)?.completedTurn
       if (hasWaitingEvents(threadId))
         reports.set(threadId, { ...report, ...(completedTurn && { completedTurn }) })
       else reports.delete(threadId)
     },
-    /** Call after events of the thread were applied. */
+    /**
+     * Applies the thread's last reported status again once its queued events were applied, because they may
+     * have overwritten it. Call after events of the thread were applied.
+     */
     repeat(threadId: string) {
       const report = reports.get(threadId)
       if (!report || hasWaitingEvents(threadId)) return
@@ -37,7 +40,10 @@ export function createStateCatchUp(
         ...(completedTurn && { completedTurn }),
       })
     },
-    /** Call after events of the thread were dropped because its history contains them. */
+    /**
+     * Call after events of the thread were dropped because its history contains them. Its last reported
+     * status then doesn't have to be applied again.
+     */
     forgetSettled(threadId: string) {
       if (!hasWaitingEvents(threadId)) reports.delete(threadId)
     },

@@ -16,8 +16,8 @@ type RecoveryResult = Promise<unknown> | boolean | undefined
 export type ThreadRecoveries = {
   isRecovering: (threadId: string) => boolean
   /**
-   * The running recovery continues, but won't count as successful, because something arrived
-   * that it can't have seen.
+   * Call when something has arrived that the running recovery may not contain. The recovery continues, but
+   * won't count as successful.
    */
   invalidate: (threadId: string) => void
   invalidateAll: () => void
@@ -25,7 +25,7 @@ export type ThreadRecoveries = {
   recover: (threadId: string) => void
   recoverFromOverflow: (threadIds: readonly string[]) => void
   recoverFromReset: (threadId: string) => void
-  /** Call when other code has brought the threads up to date. */
+  /** Call when other code has brought the threads up to date, to release their waiting events. */
   noteBaselines: (threadIds: Iterable<string>) => void
   clear: () => void
 }
@@ -118,8 +118,8 @@ export function createThreadRecoveries(options: {
     } else if (isAskedAgain) {
       recover(threadId)
     } else {
-      // The failed read has already set the status to failed. As long as there are retries, that
-      // would only alarm the user.
+      // The failed read has already set the status to failed. Set it back to pending while retries are left,
+      // so that the user isn't alarmed too early.
       setHydrationStatus(threadId, retries.schedule(threadId) ? 'pending' : 'failed')
     }
   }

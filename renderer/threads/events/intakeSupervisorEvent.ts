@@ -18,7 +18,7 @@ export type IntakeOptions = HostEventSideEffects & {
   /** Sequence number of the message on its event socket. */
   runtimeSequence?: number
   onGitSummaries?: (summaries: Record<string, GitSummary>) => void
-  /** Receives the patch as the host sent it. */
+  /** Called when the Git state of a repository has changed, with the patch exactly as the host sent it. */
   onGitState?: (patch: unknown) => void
   onForgeActivity?: (notice: z.infer<typeof RemoteForgeActivityNoticeSchema>) => void
 }

@@ -13,11 +13,11 @@ export type RuntimeEventPipelineHooks = {
   /** Receives all events of plain terminals, which aren't threads. */
   routeShellEvent?: (event: HostEvent) => void
   onThreadOutput?: (threadId: string, data: string) => void
-  /** The earlier output of the thread's terminal is no longer valid. */
+  /** Called when the earlier output of the thread's terminal is no longer valid. */
   onThreadOutputCleared?: (threadId: string) => void
   /**
-   * These two must call the given function exactly once, and may measure it. `statistics` is
-   * filled in when it returns.
+   * `wrapFlush` and `wrapApply` can measure the given function, and must call it exactly once. `statistics`
+   * is filled in when it returns.
    */
   wrapFlush?: (flush: () => void, statistics: Readonly<DrainStatistics>) => void
   wrapApply?: (apply: () => void, statistics: Readonly<DrainStatistics>) => void
@@ -44,7 +44,7 @@ export type RuntimeEventPipelineOptions = RuntimeEventPipelineHooks & {
 }
 
 export type EnqueueBatchesOptions = {
-  /** Threads whose events the host has omitted. */
+  /** Threads whose events the host has left out of this message. */
   omittedRuntimeThreadIds?: readonly string[] | undefined
   /** Sequence number of the host message. */
   rendererSequence?: number | undefined

@@ -186,7 +186,7 @@ describe('any order of events and mishaps', () => {
         },
       ]
       for (let count = 0; count < 60; count++) {
-        // The first four steps are frequent, the others rare.
+        // Choose from the first four steps most of the time, so that the others stay rare.
         pick(random() < 0.85 ? steps.slice(0, 4) : steps)()
         if (random() < 0.5) await settle(Math.floor(random() * 40))
       }

@@ -16,7 +16,7 @@ export type ReadHistoryPage = (beforePosition: number | undefined) => Promise<Ru
 
 export type OlderPageResult =
   | { kind: 'page'; page: RuntimeItemsPage }
-  /** Nothing to show yet. The next call continues the search. */
+  /** The pages that were read contain nothing to show. The next call continues the search. */
   | { kind: 'progress' }
   | { kind: 'unavailable' }
 

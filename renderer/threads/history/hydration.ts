@@ -22,7 +22,7 @@ import {
 } from './threadHistoryBundle.ts'
 
 export type HydrationOptions = {
-  /** The newest page, if it was already read. */
+  /** The newest page of the thread's history, if it was already read. */
   historyPage?: ThreadSnapshot
   /** Called right before the history is installed. Returning false leaves the thread unchanged. */
   beforeInstall?: () => boolean

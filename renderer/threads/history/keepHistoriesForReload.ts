@@ -22,7 +22,7 @@ export function keepHistoriesForReload(): () => void {
     const state = useAppStore.getState()
     const lastTurn = state.runtimeCompletedTurnsByThread[threadId]?.at(-1)
     const version = `${state.runtimeStructuralVersionByThread[threadId]} ${lastTurn?.endedAt}`
-    // Save again during a turn, because text that is still streaming doesn't change the version.
+    // Save again during a turn, because `version` doesn't change while text is streaming.
     if (keptVersions.get(threadId) === version && !state.runtimeOpenTurnByThread[threadId]) return
     const snapshot = snapshotOfWindow(threadId)
     if (!snapshot) return
@@ -33,7 +33,8 @@ export function keepHistoriesForReload(): () => void {
     if (document.hidden) Object.keys(useAppStore.getState().runtimeItemIdsByThread).forEach(keep)
   }
   const keepSoon = (threadIds: string[]) => {
-    // Leave time for rendering, and for the host to confirm the message.
+    // Wait a moment before storing the histories, to leave time for rendering and for the host to confirm the
+    // message.
     if (threadIds.length > 0) setTimeout(() => threadIds.forEach(keep), KEEPING_DELAY_MS)
   }
   const stops = [
@@ -56,8 +57,9 @@ export function keepHistoriesForReload(): () => void {
 }
 
 /**
- * Undefined until the thread is on its host and its history is loaded. Also undefined if only the host can
- * find where the loaded part begins.
+ * Returns what this window has loaded of a thread, for the next load of the page. Undefined if the thread
+ * isn't on its host yet, if its history isn't loaded, or if only the host can find where the loaded part
+ * begins.
  */
 function snapshotOfWindow(threadId: string): ThreadSnapshot | undefined {
   const thread = getThread(threadId)

@@ -34,7 +34,7 @@ export function resetRuntimeHistoryPaging(
     sparseControlIds?: ReadonlySet<string>
     obsoleteGoalId?: string | null
     unlocatedControl?: UnlocatedControl | null
-    /** Signal of the load that is installing, which must not be cancelled. */
+    /** Signal of the load that installs the new history, because that load must not be cancelled. */
     installingSignal?: AbortSignal | undefined
   } = {},
 ): void {

@@ -26,7 +26,7 @@ export type FocusedHistory =
   | { kind: 'legacy' }
   | { kind: 'unavailable' }
 
-/** Items on each side of a found one. */
+/** Number of items to read before and after an item that a search has found. */
 const NEIGHBORS = 8
 
 /** Reads a message found by search and the items around it, without loading the history in between. */

@@ -96,7 +96,7 @@ export async function writeRecentHistory(
     else await databaseResult(histories.delete(key))
     await trim(histories, key, isKept ? bytes : 0)
   } catch {
-    // The next start then reads the whole page from the host.
+    // Ignore the error. Without a cached copy, the next start reads the whole page from the host.
   }
 }
 
@@ -175,7 +175,8 @@ function connect(): Promise<IDBDatabase> {
       const database = request.result
       if (hasGivenUp) return database.close()
       clearTimeout(timer)
-      // Phones close the database connections of background pages, which live on for days.
+      // Phones close the database connections of background pages. The page may be used again days later, so
+      // the next access must open a new connection.
       database.onclose = () => {
         connection = undefined
       }

@@ -11,8 +11,8 @@ export function unconfirmedMessages(threadId: string): RuntimeItem[] {
   const onTheirWay = new Set<unknown>(
     pendingGuiLaunches(pendingByThreadId, threadId).map((launch) => launch.userMessageItemId),
   )
-  // If the host's response to the thread's creation was lost, the next message repeats the request, including
-  // the first message.
+  // If the host's response to the thread's creation was lost, the next message repeats that request. Until
+  // then, the first message is unconfirmed.
   const { replay, firstMessage } = pendingHostThreadCreation(threadId) ?? {}
   onTheirWay.add((replay ?? firstMessage)?.userMessageItemId)
   return (runtimeItemIdsByThread[threadId] ?? [])

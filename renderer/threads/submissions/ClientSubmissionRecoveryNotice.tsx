@@ -48,7 +48,8 @@ type Props = {
  * unknown. Shown above a composer.
  */
 export function ClientSubmissionRecoveryNotice(props: Props) {
-  // Not mounted while sending, because its database reads would delay the send's writes.
+  // Don't mount the notice while a message is being sent, because its database reads would delay the writes
+  // for that message.
   return props.pending ? null : <OpenSubmission {...props} />
 }
 
@@ -181,9 +182,15 @@ async function findOwnLaunch(
   return record && mayHaveReachedHost(record) && !isLive(record) ? record : undefined
 }
 
-/** Interval for asking again, because a host that is offline can't answer. */
+/**
+ * Interval for asking the host again whether it received a message, because it can't answer while it is
+ * offline.
+ */
 const ASK_AGAIN_MS = 5000
-/** When to show the notice anyway. Without a connection, the first request may hang for a minute. */
+/**
+ * If the host hasn't answered after this time, show the notice. Without a connection, the first request may
+ * hang for a minute.
+ */
 const ANSWER_LIMIT_MS = 4000
 
 /**

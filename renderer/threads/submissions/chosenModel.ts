@@ -46,16 +46,16 @@ const toldModel = (threadId: string): ThreadConfig | undefined =>
 const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parseJson(text ?? '')).data
 
 /**
- * Stores a newly chosen model. Expects the thread as it was before. Does nothing for a thread with a crew
- * (helpers of its agent), because the crew changes together with the model. That choice lasts until the page
- * is closed.
+ * Stores a newly chosen model. Expects the thread as it was before the choice. If the thread has a crew
+ * (helpers of its agent), stores nothing, because the crew changes together with the model. The choice then
+ * lasts until the page is closed.
  */
 export function storeChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
   if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
-  // Check that the stored model is the one shown here. It may be another window's, or the host may already
-  // have it.
+  // The stored model may come from another window, or the host may already have it. So check that it is the
+  // one shown here.
   const left = readLeft(known.get(id)?.text)
   const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)
   const instead = isShown ? left.instead : was
@@ -112,7 +112,7 @@ export function takeOverChosenModel(threadId: string): void {
     if (threadConfigsEqual(told, held.told)) return
     known.set(threadId, { text, told })
     if (!told || !threadConfigsEqual(told, left?.choice)) return
-    // The host already got the chosen model with a queued message.
+    // The host already got the chosen model with a queued message, so the stored choice is no longer needed.
     forget(threadId)
     return dropPendingModel(threadId)
   }

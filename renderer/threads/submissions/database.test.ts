@@ -10,14 +10,15 @@ async function readSubmissions() {
   const reading = runClientDraftTransaction<unknown[]>(['submissions'], 'readonly', (transaction, answer) =>
     onResult(transaction.objectStore('submissions').getAll(), answer),
   )
-  // This lets only promises settle. The database answers later.
+  // Awaiting this lets promises settle, but the database only answers later. So the read is still pending
+  // when this function returns.
   await openClientDraftDatabase()
   return { reading }
 }
 
 it('hears what the database answered while the page was frozen', async () => {
   const { reading } = await readSubmissions()
-  // After a freeze, each overdue timer runs once, and before the database's answer.
+  // After a freeze, the browser runs each overdue timer once before it delivers the database's answer.
   vi.advanceTimersToNextTimer()
   expect(await reading).toEqual([])
 })

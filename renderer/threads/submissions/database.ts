@@ -129,7 +129,7 @@ export function abortIfRunning(transaction: IDBTransaction): void {
   try {
     transaction.abort()
   } catch {
-    // The transaction has already ended.
+    // `abort` throws if the transaction has already ended.
   }
 }
 

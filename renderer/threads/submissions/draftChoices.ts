@@ -33,7 +33,7 @@ export type ToolFlags = z.infer<typeof ToolFlagsSchema>
 export type DraftChoices = {
   /** The agents that compete in an experiment. Undefined if a single agent gets the task. */
   candidates?: readonly DraftExperimentCandidate[] | undefined
-  /** The agents of an experiment that the user cancelled. */
+  /** The agents of an experiment (several agents that do the same task) that the user cancelled. */
   endedCandidates?: readonly DraftExperimentCandidate[] | undefined
   worktree?: DraftWorktreeSelection | undefined
   /** Whether a new worktree gets the uncommitted changes. */
@@ -133,8 +133,8 @@ export function takeOverDraftChoices(projectId: string): void {
   if (!left) return
   const here = draftChoices(projectId)
   const { worktree, movesChanges, tools } = left
-  // Keep the agents that this window has chosen for an experiment. Each window syncs them with its composer,
-  // so two windows would keep correcting each other.
+  // Keep this window's agents for an experiment, in which several agents do the same task. Each window syncs
+  // them with its composer, so two windows would overwrite each other's agents forever.
   const candidates = Object.keys(here).length > 0 ? here.candidates : left.candidates
   const next = withFields(here, { worktree, movesChanges, tools, candidates })
   if (!isSameData(here, next)) useChoicesStore.setState((all) => setKey(all, projectId, next), true)
@@ -182,6 +182,6 @@ export function reloadProjectDraft(projectId: string): void {
   // write a new text.
   if (!isEmptyDraft(before.text) && (isEmptyDraft(now.text) || now.id !== before.id))
     useChoicesStore.setState((all) => dropKey(all, projectId), true)
-  // The worktree may have been chosen after the text was written.
+  // Also apply the chosen worktree and tools, because they may have been chosen after the text was written.
   if (!isEmptyDraft(now.text)) takeOverDraftChoices(projectId)
 }

@@ -29,7 +29,7 @@ import { addClientSubmission, deleteClientSubmission, listClientSubmissions } fr
 
 /** Call before a thread is deleted for good, or afterwards with its last known data. */
 export function keepTextOfThread(threadId: string, thread = getThread(threadId)): void {
-  // Don't notify about threads that were archived before, because nobody misses them.
+  // Don't show a toast for a thread that was already archived, because nobody misses it.
   const title =
     thread && !thread.archived
       ? t('“{title}” was deleted elsewhere while you were writing there.', { title: thread.title })
@@ -113,7 +113,7 @@ async function keepOnRecord(
   try {
     await addClientSubmission(failedCheckpoint(id, draftRecordName('project', projectId), draft)!)
   } catch {
-    // Browsers that forbid the database can still keep drafts.
+    // Browsers that forbid the database can still store drafts, so add the text to the draft.
     addToDraft(kept)
     return undefined
   }

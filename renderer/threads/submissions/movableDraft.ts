@@ -59,7 +59,8 @@ export function movableDraft(projectId: string, content: DraftContent) {
       if (hasMoved && record && !isFree) return settleClientSubmission(record.id, 'failed')
       if (hasMoved || isFree) saveDraftContent(projectId, mergeDraftContent(content, written))
       if (isFree) {
-        // The worktree and tools that were chosen in the meantime were meant for the next text.
+        // Restore the worktree and tools of this text. Those that were chosen in the meantime were meant for
+        // the next text.
         forgetDraftChoices(projectId)
         setDraftChoices(projectId, choices)
       }

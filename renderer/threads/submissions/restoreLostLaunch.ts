@@ -31,12 +31,12 @@ import { listClientSubmissions, setClientSubmissionState } from './submissions.t
  * to the project's draft. If that draft isn't empty, a notice offers the text instead.
  */
 export async function restoreLostLaunch(record: ClientSubmission): Promise<void> {
-  // Stop if another window has already done this.
+  // Stop if another window has already marked the message as failed, because that window restores its text.
   if (!(await setClientSubmissionState(record.id, 'failed', { isCertain: true }))) return
   const { checkpoint, configuration } = record.content
   const { ownerId: projectId, selection } = checkpoint
   const later = await takeLaterMessages(record)
-  // Read the draft last, because the user may be writing there meanwhile.
+  // Read the project's draft only now, because the user may have typed there during the steps above.
   const { draftContents, saveDraftContent } = useAppStore.getState()
   const written = draftContents[projectId] ?? emptyDraft
   const isFree = isEmptyDraft(written)

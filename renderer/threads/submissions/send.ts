@@ -38,7 +38,7 @@ export type SubmissionRequest = {
   ownerId: string
   target: SubmissionTarget
   content: DraftContent
-  /** Includes the segments of the attachments. */
+  /** The message as a list of segments, including one for each attachment. */
   segments: PromptSegment[]
   intent: SubmissionIntent
   /** Everything that is needed to send the message again. */
@@ -106,8 +106,8 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
 }
 
 /**
- * Stores a message. If the same text is already stored, finds out what became of that if its window was
- * closed, and tries again.
+ * Stores a message. This fails if a window that is now closed has already stored the same text. In that case,
+ * finds out whether the host received that message, and tries again.
  */
 async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
   try {
@@ -130,8 +130,8 @@ async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
 type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent' | 'leavesAtOnce'>
 
 /**
- * Sends a stored message. Throws only if nothing was sent. Marks the stored copy if sending fails. If it
- * succeeds, that is left to the code that receives the host's confirmation.
+ * Sends a stored message. If that fails, marks the stored copy as failed. Throws only if nothing was sent.
+ * Call `retireClientSubmission` once the host has confirmed the message.
  */
 export async function dispatchClientSubmission(
   { id, isTargetCurrent, leavesAtOnce }: Dispatched,
@@ -184,7 +184,10 @@ export async function retireAcceptedClientSubmission(
   return retireClientSubmission({ id, checkpoint: record.content.checkpoint }, onDraftRemoved)
 }
 
-/** Call when the response was lost but the host has the message. */
+/**
+ * Deletes the stored copy of a message, and its text from the draft. Call when the host's response was lost,
+ * but the host has the message.
+ */
 export function removeDeliveredSubmission({ id, content }: ClientSubmission): Promise<unknown> {
   const { kind, ownerId } = content.checkpoint
   const { clearDraftContent, clearThreadDraftContent } = useAppStore.getState()

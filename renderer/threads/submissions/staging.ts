@@ -62,8 +62,8 @@ export function watchTarget(target: SubmissionTarget): () => boolean {
 }
 
 /**
- * Copies images from other machines into this browser, so that they can be sent to the target's host. All
- * other attachments keep their path.
+ * Copies images from other machines into this browser, so that they can be sent to the host that receives the
+ * prompt. All other attachments keep their path.
  */
 export function resolveDraftAttachmentsForTarget(
   { attachments }: DraftContent,

@@ -44,7 +44,7 @@ export function MoveDestination({ destination, all, isDisabled, onChoose }: Dest
 
 type GitFacts = NonNullable<ThreadTransferAnswerTo<{ kind: 'describe'; threadId: string }>['source']['git']>
 
-/** Shows which parts of the repository are moved. */
+/** Shows which files and which branch move to the other host with the thread. */
 export function MoveWorkChips({ git }: { git: GitFacts }) {
   return (
     <div className="flex flex-wrap gap-1">

@@ -92,7 +92,8 @@ async function transfer(request: TransferRequest) {
   }
 
   onProgress?.({ phase: 'finishing' })
-  // The user may have continued the source thread on another device meanwhile. It then stays open.
+  // Archive the source thread only if nothing has changed there since the move began. The user may have
+  // continued it on another device.
   const isLeft =
     !request.withoutNavigation &&
     (await describe().then(

@@ -9,7 +9,7 @@ import { environmentTransportParent } from '../../remote/environments/environmen
 
 /** A host that the thread can move to. */
 export type TransferTarget = {
-  /** Key of its connection. Undefined for this desktop's own host. */
+  /** Key of the connection to the host. Undefined for this desktop's own host. */
   key: string | undefined
   label: string
   online: boolean

@@ -85,7 +85,10 @@ export function useThreadHasLiveWorkflow(threadId: string): boolean {
   return useThreadLiveWorkflowStore((state) => state.liveThreadIds.has(threadId))
 }
 
-/** Never rejects. After a failed read, the run may still be active. */
+/**
+ * Whether the workflow run has ended. Never rejects: after a failed read, the run still counts as active for
+ * some time.
+ */
 async function isOver(key: string): Promise<boolean> {
   const workflow = watched.get(key)
   if (!workflow) return false

@@ -35,7 +35,9 @@ type Subscription = {
 
 export type WorkflowRunStore = {
   byItemId: Record<string, WorkflowRunEntry>
-  /** Keeps the item's run up to date until the returned function is called. */
+  /**
+   * Keeps the workflow run that a tool item has started up to date, until the returned function is called.
+   */
   subscribe: (
     itemId: string,
     manifestPath: string,
@@ -122,7 +124,7 @@ export const useWorkflowRunStore = create<WorkflowRunStore>()(
       arm(itemId, subscription, 0)
     }
 
-    /** Call when the last view has unsubscribed. */
+    /** Decides whether a workflow run stays in memory after its last view has unsubscribed. */
     const retire = (itemId: string, { source }: Subscription) => {
       const { byItemId } = get()
       const entry = byItemId[itemId]

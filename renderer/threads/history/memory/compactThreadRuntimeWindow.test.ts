@@ -16,7 +16,7 @@ it('lets old items leave memory, and brings them back when the user scrolls ther
 
   const ids = ['a1', 'a2', 'a3', 'a4', 'a5', 'a6']
   for (const id of ids) {
-    // Each character counts as two bytes, so four of these items fit the budget.
+    // Each character takes two bytes, so four of these messages fit the memory budget of a history.
     host.emit(started(id), said(id, 'x'.repeat(1_000_000)), completed(id))
     await settle(50)
   }

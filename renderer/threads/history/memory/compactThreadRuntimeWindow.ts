@@ -19,7 +19,10 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 const scheduled = new Set<string>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Call when items of the threads changed. */
+/**
+ * Removes old items from memory after a short delay, if the threads exceed their budget. Call when items of
+ * the threads have changed.
+ */
 export function scheduleRuntimeWindowCompaction(threadIds: Iterable<string>): void {
   for (const threadId of threadIds) scheduled.add(threadId)
   if (scheduled.size === 0) return

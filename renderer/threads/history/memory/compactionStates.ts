@@ -4,7 +4,7 @@ export type CompactionState = {
   /** An item that may still change, and therefore keeps everything after it in memory, beyond the budget. */
   pinnedLiveItemId: string | null
   lastPassAtMs: number
-  /** Number of items left after the last pass. */
+  /** Number of items that the last compaction left in memory. */
   measuredCount: number
   /** Sizes of the items that the user paged back to, keyed by id. */
   pagedProtectedSizes: Map<string, number>

@@ -12,7 +12,7 @@ import { unconfirmedMessages } from '../unconfirmedMessages.ts'
 const INTERVAL_MS = 10_000
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Call when threads took up more memory. */
+/** Schedules the removal of unused histories from memory. Call when threads took up more memory. */
 export function scheduleHistoryEvictions(): void {
   timer ??= setTimeout(() => {
     timer = undefined

@@ -11,8 +11,8 @@ export type CompactionPlan = {
 
 /**
  * Finds out which of a thread's newest items must stay in memory: those within the budget, and everything
- * since the oldest item that is still needed. They start with an item to which older pages can be joined
- * again.
+ * since the oldest item that is still needed. The first of them must be an item to which older pages can be
+ * joined again.
  */
 export function planCompaction(
   itemsInOrder: readonly RuntimeItem[],

@@ -8,7 +8,7 @@ import { readRecentHistory } from '../recentHistoryCache.ts'
 import { FIRST_PAGE } from '../../limits.ts'
 import type { HostAdapter } from '../../../remote/adapters/types.ts'
 
-/** A slow disk must not delay the request to the host. */
+/** How long to wait for the cached history, because a slow disk must not delay the request to the host. */
 const CACHE_LIMIT_MS = 300
 
 /**

@@ -30,9 +30,9 @@ import { fetchBoundedThreadHistory } from './fetchBoundedThreadHistory.ts'
 
 export interface InstallHistoryOptions {
   signal?: AbortSignal
-  /** The newest page, if it was already read. */
+  /** The newest page of the thread's history, if it was already read. */
   page?: ThreadSnapshot
-  /** Reads through this client instead of the host's own. */
+  /** The client to read with. By default, the one that is connected to the thread's host. */
   client?: RemoteHostClient
   isCurrent?: () => boolean
   /** Called right before anything changes. Returning false leaves the thread unchanged. */
@@ -160,7 +160,7 @@ function explainFailure(
   return { kind: 'failed', error }
 }
 
-/** Caches the page, so that the next start only has to ask whether anything changed. */
+/** Caches the newest page of a thread's history, so that the next start only has to ask for changes. */
 function keepRecentHistory(adapter: HostAdapter, page: BoundedHistoryPage | undefined): void {
   const { recentHistoryKey, hostId } = adapter
   const revision = page?.historyCache?.revision

@@ -10,9 +10,9 @@ import { getRuntimeEventPipeline } from '../../events/getRuntimeEventPipeline.ts
 import { failLostLaunches } from './failLostLaunches.ts'
 
 /**
- * Brings the watched threads of a host up to date after its socket was replaced. `isFull`: events were
- * lost. Otherwise the new socket replays them, and only threads whose history is missing or in doubt are
- * read. Runs in the background.
+ * Brings the watched threads of a host up to date after a reconnect. Pass `isFull` if events were lost.
+ * Otherwise the host sends the missed events again, and only threads without a complete history are read.
+ * Runs in the background.
  */
 export function recoverWatchedThreads(connectionKey: string, { isFull }: { isFull: boolean }): void {
   failLostLaunches(connectionKey)

@@ -48,7 +48,8 @@ async function loadThreadHistory(
   const isLive = isConnectionLive(remoteServerId ?? '')
   if (outcome.kind === 'offline' && isLive) return { kind: 'failed', error: outcome.error }
   const hasFailed = outcome.kind === 'failed' || outcome.kind === 'stale'
-  // `recoverWatchedThreads` reads the history again once the new socket is open.
+  // Report `offline` instead of a failure while the connection is being replaced: `recoverWatchedThreads`
+  // reads the history again once the new one is open.
   return hasFailed && remoteServerId && !isLive ? { kind: 'offline' } : outcome
 }
 

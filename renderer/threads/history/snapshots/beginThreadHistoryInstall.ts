@@ -31,7 +31,8 @@ export function beginThreadHistoryInstall(threadId: string, signal?: AbortSignal
     complete(snapshotSeq) {
       if (hasEnded) return
       end(snapshotSeq)
-      // If all attempts to recover the thread had failed, it can continue from this history.
+      // Release events that are still waiting for this history, for example because all attempts to recover
+      // the thread had failed.
       pipeline.noteAuthoritativeBaselines([threadId])
     },
     cancel,

@@ -46,14 +46,17 @@ export type InstallOptions = {
    * newer than the snapshot.
    */
   runtimeFramesHeld?: boolean
-  /** Signal of the load that is installing. All other loads of the thread are cancelled. */
+  /** Signal of the load that installs this snapshot. All other loads of the thread are cancelled. */
   installingSignal?: AbortSignal
   /**
    * Keeps showing other agents that work for this thread as running, even if the history says that they have
    * stopped, because this machine's host continues them.
    */
   preserveCrossagentRows?: boolean
-  /** This and the next two are captured before the read, to detect what changed during it. */
+  /**
+   * This field and the next two are captured before the history is read, to detect what changed during the
+   * read.
+   */
   followUpQueueSnapshotGuard?: FollowUpQueueGuard
   steerReportsAtReadStart?: number
   openRequestIdsAtReadStart?: ReadonlySet<string>
@@ -62,7 +65,7 @@ export type InstallOptions = {
 export type InstallResult = {
   /** Whether the snapshot's items replaced the thread's. */
   installedAuthoritativeHistory: boolean
-  /** The window has seen newer events than the snapshot contains. */
+  /** The snapshot wasn't installed, because the window has already received newer events. */
   declinedForNewerLiveTail?: true
 }
 
@@ -84,7 +87,7 @@ export function installThreadSnapshot(
       committedPrefix.isCurrent())
   if (!isPrefixCurrent()) return refused
   if (!preserveRuntimeHistory) getRuntimeEventPipeline().flushSync(threadId)
-  // Check again, because the events just applied may have changed everything.
+  // Check the snapshot again, because the events that were just applied may have made it outdated.
   if (!isPrefixCurrent() || isBeforeProviderSwitch(snapshot)) return refused
 
   const lastSeen = maxOf(options.lastSeenEventSeq, committedPrefix?.lastSeenEventSeq())
@@ -137,7 +140,10 @@ function isThreadActive({ thread }: ThreadSnapshot): boolean {
   return isTurnActiveStatus(thread.status) || (held !== undefined && isTurnActiveStatus(held.status))
 }
 
-/** `isUpToDate`: no event was applied that the snapshot lacks. */
+/**
+ * Whether the snapshot's items may replace those in the window. `isUpToDate`: the snapshot contains all
+ * events that the window has applied.
+ */
 function mayReplaceItems(
   items: readonly RuntimeItem[],
   held: HeldItems,

@@ -68,8 +68,8 @@ export function replaceThreadItems(
       ...state.runtimeStructuralVersionByThread,
       [threadId]: (state.runtimeStructuralVersionByThread[threadId] ?? 0) + 1,
     },
-    // Set this here, because the events that opened or closed the turn may have been dropped as part of the
-    // snapshot.
+    // Set the state of the open turn here, because the events that opened or closed the turn may have been
+    // dropped as part of the snapshot.
     runtimeOpenTurnByThread: setOrDrop(state.runtimeOpenTurnByThread, threadId, isActive || undefined),
   }))
   failLostMessages(threadId)

@@ -24,8 +24,8 @@ function isCompatible(held: RuntimeItem, next: RuntimeItem): boolean {
 }
 
 /**
- * Whether the window's items match the snapshot's from its first item on. The snapshot may have more at the
- * end.
+ * Whether the loaded items, from the snapshot's first item on, are the same as in the snapshot. The snapshot
+ * may have more items at the end.
  */
 export function matchesLiveTail(snapshot: readonly RuntimeItem[], held: HeldItems): boolean {
   const firstAnchor = Math.max(0, snapshot.findIndex(isTranscriptAnchorItem))
