@@ -59,7 +59,7 @@ function describeUnforeseen(error: unknown): string {
  * exits immediately, and its message must be printed first.
  */
 function neverWaitForTerminal(): void {
-  // Terminals on Windows don't accept raw bytes.
+  // Terminals on Windows don't accept the raw bytes that the code below writes, so leave them as they are.
   if (process.platform === 'win32') return
   for (const stream of [process.stdout, process.stderr]) {
     if (!stream.isTTY) continue

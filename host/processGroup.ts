@@ -55,7 +55,7 @@ done`
 let watchdog: Socket | undefined
 
 function tellWatchdog(): void {
-  // Windows ends the host's programs together with it.
+  // Windows needs no watchdog: it ends the host's programs together with the host.
   if (process.platform === 'win32') return
   if (groups.size === 0) {
     watchdog?.end('\n')
@@ -69,7 +69,7 @@ function tellWatchdog(): void {
 function startWatchdog(): Socket | undefined {
   const shell = startSurvivingShell(WATCHDOG)
   const input = (shell.stdin ?? undefined) as Socket | undefined
-  // The next change of the groups starts a new watchdog.
+  // The watchdog has ended. The next change of the groups starts a new one.
   const forget = () => {
     if (watchdog === input) watchdog = undefined
   }

@@ -76,8 +76,8 @@ export function createToolServer(host: HostContext): ToolServer {
       // failure.
       answer(request, response).catch(() => response.destroy())
     })
-    // Preload this while the agent starts: some agents begin their first turn without servers that haven't
-    // answered by then.
+    // Load the module for answering requests while the agent starts: some agents begin their first turn
+    // without servers that haven't answered by then.
     ignoreFailure(loadAnswer())
     await once(server.listen(0, '127.0.0.1'), 'listening')
     return server

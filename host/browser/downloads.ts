@@ -73,7 +73,8 @@ export function createDownloads(options: {
     }
     const endTime = Date.now()
     if (state === 'completed' && downloads.get(guid)?.isHeld) return update(guid, { ...sizes, endTime })
-    // The browser also reports this when the connection was lost.
+    // The browser also reports this when the connection was lost, so check whether we have cancelled the
+    // download.
     if (state === 'canceled')
       return update(guid, {
         ...sizes,
@@ -253,7 +254,7 @@ export function safeFileName(suggested: string): string {
     .replaceAll(/[\u0000-\u001f<>:"|?*]/g, '_')
     .replace(/[. ]+$/, '')
     .slice(-200)
-  // File systems limit the bytes. Cut from the start, because the end says what kind of file it is.
+  // File systems limit the bytes of a name. Cut from the start, because the end says what kind of file it is.
   while (Buffer.byteLength(name) > 200) name = name.replace(/^./su, '')
   name = name.replace(/^[. ]+/, '')
   if (!name) return 'download'

@@ -64,7 +64,7 @@ export function createEmbeddedBrowser({
   settings,
 }: Pick<HostContext, 'dataDir' | 'store' | 'signals' | 'settings'>) {
   const pages = new Map<string, Promise<LivePage>>()
-  /** Tabs whose page is still starting. It then loads the address that the tab has by that time. */
+  /** Tabs whose page is still starting. Once started, the page loads the address that its tab has by then. */
   const starting = new Set<string>()
   /** Hung pages that were replaced. Their events no longer concern the tab. */
   const givenUp = new WeakSet<LivePage>()
@@ -184,7 +184,8 @@ export function createEmbeddedBrowser({
         // when it gets this question.
         const closing = question?.kind === 'leave' ? leaving.get(tabId) : undefined
         closing?.settle(true)
-        // Remote clients get file dialogs, too, but can't provide files.
+        // Remote clients also show file dialogs, but can't provide files, so don't count on them to answer
+        // these.
         const isMirrored =
           tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
         // A dialog that nobody can see would block the page forever, so answer it. Confirm only what grants
@@ -227,7 +228,8 @@ export function createEmbeddedBrowser({
 
   async function openPage(tabId: string): Promise<LivePage> {
     await browser.start()
-    // Look up the thread only now, because the tab may have moved to another thread's group meanwhile.
+    // Look up the thread only now, because the tab may have moved to another thread's group while the browser
+    // started.
     const target = await browser.newPage(threadOf(tabId))
     try {
       const page = await connectPage(tabId, target)
@@ -239,7 +241,7 @@ export function createEmbeddedBrowser({
       if (url && url !== 'about:blank') ignoreFailure(page.navigate(url))
       return page
     } catch (error) {
-      // The tab was closed meanwhile, so close its page.
+      // The tab was closed while its page was starting, so close the page.
       ignoreFailure(browser.closePage(target.id))
       throw error
     }
@@ -452,7 +454,10 @@ export function createEmbeddedBrowser({
     vision: createAgentVision({ find: tabs.find, page: livePage }),
     tell,
     changed: tabs.changed,
-    /** Called when the tabs have changed, for clients outside this machine's windows. */
+    /**
+     * Registers a listener for changes of the tabs. Only needed for remote clients, such as browsers and
+     * phones: this machine's windows are notified anyway.
+     */
     onChange: tabs.onChange,
     /** Called when pages were lost or replaced. Viewers can attach to their tabs again. */
     onPagesLost: (listener: () => void) => void lossListeners.add(listener),

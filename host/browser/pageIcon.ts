@@ -47,7 +47,7 @@ function readDataAddress(address: string): Image | undefined {
 type Loaded = { resource: { httpStatusCode?: number; stream?: string; headers?: Record<string, string> } }
 type Piece = { data: string; base64Encoded?: boolean; eof: boolean }
 
-/** The browser accepts only web addresses here. */
+/** Loads an icon from a web address. The browser accepts no other addresses here, such as data URLs. */
 async function load(page: PageTarget, url: string): Promise<Image | undefined> {
   const { resource } = await page.send<Loaded>('Network.loadNetworkResource', {
     frameId: page.id,

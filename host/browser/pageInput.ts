@@ -168,7 +168,7 @@ export async function sendMirrorInput(
       return sendPageInput(page, { ...input, kind: 'wheel', modifiers: 0 })
     case 'insert-text': {
       const { text } = input
-      // Date fields, and pages that listen to keys, need key events.
+      // Send single characters as key events, which date fields and pages that listen to keys need.
       return TYPED.test(text) ? press(characterKey(text)) : sendPageInput(page, { kind: 'text', text })
     }
     case 'key': {

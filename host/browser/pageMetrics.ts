@@ -12,7 +12,10 @@ const MOST_MIRRORED_PIXELS = 1_000_000
 type Look = {
   zoom?: number
   emulated?: BrowserDeviceEmulation | undefined
-  /** Whether a remote client shows the page, too. It gets the same pictures. */
+  /**
+   * Whether a remote client shows the page, too. The picture is then smaller, because it is sent over a
+   * network.
+   */
   isMirrored?: boolean
 }
 

@@ -10,7 +10,7 @@ export const PAGE_BINDING = { name: TELL, executionContextName: PAGE_WORLD }
 /** Makes the page report its state again. */
 export const LOOK_AGAIN = `() => ${LOOK}()`
 
-/** Whether the script below runs in the page. */
+/** Whether `PAGE_SCRIPT` runs in the page. */
 export const IS_FOLLOWED = `() => typeof ${LOOK} === 'function'`
 
 /**

@@ -91,7 +91,7 @@ export function streamPage(page: PageTarget): PageStream {
     density: 1,
     add(viewer) {
       viewers.add(viewer)
-      // A page that doesn't change sends no further picture by itself, so start anew.
+      // A page that doesn't change sends no further picture by itself, so request one for the first viewer.
       if (viewers.size === 1) return drawAnew()
       behind.add(viewer)
       clearTimeout(timer)

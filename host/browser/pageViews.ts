@@ -36,7 +36,7 @@ export function createPageViews(pages: {
     // Send the page's current question: the page may have asked it before this view existed, and the view may
     // still show the question of another page.
     tell(tabId, { kind: 'question', question: page.question() })
-    // The view may have switched to another tab meanwhile.
+    // The view may have switched to another tab while this page was starting.
     if (view.tabId === tabId && views.get(view.viewId) === view) page.stream.add(viewer)
   }
 

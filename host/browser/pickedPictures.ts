@@ -15,7 +15,10 @@ export async function keepPickedPicture(dataDir: string, store: Store, picture: 
   return storeOwnFile(dataDir, 'picked', `element-${randomUUID().slice(0, 8)}.png`, picture)
 }
 
-/** Cleans up the folder in which earlier versions stored these pictures. Messages may still refer to some. */
+/**
+ * Cleans up the folder in which earlier versions stored the pictures of picked elements. Messages may still
+ * refer to some.
+ */
 async function removeUnused(folder: string, store: Store): Promise<void> {
   const names = await readdir(folder).catch(() => [])
   const ages = await Promise.all(

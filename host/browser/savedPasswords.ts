@@ -52,7 +52,7 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
     return saved
   }
 
-  /** Resolves to undefined while the key store waits for the user to unlock it. */
+  /** Whether passwords can be saved. Undefined while the key store waits for the user to unlock it. */
   const isPossible = () => Promise.race([secrets.isSealed, wait(PATIENCE_MS, undefined)])
 
   async function requireKeyStore() {

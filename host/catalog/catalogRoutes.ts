@@ -29,7 +29,8 @@ export function createCatalogRoutes(host: HostContext, modules: readonly HostMod
     get('/api/snapshot', 'session:read', ({ query, session }) => {
       const reads = readsCapability(query)
       const maxBytes = numberOf(query, 'maxBytes')
-      // Projects are few and small, so they come first. Threads get the rest of the limit.
+      // Projects are few and small, so they may only fill a quarter of the answer. Threads may fill half of
+      // it.
       const projects = reads
         ? readProjectPage(store, {
             limit: pageLimit(numberOf(query, 'projectLimit'), LIST_PAGE_LIMIT),

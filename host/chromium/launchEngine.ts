@@ -102,7 +102,7 @@ export function removeStaleProfileLock(profileDir: string): void {
   try {
     if (!readlinkSync(lock).startsWith(`${hostname()}-`)) unlinkSync(lock)
   } catch {
-    // There is no lock.
+    // Without a lock, there is nothing to remove.
   }
 }
 

@@ -108,7 +108,9 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Rela
       sessions.set(session, [...(sessions.get(session) ?? []), [event, listener]])
     },
     relay(root, { deliver, onEnd }) {
-      /** Returns the session id that the other client expects: none for the page to which it is connected. */
+      /**
+       * Returns the session id as developer tools expect it: none for the page to which they are connected.
+       */
       const named = (session: string) => (session === root ? {} : { sessionId: session })
       function tell({ sessionId = '', method, params }: Message) {
         if (method === 'Target.attachedToTarget' && params?.sessionId)

@@ -79,8 +79,8 @@ export async function controlDevice(shell: DeviceShell, control: DeviceControl):
     case 'permission': {
       const verb = control.decision === 'grant' ? 'grant' : 'revoke'
       const app = quoteForDevice(control.applicationId)
-      // Which of these permissions exist depends on the Android version, and an app can only have those that
-      // it requests.
+      // Change all variants of the permission, and ignore those that fail: some don't exist on every Android
+      // version, and an app can only have those that it requests.
       const lines = PERMISSIONS[control.permission].map(
         (name) => `pm ${verb} ${app} android.permission.${name} 2>&1 && echo changed`,
       )

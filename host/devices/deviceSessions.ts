@@ -106,7 +106,10 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
 
   async function act(session: HeldDevice, action: DeviceActionRequest): Promise<DeviceActionResult> {
     const shell = shellOf(session.device)
-    /** Converts fractions of the picture to pixels of the screen, which may have been rotated since. */
+    /**
+     * Converts fractions of the picture to pixels of the screen, which may have been rotated since the
+     * picture was taken.
+     */
     const pixels = (x: number, y: number) => {
       if (!session.frame) throw new HostError(409, 'no_frame', 'Wait for a picture of the screen first.')
       return `${Math.round(x * session.frame.width)} ${Math.round(y * session.frame.height)}`

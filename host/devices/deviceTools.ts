@@ -28,7 +28,9 @@ const define = <Shape extends z.ZodRawShape>(
   ) => Promise<ContentBlock[] | void>,
 ): Step => ({ about, input: z.strictObject(shape), run })
 
-/** Defines a step that changes something on a device. The agent must be allowed to control that device. */
+/**
+ * Defines an operation that changes something on a device. The agent must be allowed to control that device.
+ */
 const acting = <Shape extends z.ZodRawShape>(
   about: string,
   shape: Shape,

@@ -19,7 +19,9 @@ import { describeScreen } from './describeScreen.ts'
 
 const adb = findProgram('adb')
 
-/** As large as a phone's screen but without content, because only the header is read. */
+/**
+ * The start of a screenshot of 1000 × 2000 pixels. It needs no content, because the host only reads the size.
+ */
 const PICTURE = Buffer.alloc(64)
 PICTURE.writeUInt32BE(0x89504e47, 0)
 PICTURE.writeUInt32BE(1000, 16)

@@ -122,8 +122,8 @@ function disarm(headers: IncomingHttpHeaders): void {
 }
 
 /**
- * The headers that are passed on. Others can send a browser elsewhere, with the tokens of its request, or
- * set, clear or register something for this address.
+ * The headers of a remote machine's answer that are passed on. Others can send a browser elsewhere, with the
+ * tokens of its request, or set, clear or register something for this address.
  */
 const HARMLESS =
   /^(?:accept-ranges|cache-control|connection|content-(?:disposition|encoding|length|range|type)|date|etag|last-modified|retry-after|sec-websocket-(?:accept|extensions|protocol)|transfer-encoding|upgrade|x-quorvane-.*)$/

@@ -329,7 +329,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       // A machine that was set up anew also has a new host, so forget the id of the old one.
       return describe(change(id, { childDesktopId: undefined }))
     },
-    /** Creates a pairing for a client, which gets no more rights there than `scopes`. */
+    /** Pairs a client with the remote host, on which the client gets no more rights than `scopes`. */
     async pair(id: string, endpoint: string, scopes: readonly Scope[]): Promise<EnvironmentPairing> {
       await connect(id)
       const { tunnel, lastError } = liveOf(id)

@@ -14,7 +14,7 @@ export type SshTarget = {
   identityFile?: string | undefined
   /** Where we keep the host keys that the user trusts. */
   knownHosts: string
-  /** More files with trusted keys, such as the user's own. */
+  /** More files with the keys of trusted machines, such as the user's own `known_hosts`. */
   alsoKnown?: string
   /** Accepts the key of a machine that has no trusted key yet. A changed key is always refused. */
   acceptsNewKey?: boolean

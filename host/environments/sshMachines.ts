@@ -20,8 +20,8 @@ const LONGEST_RETRY_MS = 30_000
  */
 const REFUSED_RETRY_MS = 5 * 60_000
 /**
- * After more refusals than this, there are no automatic attempts: some keys ask their owner at each use, who
- * may have refused on purpose.
+ * After more refused logins than this, the machine isn't retried automatically: some keys ask their owner to
+ * approve each use, and the owner may have refused on purpose.
  */
 export const MOST_REFUSALS = 6
 /**
@@ -94,7 +94,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     machine.preparing ??= prepareRemoteHost(machine.to, ending.signal).finally(() => delete machine.preparing)
     await machine.preparing
     while (machine.opening) await machine.opening.catch(() => undefined)
-    // If the user has removed the machine meanwhile, don't stop its host: its agents must go on.
+    // If the user has removed the machine during the preparation, don't stop its host: its agents must go on.
     requireKept(machine)
     machine.opening = stopRemoteHost(machine.to)
       .then(() => openAnew(machine))

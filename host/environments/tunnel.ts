@@ -97,7 +97,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
     if (control && !isForwarded && existsSync(control)) {
       isForwarded = await addForward(control, forward(), to.target)
       if (isForwarded) forgetControl()
-      // Another program may have taken the port meanwhile.
+      // Another program may have taken the port since it was chosen, so choose a free one again.
       else localPort = await freePort(localPort, 1)
     }
     if (!isOpen) throw await ended
@@ -143,7 +143,10 @@ async function addForward(control: string, forward: string, target: string): Pro
   return exitCode === 0
 }
 
-/** On Windows, a running `ssh` takes no commands. There, the user's own forwards are opened as well. */
+/**
+ * On Windows, a running `ssh` takes no commands, so our forward must be opened together with the connection.
+ * The user's own forwards are then opened as well.
+ */
 const canBeControlled = process.platform !== 'win32'
 
 /** Returns a socket path in a folder that only this account may enter. Such a path must be short. */

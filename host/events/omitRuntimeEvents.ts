@@ -2,7 +2,8 @@ import type { PublishedEvent, SentEvent } from './eventHub.ts'
 
 /**
  * Returns an event's frame without the runtime events of threads that the window doesn't follow. The event is
- * still sent, since clients treat a missing number as a loss, and lists the threads that were left out.
+ * still sent, because clients treat a gap in the event numbers as a loss. It lists the threads that were left
+ * out.
  */
 export function frameForInterests(sent: SentEvent, interests: ReadonlySet<string> | undefined): string {
   const { seq, event, frame } = sent

@@ -33,8 +33,8 @@ export async function createCandidateWorktree(
 }
 
 /**
- * Returns undefined if the worktree no longer exists. Throws if it has another owner, or another branch
- * checked out.
+ * Returns the worktree of a candidate, one of several agents with the same task, or undefined if it no longer
+ * exists. Throws if it has another owner, or another branch checked out.
  */
 export async function findCandidateWorktree(
   folder: string,
@@ -49,8 +49,8 @@ export async function findCandidateWorktree(
 }
 
 /**
- * Removes a candidate's worktree with its branch and all work in it. Idempotent. Returns the folder if files
- * are left in it.
+ * Removes the worktree of a candidate, one of several agents with the same task, together with its branch and
+ * all work in it. Idempotent. Returns the folder if files are left in it.
  */
 export async function removeCandidateWorktree(
   folder: string,

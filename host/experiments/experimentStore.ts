@@ -27,8 +27,8 @@ export function writeExperiment(store: Store, id: string, record: Experiment | u
 }
 
 /**
- * Throws if the thread competes in an experiment, but has no worktree yet: its agent would start in the
- * project's own folder, and stay there.
+ * Throws if the thread competes in an experiment (several agents with the same task), but has no worktree
+ * yet: its agent would start in the project's own folder, and stay there.
  */
 export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktreePath }: Thread): void {
   if (!groupId || worktreePath || readExperiments(store).experiments[groupId]?.status !== 'running') return
@@ -48,8 +48,9 @@ export function refuseCandidateWorktrees(
 }
 
 /**
- * Throws if the thread competes in an experiment. Desktop windows find an experiment by the group of its
- * threads, which other clients take for a group that the user has made.
+ * Throws if the thread competes in an experiment, in which several agents do the same task. Desktop windows
+ * find an experiment by the group of its threads, which other clients take for a group that the user has
+ * made.
  */
 export function refuseToLeaveExperiment(store: Store, thread: Thread): void {
   if (isCandidate(store, thread)) refuseAsOwned()
@@ -67,7 +68,10 @@ function ownersOf(store: Store, threads: readonly Thread[]): Experiment[] {
   )
 }
 
-/** Removes a project's experiments. Throws while one of them has worktrees, which nothing else refers to. */
+/**
+ * Removes a project's experiments, in which several agents do the same task. Throws while one of them has
+ * worktrees, which nothing else refers to.
+ */
 export function removeProjectExperiments(store: Store, projectId: string): void {
   const own = Object.values(readExperiments(store).experiments).filter((one) => one.projectId === projectId)
   refuseWithWorktrees(own)

@@ -3,7 +3,10 @@ import * as z from 'zod'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { HostError } from '../http/hostError.ts'
 
-/** A candidate's solution. The judge gets only its number, and can't favour agents of its own kind. */
+/**
+ * The solution of a candidate, one of several agents with the same task. The judge gets only its number, and
+ * can't favour agents of its own kind.
+ */
 export type Solution = { number: number; threadId: string; text: string }
 
 export function judgeQuestion(

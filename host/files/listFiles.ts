@@ -64,12 +64,12 @@ async function listFollowed(place: string, root: string, options: Options): Prom
   const isFile = (name: string) => !name.endsWith('/') && !submodules.has(name)
   return {
     files: paths.filter(isFile),
-    // Nested repositories are listed separately.
+    // Git lists a nested repository as a single folder, so the caller has to list its files separately.
     folders: paths.filter((name) => !isFile(name)).map((name) => name.replace(/\/$/, '')),
   }
 }
 
-/** `git ls-files` prints submodules like files. */
+/** Returns the submodules, which `git ls-files` otherwise prints like files. */
 async function listSubmodules(place: string, { signal }: Options): Promise<ReadonlySet<string>> {
   const entries = (await git(place, ['ls-files', '--stage', '-z'], { signal })).split('\0')
   return new Set(entries.flatMap((entry) => /^160000 [^\t]*\t([\s\S]+)$/.exec(entry)?.[1] ?? []))

@@ -43,7 +43,9 @@ export const isUnsafeFile = (error: unknown): boolean =>
 export const readForeignText = async (path: string, maxBytes?: number): Promise<string> =>
   (await readForeignFile(path, maxBytes)).toString('utf8')
 
-/** The synchronous variant. First make sure that the disk responds: see `silentFolders.ts`. */
+/**
+ * Like `readForeignText`, but synchronous. First make sure that the disk responds: see `silentFolders.ts`.
+ */
 export function readForeignTextSync(path: string, maxBytes = MAX_BYTES): string {
   const file = openSync(path, READ)
   try {

@@ -85,7 +85,7 @@ async function leadToMovedRepository(
  */
 function followFolder(former: string, folder: string) {
   const parent = dirname(former)
-  // Git prints real paths, so also accept the former path with its links resolved.
+  // Git prints paths with all links resolved, so also look for the project's former path in that form.
   const names = [former, ...(existsSync(parent) ? [join(realpathSync(parent), basename(former))] : [])]
   return (place: string): string | undefined => {
     const name = names.find((each) => isInside(each, place))

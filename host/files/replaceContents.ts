@@ -55,7 +55,7 @@ async function moveIntoPlace(
     const file = await open(draft, 'wx', mode)
     try {
       const own = await file.stat()
-      // Other users may only have access as the file's owner or through its group.
+      // Keep the owner and the group, because other users may only have access through these.
       if (own.uid !== uid || own.gid !== gid) await file.chown(uid, gid)
       await file.writeFile(text)
       await file.sync()

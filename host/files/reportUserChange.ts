@@ -16,7 +16,7 @@ export async function reportUserChange<T>(
 ): Promise<T> {
   if (!catalog.threads().some(isThreadAtWork)) return change()
   const places = paths.map((path) => join(locationHostPath(location), path))
-  // Folders can't be read and count as having no contents.
+  // Reading a folder as a file fails, so folders count as having no contents.
   const read = () => Promise.all(places.map((place) => readFile(place).catch(() => undefined)))
   const before = await read()
   const done = await change()

@@ -56,7 +56,7 @@ export function decodeLines(bytes: Buffer): string {
   let text = ''
   for (let start = 0, end = 0; start < bytes.length; start = end) {
     while (end < bytes.length && bytes[end] !== 10 && bytes[end] !== 0) end += 1
-    // Include the line break, or the NUL after a name.
+    // Include the line break, or the NUL that ends a file name.
     end += 1
     const line = bytes.subarray(start, end)
     text += isUtf8(line) ? line.toString('utf8') : WESTERN.decode(line)

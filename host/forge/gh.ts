@@ -115,7 +115,7 @@ export const forgetLogins = (): void => keptLogins.clear()
 const TOKEN_VARIABLES = ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_ENTERPRISE_TOKEN', 'GITHUB_ENTERPRISE_TOKEN']
 
 async function readActiveLogin(program: string, host: string): Promise<string | undefined> {
-  // If the environment contains a token, `gh` uses the account of that token, which isn't in its settings.
+  // If the environment contains a token, `gh` acts as that token's account, whatever its settings say.
   const environment = userEnvironment()
   if (!TOKEN_VARIABLES.some((name) => environment[name])) {
     const { succeeded, output } = await runGh(program, ['config', 'get', '--host', host, 'user'])
@@ -186,8 +186,8 @@ export function onlyHelper(program: string, hostname: string, command: string): 
   return {
     QUORVANE_GH: program,
     GIT_CONFIG_COUNT: String(start + 2),
-    // The empty entry disables the user's own helpers, which could answer with another
-    // account or store this one's token.
+    // The empty entry disables the user's own credential helpers, which could answer with another account or
+    // store this one's token.
     [`GIT_CONFIG_KEY_${start}`]: helper,
     [`GIT_CONFIG_VALUE_${start}`]: '',
     [`GIT_CONFIG_KEY_${start + 1}`]: helper,

@@ -243,7 +243,8 @@ async function remotesOfBranches(folder: string, only?: string): Promise<Map<str
     refs.flatMap(([ref = '', followed = '', theirs, to = '']) => {
       const branch = /^refs\/heads\/(.+)/.exec(ref)?.[1]
       if (branch === undefined) return []
-      // A branch that was created from another one may still track that, although it is pushed elsewhere.
+      // A branch that was created from another one may still track that one's remote, although it was pushed
+      // to a different remote. Prefer the remote to which it was pushed.
       const isPushed = theirs !== ref && names.has(`refs/remotes/${to}/${branch}`)
       return [[branch, isPushed ? to : followed] as const]
     }),
@@ -309,7 +310,10 @@ const NamesSchema = z.object({
 })
 type Names = z.infer<typeof NamesSchema>['repository']
 
-/** Cached because windows poll constantly, while names hardly ever change. */
+/**
+ * The repositories' current names on the forge. Cached because windows poll constantly, while names hardly
+ * ever change.
+ */
 const knownNames = new Map<string, Names>()
 
 async function namesOf({ hostname, owner, name }: Found, { query }: ForgeCall): Promise<Names> {

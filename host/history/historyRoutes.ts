@@ -63,7 +63,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
   }
 
   /**
-   * Returns unfinished items from before the page: the agent's plan, and sub-agents with steps in the page.
+   * Returns unfinished items from before this page of the conversation: the agent's plan, and sub-agents with
+   * steps in the page.
    */
   function openItemsBefore(threadId: string, { items, nextCursor }: ItemsPage): HostRuntimeItem[] {
     if (nextCursor === null) return []

@@ -5,7 +5,10 @@ import type { MessageContentPart } from '../../renderer/contracts/records/thread
 import type { Store } from '../store/openStore.ts'
 import { messageText } from './messageText.ts'
 
-/** Each slice takes only a few milliseconds, so that it doesn't delay streaming or typing. */
+/**
+ * How much text is indexed at once. This takes only a few milliseconds, so that it doesn't delay streaming or
+ * typing.
+ */
 const SLICE_LENGTH = 100_000
 const SLICE_ROWS = 200
 

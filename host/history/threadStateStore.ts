@@ -11,11 +11,11 @@ import type { Store } from '../store/openStore.ts'
 /** The state of a conversation, apart from its messages and other timeline items. */
 export type ThreadState = {
   openTurnStartedAt?: string
-  /** The newest event of the host before the latest message was added. */
+  /** The host's newest event when the latest message was added. */
   writtenAt?: { epoch: string; seq: number }
   contextUsage?: ContextUsage
   backgroundTasks?: BackgroundTask[]
-  /** Whether a sub-agent has continued after the end of its turn. */
+  /** Whether a sub-agent still worked when the turn of the thread's main agent had ended. */
   hasBackgroundAgents?: true
   followUps?: FollowUpQueue
   pendingSteer?: FollowUp
@@ -44,7 +44,7 @@ export type ThreadStateStore = {
   remove(threadId: string): void
   /** Returns the threads whose turn was open when the host stopped. */
   withOpenTurn(): string[]
-  /** Returns the threads whose agents have left something running since they started. */
+  /** Returns the threads whose agents had left work running in the background. */
   withBackgroundWork(): string[]
   /** Returns the threads with a message that waits to be sent. */
   withWaitingInput(): string[]

@@ -1,7 +1,7 @@
 import type { HostCompletedTurn } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Store } from '../store/openStore.ts'
 
-/** When agents worked, and after which item this is shown. */
+/** Stores when agents worked, and after which item of the conversation each time is shown. */
 export type TurnStore = {
   add(threadId: string, turn: HostCompletedTurn): void
   /** Oldest first. `nextCursor` is the end of the next older page, or null at the start. */

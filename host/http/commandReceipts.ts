@@ -7,15 +7,18 @@ import type { Store } from '../store/openStore.ts'
  */
 export type CommandReceipts = {
   /**
-   * Runs the command, or returns the stored answer of an earlier run. `commit` must
-   * be used for this command only.
+   * Runs the command, or returns the stored answer of an earlier run. `commit` also stores the answer, so
+   * `work` must use it for this command only.
    */
   run(command: string | undefined, work: (commit: Commit) => unknown): Promise<unknown>
 }
 
 export type Commit = <T>(write: () => T) => T
 
-/** Returned by frequently repeated commands that changed nothing. No receipt is stored for it. */
+/**
+ * Returned by frequently repeated commands that changed nothing. The host doesn't remember this answer for
+ * repeated requests.
+ */
 export const NOTHING_DONE = Object.freeze({})
 
 const KEPT_FOR_MS = 30 * 24 * 60 * 60_000

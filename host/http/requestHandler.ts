@@ -140,8 +140,8 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
 }
 
 /**
- * Names the command for its receipt. Reads and pairings get none: the receipt would give their answer to
- * anyone who sends the same id.
+ * Returns the name for a command's receipt, from which the host answers repeated requests. Reads and pairings
+ * get no receipt: it would give their answer to anyone who sends the same id.
  */
 function usualOperation({ method, scope }: Route, body: unknown): string | undefined {
   if (method !== 'POST' || scope === 'open' || scope === 'ticket' || scope.endsWith(':read')) return undefined

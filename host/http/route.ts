@@ -50,9 +50,9 @@ export type RouteCall<Params, Body> = {
   /** Aborts when the client disconnects. */
   signal: AbortSignal
   /**
-   * Runs the writes and stores the command's receipt in one transaction, so that a repeated
-   * command finds both or neither, even after a crash. Without `commit`, the receipt is stored
-   * after the handler has returned.
+   * Runs the writes, and stores the command's receipt (the answer to repeated requests), in one transaction.
+   * A repeated command thus finds both or neither, even after a crash. Without `commit`, the receipt is
+   * stored after the handler has returned.
    */
   commit<T>(write: () => T): T
 }
@@ -100,7 +100,10 @@ export function post<Path extends string, Schema extends z.ZodType>(
   return { method: 'POST', path, scope, size, body, handle: handle as Route['handle'] }
 }
 
-/** Repeated deletions are harmless, so DELETE routes store no receipt. */
+/**
+ * Repeated deletions are harmless, so the host doesn't store the answers of DELETE routes for repeated
+ * requests.
+ */
 export function remove<Path extends string, Schema extends z.ZodType>(
   path: Path,
   scope: Route['scope'],

@@ -17,7 +17,7 @@ export type TokenGrant = {
 
 /** What a pairing link grants to the client that opens it. */
 export type Invitation = {
-  /** The most that the client can get, whatever it requests. */
+  /** All permissions that the client can get, whatever it requests. */
   scopes: readonly Scope[]
   /**
    * Whether the link is for a window of this machine's desktop app, which isn't listed as a paired device.

@@ -20,7 +20,7 @@ type Entry = Record<string, unknown>
 type Source = {
   providerId: string
   providerLabel: string
-  /** The path below the user's home folder (`user`) or a project (`project`). */
+  /** Where the settings file is: below the user's home folder (`user`), or below a project (`project`). */
   user?: string
   project?: string
   /** The environment variable with which users move this folder out of their home. */
@@ -29,7 +29,7 @@ type Source = {
   key: string
   /** Returns the settings for a project that are stored in the user's own file. */
   ofProject?(settings: unknown, project: string): unknown
-  /** Converts an entry to the common format. */
+  /** Converts this program's entry for an MCP server to the common format. */
   normalize?(entry: Entry): Entry
 }
 

@@ -117,7 +117,8 @@ export function createMcpModule(host: HostContext): HostModule {
         }
       }),
       procedure('discoverExternalMcpServers', async (request, { session }) => {
-        // The files of other agents contain keys in plain text.
+        // The configuration files of other agents contain keys in plain text, so not every client may read
+        // them.
         requireScope(session, 'projects:manage')
         if (request.sourceScope === 'wsl-user')
           throw new HostError(422, 'wsl_unsupported', 'Agents inside WSL are out of reach here.')

@@ -32,8 +32,8 @@ function starter(dataDir: string): Record<string, string> {
   const isWindows = process.platform === 'win32'
   const path = join(folder, isWindows ? 'pi-with-mcp.cmd' : 'pi-with-mcp')
   mkdirSync(folder, { recursive: true })
-  // Pass the path in a variable: Windows reads such a file in an old encoding, which can't represent many
-  // user names.
+  // Pass the module's path in a variable instead of the script: Windows reads scripts in an old encoding,
+  // which can't represent many user names.
   const script = isWindows
     ? `@pi --extension "%${MODULE_VARIABLE}%" %*\r\n`
     : `#!/bin/sh\nexec pi --extension "$${MODULE_VARIABLE}" "$@"\n`

@@ -16,7 +16,10 @@ import { HostError } from '../http/hostError.ts'
 
 type Server = Pick<McpServerConfig, 'id' | 'transport'>
 
-/** Each list has its own scope, because a server that is being moved is briefly in two lists. */
+/**
+ * Each list of servers has its own scope in the secret store, because a server that is being moved is briefly
+ * in two lists.
+ */
 const secretScopeOf = (list: McpServerScope) =>
   list.kind === 'global' ? 'mcp-servers' : `mcp-servers:${list.projectId}`
 

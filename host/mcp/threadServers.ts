@@ -60,7 +60,7 @@ export function showMcpApps(
       (withApp) =>
         withApp &&
         record([{ type: 'item.updated', threadId, itemId: event.itemId, payload: { result: withApp } }]),
-      // If that fails, the call is shown without an app.
+      // If looking for the tool's app fails, the call is shown without one.
       () => undefined,
     )
   }

@@ -19,7 +19,7 @@ const SharedMemorySchema = z.object({
   updatedAt: z.iso.datetime(),
   /** Undefined if the note was deleted. Deletions are kept, or another host would restore the note. */
   note: NoteSchema.optional(),
-  /** The repository of a project's note. Each host has its own id for the project. */
+  /** Identifies the repository of a project's note, because each host has its own id for the project. */
   repoKey: z.string().min(1).max(1000).optional(),
 })
 export type SharedMemory = z.infer<typeof SharedMemorySchema>
@@ -39,7 +39,7 @@ export type StoredMemory = SharedMemory & {
   formerPath?: string
 }
 
-/** The key of the repository for each project id of this host. */
+/** Maps the ids of this host's projects to keys by which other hosts recognize the same repositories. */
 export type ProjectRepoKeys = Readonly<Record<string, string>>
 
 /**

@@ -109,7 +109,7 @@ export function createPluginAccounts(host: HostContext) {
 
   function cancel(account: StoredAccount): void {
     const wasNew = endFlow(account)?.isNew
-    // The login may have been completed a moment before.
+    // Keep the account if its login was completed a moment before.
     if (wasNew && !signIns.isSignedIn(targetOf(account))) remove(account)
   }
 

@@ -342,7 +342,7 @@ const isSame = (a: PluginInstallation, b: PluginInstallation) => a.pluginName ==
 
 async function inspect({ folder, revision, entry }: Package): Promise<PluginInspection> {
   const digest = await digestPackage(folder)
-  // Use the entry's name, not the folder's: the folder may be a temporary clone.
+  // Use the name from the catalog, not the folder's: the folder may be a temporary clone.
   return { plugin: readPlugin(folder, entry.name, 'user'), revision, digest }
 }
 

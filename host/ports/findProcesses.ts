@@ -32,7 +32,7 @@ async function askPowerShell(pids: ReadonlySet<number>): Promise<Map<number, Fou
     "$($_.Id) $(if ($_.StartTime) { $_.StartTime.ToFileTimeUtc() }) $($_.ProcessName)" }`
   const args = ['-NoProfile', '-NonInteractive', '-Command', script]
   const { stdout } = await run(programPath('powershell'), args, { windowsHide: true })
-  // Windows shows the start time of a process only to accounts that may end it.
+  // Windows shows the start time of a process only to accounts that may end it, so the time may be missing.
   const found = stdout.matchAll(/^(\d+) (\d*) (.*?)\r?$/gm)
   return new Map(
     [...found].map(([, pid, startedAt = '', name = '']) => [

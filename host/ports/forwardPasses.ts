@@ -11,7 +11,7 @@ const COOKIE_PREFIX = 'quorvane-forward-'
 export type Passes = {
   issueEntry(sessionId: string): string
   entryUrl(origin: string, entry: string): string
-  /** Returns a pass if the request has an unused entry ticket. */
+  /** Returns a pass for the forwarded port, as a cookie, if the request contains an unused entry ticket. */
   redeemEntry(request: IncomingMessage): string | undefined
   issue(sessionId: string): string
   /** Returns the session whose pass the request has. Removes the passes of all forwards from the request. */
@@ -39,7 +39,7 @@ export function createPasses(
     issueEntry: (sessionId) => entries.issue(sessionId),
     entryUrl: (origin, entry) => `${origin}/?${new URLSearchParams({ [ENTRY_QUERY]: entry })}`,
     redeemEntry({ url = '/' }) {
-      // Any web page can make a browser request an invalid address, so only the query is parsed.
+      // Any web page can make a browser request an address that `URL` can't parse, so only parse the query.
       const searchParams = new URLSearchParams(/\?([^#]*)/.exec(url)?.[1])
       const sessionId = entries.redeem(searchParams.get(ENTRY_QUERY))
       return sessionId !== undefined && sessions.exists(sessionId) ? issue(sessionId) : undefined

@@ -94,7 +94,7 @@ export function createPortForwards({ sessions, certificate }: Options): PortForw
         openForwardServer({ targetPort, passes, tls }),
       ))
       const { port } = await secure.catch((error: unknown) => {
-        // Let the next device try again.
+        // The HTTPS server for other devices couldn't be opened. Let the next device try again.
         if (forward.secure === secure) delete forward.secure
         throw error
       })

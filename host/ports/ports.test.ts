@@ -109,7 +109,7 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
     cookie: 'a=1',
     origin: `http://localhost:${targetPort}`,
     host: `localhost:${targetPort}`,
-    // Many programs refuse a form from another origin.
+    // The program must see its own address here, because many programs refuse a form from another origin.
     askedHost: `localhost:${targetPort}`,
   })
   const moved = await fetch(`${page}/moved`, { headers, redirect: 'manual' })
@@ -119,7 +119,8 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
 
   const socket = new WebSocket(page.replace('http', 'ws'), { headers })
   expect(String((await once(socket, 'message'))[0])).toBe('hello')
-  // This isn't a valid address, but any web page can request it.
+  // This isn't a valid address, but any web page can make a browser request it, so the host must cope with
+  // it.
   expect((await fetch(`${page}//`)).status).toBe(401)
   const stranger = new WebSocket(page.replace('http', 'ws'))
   await expect(once(stranger, 'open')).rejects.toThrow('401')

@@ -165,7 +165,8 @@ function groupRows(rows: readonly TurnRow[], keyOf: (row: TurnRow) => string): [
 function sumTotals(rows: readonly TurnRow[]): CostTotals {
   const categories = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }
   let [estimatedTokens, estimatedSamples, estimatedUsd] = [0, 0, 0]
-  // There are thousands of these sums, one for each day and model, so all members are summed in one loop.
+  // There are thousands of these sums, one for each day and model, so a single loop adds up all of their
+  // values.
   for (const row of rows) {
     categories.input += row.input
     categories.output += row.output

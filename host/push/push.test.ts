@@ -138,7 +138,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   expect(Object.keys(readHostValue(store, 'push-devices') ?? {})).toEqual([session.id, otherId])
   sessions.revoke(otherId)
 
-  // A phone in a pocket is connected, but asleep.
+  // A phone in a pocket may be connected but asleep, so it still needs the push message.
   module.sessionConnected!(session.id, async () => false)
   await tell()
   module.sessionConnected!(session.id, async () => true)

@@ -107,7 +107,7 @@ export function createPushModule(
         sessions.exists(sessionId) && (wishes?.outcomes.includes(news) ?? true),
     )
     // A notice is outdated once the thread's status has changed. Notices from programs in terminals never
-    // match the status, so this doesn't apply to them.
+    // match the status, so don't compare it for them.
     const isInRow = catalog.thread(threadId)?.status === news
     const areAwake = await Promise.all(waiting.map(async ([, { sessionId }]) => connected.get(sessionId)?.()))
     const away = waiting.filter((_device, index) => !areAwake[index])

@@ -21,8 +21,8 @@ export function createRunLedger(
   }
 
   function newRun(scheduleId: string, iteration: number, attempt: number): StoredRun {
-    // Runs are sorted by this time. Keep it unique, because a skipped run is recorded at
-    // the same moment as the one that starts.
+    // Runs are sorted by their start time. Keep it unique, because a skipped run is recorded at the same
+    // moment as the one that starts.
     const latest = Date.parse(records.runsOf(scheduleId, 1)[0]?.startedAt ?? '')
     const time = now()
     const startedAt = new Date(time === latest ? time + 1 : time).toISOString()

@@ -8,7 +8,7 @@ import type { Store } from '../store/openStore.ts'
 
 export type StoredSchedule = ScheduleTask &
   Pick<Schedule, 'id' | 'nextRunAt' | 'lastStatus' | 'lastError'> & {
-    /** The number of runs that count towards the limit, without skipped ones and retries. */
+    /** The number of runs that count towards the schedule's maximum, without skipped ones and retries. */
     iterations: number
     /** When `nextRunAt` was computed. */
     plannedAt?: number
@@ -29,7 +29,7 @@ export type StoredRun = ScheduleRun & {
 export type ScheduleStore = ReturnType<typeof createScheduleStore>
 
 const HISTORY_LENGTH = 200
-/** A week of runs for every minute. Without a limit, such a schedule would fill the disk. */
+/** Enough for a schedule that runs every minute for a week. Without a limit, it would fill the disk. */
 const MAX_KEPT_RUNS = 10_000
 const NEWEST_FIRST = 'ORDER BY started_at DESC, id DESC LIMIT ?'
 const FILTERS = { unread: 'NOT is_archived AND is_unread', all: 'NOT is_archived', archived: 'is_archived' }
@@ -80,7 +80,7 @@ export function createScheduleStore(store: Store, onChange: () => void = () => u
     /** Returns the runs that aren't finished, at most one for each schedule. */
     openRuns: () => read<StoredRun>('schedule_runs WHERE phase IS NOT NULL'),
     saveRun(run: StoredRun): void {
-      // Converted here, because SQLite only knows the lower case of English letters.
+      // Convert to lower case here, because SQLite only does that for English letters.
       const searchText = [run.error, run.result?.summary].join('\n').toLowerCase()
       store
         .prepare('INSERT OR REPLACE INTO schedule_runs (id, record, search_text) VALUES (?, ?, ?)')

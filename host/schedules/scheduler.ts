@@ -79,7 +79,9 @@ export function createScheduler(
     for (const attempt of attempts.values()) attempt.deadline += lateness
   }
 
-  /** Whether the clock was set back since it showed this time. What was planned then may be years away. */
+  /**
+   * Whether the clock was set back since it showed this time. Runs that were planned then may be years away.
+   */
   const wasClockAhead = (time: number) => time - clock.now() > CLOCK_LEEWAY_MS
 
   function tick(): void {

@@ -158,7 +158,8 @@ it('tries again when the disk of a project is back, of which an empty folder is 
   const [schedule, atHome] = [await create(fields), await create(fields)]
   rmSync(project, { recursive: true })
   expect(await schedule.run()).toMatchObject({ status: 'failed', result: { stopReason: 'retry-pending' } })
-  // In the home folder, an empty folder doesn't mean that a disk is missing: it only contained the project.
+  // Elsewhere, an empty parent folder means that a disk isn't mounted. In the home folder, it means that the
+  // project was deleted, so the schedule is paused.
   vi.stubEnv('HOME', folder)
   expect(await atHome.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
   vi.unstubAllEnvs()

@@ -6,7 +6,7 @@ import { type RunEnd, waitsForUser } from './performRun.ts'
 type Listeners = {
   /** Called right before the agent gets the prompt. */
   onPrompted(): void
-  /** Called when the agent has finished, before any waiting message begins. */
+  /** Called when the agent has finished, before it gets the next waiting message. */
   onOver(outcome: Outcome): void
 }
 

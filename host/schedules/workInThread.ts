@@ -90,7 +90,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         const cut = { itemId: item.id, removedCompletedTurnAnchors: removed }
         return feed.recordNow(threadId, [{ type: 'runtime.truncated', threadId, ...cut }])
       }
-      // The conversation has continued since, so keep the message.
+      // The conversation has continued after the earlier run, so keep the run's message.
       if (item.id !== messageId && !tellsNothing(item)) return
       removed.push(item.id)
     }
@@ -163,7 +163,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       // The user is reverting the thread or deleting its worktree. That only takes a
       // moment, and is no failure of the task.
       if (error instanceof HostError && AWAY.has(error.code)) return BUSY
-      // A limit that other agents on this host have reached is no failure of the task either.
+      // The host limits how many agents work at once. Reaching that limit isn't the task's fault, so report
+      // that no agent was available.
       if (error instanceof HostError && error.code === 'resource_limit_reached')
         return { status: 'failed', error: error.message, stopReason: 'agent-unavailable' }
       throw error

@@ -82,7 +82,8 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
       .catch(() => undefined)
       .finally(() => {
         asking = undefined
-        // Set the time now: a user who refuses after an hour must not be asked again at once.
+        // Count from the user's answer, not from the question: a user who refuses after an hour must not be
+        // asked again at once.
         askedAt = Date.now()
       }))
   }
@@ -103,7 +104,7 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
         ? protect(keyStore).catch(() => false)
         : Promise.resolve(false),
     read(scope) {
-      // The user may have unlocked the key store meanwhile.
+      // The user may have unlocked the key store since the last attempt, so ask it again from time to time.
       if (Date.now() - askedAt > ASK_AGAIN_MS) void ask()
       return scopes?.[scope] ?? {}
     },

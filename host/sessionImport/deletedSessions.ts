@@ -3,7 +3,7 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 
 const NAME = 'deleted-sessions'
-/** The oldest are removed first. */
+/** How many ids of sessions are kept. The oldest are removed first. */
 const MAX_KEPT = 5000
 
 /*

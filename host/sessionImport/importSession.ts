@@ -46,7 +46,7 @@ export async function importSession(
   const events = fitEvents(threadId, replayToEvents(threadId, replayed))
 
   commit(() => {
-    // Check again: another window may have imported the session meanwhile.
+    // Check again, because another window may have imported the same session since the first check.
     requireRoom(host, command)
     const now = new Date().toISOString()
     // The imported session keeps its own settings, which may differ from those for a new one. The message

@@ -24,7 +24,7 @@ export type SessionFinder = {
 type Found = {
   sessions: ImportableSession[]
   isWhole: boolean
-  /** The kinds of agents that returned no list. */
+  /** The kinds of agents whose sessions couldn't be listed. */
   unlisted: string[]
 }
 

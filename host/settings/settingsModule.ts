@@ -47,7 +47,7 @@ export function createSettingsModule(host: HostContext): HostModule {
       const stored = settings.read()
       if (stored.hostSecretsPlace !== hostSecretsPlace) save({ ...stored, hostSecretsPlace })
     })
-    // This fails if the host has stopped meanwhile. The setting is then saved after the next start.
+    // Saving fails if the host has already stopped. The next start then saves this setting.
     .catch(() => undefined)
   const profiles = () => ({ profiles: settings.read().agentInstances })
   return {

@@ -32,6 +32,7 @@ export async function hideFormerlyDisabled(root: SkillRoot): Promise<void> {
       await moveSkill(join(former, name), folder)
     await rmdir(former)
   } catch {
-    // Another scan may have moved them at the same time, or the folder is write-protected.
+    // Ignore errors: another scan may have moved the skills at the same time, or the folder is
+    // write-protected.
   }
 }

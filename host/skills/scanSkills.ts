@@ -14,7 +14,10 @@ import {
 } from './skillFolders.ts'
 
 const MAX_FILE_BYTES = 512 * 1024
-/** Agents accept descriptions of a thousand characters. */
+/**
+ * The maximum length of a skill's header. That is plenty, because agents only accept descriptions of a
+ * thousand characters.
+ */
 const MAX_HEAD_LENGTH = 8 * 1024
 
 type FoundSkill = { skill: SkillEntry; text?: string | undefined }

@@ -13,7 +13,10 @@ export type SkillPlace = { home: string; dataDir: string; project?: string | und
  */
 export type SkillKeeper = { id: string; label: string; folder: string; availability?: SkillAvailability }
 
-/** If several have a skill with the same name, the first one is used. */
+/**
+ * The folders in which agents keep skills. If several contain a skill with the same name, the first one is
+ * used.
+ */
 const KEEPERS: readonly SkillKeeper[] = [
   { id: 'quorvane', label: 'Quorvane', folder: '.quorvane/skills', availability: 'quorvane' },
   { id: 'claude', label: 'Claude', folder: '.claude/skills' },

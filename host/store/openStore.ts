@@ -205,7 +205,7 @@ function giveRoomBack(database: InstanceType<typeof DatabaseSync>): void {
   try {
     database.exec(WRITE_ANEW)
   } catch {
-    // Rewriting needs space for a second copy, which the disk may lack.
+    // Ignore errors: rewriting the file needs space for a second copy, which the disk may lack.
   }
 }
 

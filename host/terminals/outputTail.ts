@@ -20,7 +20,7 @@ export class OutputTail {
     return this.#end
   }
 
-  /** The oldest position that is still available. */
+  /** The position of the oldest output that is still available. */
   get start(): number {
     return this.#end - Math.min(this.#length, this.#limit)
   }

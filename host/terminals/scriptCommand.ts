@@ -23,7 +23,7 @@ export function scriptCommand(script: string, windowsShell?: WindowsShell): Scri
   const { kind, path } = windowsShell
   if (kind !== 'cmd')
     return { file: path, args: ['-NoLogo', '-Command', EACH_STATEMENT], env: { QUORVANE_SCRIPT: text } }
-  // cmd would run only the first line.
+  // `cmd` would run only the first line, so join the lines.
   const lines = text.split('\n').filter((line) => line.trim() && !/^\s*(?:::|@?rem\b)/i.test(line))
   const joined = lines.map((line) => line.trim()).join(' && ')
   return { file: path, args: ['/d', '/s', '/c', `"${joined}"`], isVerbatim: true }

@@ -94,7 +94,7 @@ export class Terminal {
     try {
       this.#pty.resize(this.#size.cols, this.#size.rows)
     } catch {
-      // The terminal may already be closed shortly before the exit is reported.
+      // Ignore the error: the terminal may already be closed shortly before the program's exit is reported.
     }
   }
 
@@ -138,7 +138,7 @@ export class Terminal {
   }
 }
 
-/** Shells report a killed program as this number plus the signal's. */
+/** Shells report a program that was killed by a signal with this exit code plus the signal's number. */
 const KILLED = 128
 
 /**
@@ -167,7 +167,7 @@ function holdOpen(pty: IPty): () => void {
     const held = openSync(ptsName, fileConstants.O_RDWR | fileConstants.O_NOCTTY)
     return () => closeSync(held)
   } catch {
-    // Losing the last output is better than having no terminal.
+    // Without this handle, the end of the output may be lost, but the terminal still works.
     return () => undefined
   }
 }

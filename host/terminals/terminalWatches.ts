@@ -13,7 +13,10 @@ type Watch = {
   socket: HostSocket
   /** Missing for older clients, which expect output without positions. */
   watchId: string | undefined
-  /** Set once the watch has been answered. Output is sent from `sentTo` on. */
+  /**
+   * The watched terminal. Missing until the client has got an answer. Output is sent from position `sentTo`
+   * on.
+   */
   terminal: Terminal | undefined
   sentTo: number
   toldSize?: TerminalSize

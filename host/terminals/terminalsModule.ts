@@ -77,7 +77,8 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
       size: initialSize ?? DEFAULT_TERMINAL_SIZE,
     })
     shellIds.add(shellId)
-    // Clients retype pending commands after this event, so only send it for a new process.
+    // Clients retype pending commands after this event, so only send it if a new process replaces an earlier
+    // one.
     if (earlier) events.publish({ type: 'thread-reset', threadId: shellId })
     watches.started(shellId, terminal)
   }

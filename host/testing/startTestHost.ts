@@ -15,7 +15,7 @@ import { createTestClient, type TestClient } from './testClient.ts'
 export type TestHost = {
   address: string
   dataDir: string
-  /** Returns a new link, as a browser opens it. */
+  /** Returns a new link that pairs a browser with the host. */
   pairingLink(): string
   /** A paired client with every permission. */
   client: TestClient

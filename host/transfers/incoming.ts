@@ -280,8 +280,8 @@ function renamePath(from: string, to: string): (text: string) => string {
 
 async function readPlan(place: string): Promise<Plan | undefined> {
   const text = await readFile(join(place, 'plan.json'), 'utf8').catch(() => undefined)
-  // The plan is written before anything is created. If it is incomplete, the host was killed while writing
-  // it, and there is nothing else to remove.
+  // The plan lists what the transfer will create, and is written first. If it is incomplete, the host was
+  // killed while writing it, and there is nothing else to remove.
   return text === undefined ? undefined : PlanSchema.safeParse(parseJson(text)).data
 }
 

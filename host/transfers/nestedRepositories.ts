@@ -68,7 +68,7 @@ export async function unpackNestedRepositories(
     refuseFolderOfGit(path)
     const place = requireInside(root, join(root, path))
     await mkdir(dirname(place), { recursive: true })
-    // A link among the project's files must not lead the repository elsewhere.
+    // Links among the project's files must not lead the nested repository out of the project.
     const realRoot = await realpath(root)
     const nested = join(requireInside(realRoot, await realpath(dirname(place))), basename(place))
     refuseFolderOfGit(relative(realRoot, nested))

@@ -14,7 +14,7 @@ export type PackedWork = {
   /** A commit on top of `head` with the uncommitted changes. */
   work: string
   branch: string | undefined
-  /** How many commits of the destination the bundle may be based on. */
+  /** How many of the destination's existing commits the bundle may build on, instead of containing them. */
   basisCount: number
 }
 

@@ -6,7 +6,7 @@ import { expandHomeBelowRoot } from '../files/hostPath.ts'
 import { mediaType } from '../files/mediaTypes.ts'
 import { HostError } from '../http/hostError.ts'
 
-/* Files of this machine, by the addresses that desktop windows use for them. */
+/* Reads files of this machine for desktop windows, which refer to them by URLs. */
 
 const MAX_BYTES = 100 * 1024 * 1024
 

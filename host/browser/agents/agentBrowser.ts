@@ -201,8 +201,9 @@ export class AgentBrowser {
   async arrive({ tab, page }: UsedPage): Promise<void> {
     await wait(REACT_MS)
     const limit = Date.now() + ARRIVE_LIMIT_MS
-    // On a busy machine, the page may start to load only later. So also run a script there: it ends when the
-    // page has finished its pending work, or fails when another page replaces it.
+    // A busy machine may take a while to start loading a page, which still looks idle then. So also run a
+    // script in the page: it ends when the page has finished its pending work, or fails when another page
+    // replaces it.
     let isBusy = true
     const isDone = () => (isBusy = false)
     void page.call('() => new Promise((done) => setTimeout(done))').then(isDone, isDone)

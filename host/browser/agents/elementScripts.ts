@@ -84,7 +84,7 @@ export const READ_STATE = `function (state) {
 
 export const PARTS = ['text', 'value', 'html', 'attribute', 'styles', 'box'] as const
 
-/** Returns null instead of a password. */
+/** Reads a part of an element, such as its text or its styles. Returns null instead of a password. */
 export const READ_PART = `function (part, name) {
   const isSecret = this.matches('input[type=password]')
   switch (part) {

@@ -59,7 +59,7 @@ async function placeOf(
   if (!quad) throw new Error("This element can't be pressed. It takes no room on the page.")
   const { deviceEmulation, zoomFactor } = tab()
   const scale = deviceEmulation?.scale ?? zoomFactor ?? 1
-  // The quad lists the corners clockwise, from the top left.
+  // The browser lists an element's corners clockwise, from the top left.
   const along = (axis: 0 | 1) => {
     const [topLeft, topRight, , bottomLeft] = [0, 2, 4, 6].map((corner) => quad[corner + axis]!)
     return (topLeft! + (topRight! - topLeft!) * x + (bottomLeft! - topLeft!) * y) * scale

@@ -42,8 +42,8 @@ export function createCiProcedures(host: HostContext): Procedure[] {
           read(`actions/${of}runs?per_page=${size}&page=${page + 1}`, RunsSchema),
         ),
       )
-      // A run that starts meanwhile shifts the pages, so the last run of one page
-      // may appear again on the next.
+      // A run that starts while the pages are read shifts them, so the last run of one page may appear again
+      // on the next.
       const runs = new Map(pages.flatMap((page) => page.workflow_runs).map((run) => [run.id, run]))
       return { runs: [...runs.values()].slice(0, limit).map((run) => runRecord(run)) }
     }),

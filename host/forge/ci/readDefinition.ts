@@ -2,7 +2,10 @@ import * as z from 'zod'
 import type { ActionsWorkflowDefinition } from '../../../renderer/contracts/records/git/actionsRun.ts'
 import { readYamlEntries } from '../../readYamlEntries.ts'
 
-/** Enough for the maximum number of inputs, each with a long description. */
+/**
+ * The maximum length of a workflow's `on` section. Enough for the maximum number of inputs, each with a long
+ * description.
+ */
 const MAX_EVENTS_LENGTH = 32 * 1024
 
 type Read = Pick<ActionsWorkflowDefinition, 'dispatchable' | 'triggers' | 'inputs'>
@@ -16,7 +19,7 @@ const InputSchema = z
     default: scalar.optional().catch(undefined),
     options: z.array(scalar.transform(String)).catch([]),
   })
-  // An input may consist of its name only.
+  // A workflow may declare an input by its name alone.
   .catch({ type: 'string', description: '', required: false, default: undefined, options: [] })
 const ByHandSchema = z.object({ inputs: z.record(z.string(), InputSchema).catch({}) }).catch({ inputs: {} })
 

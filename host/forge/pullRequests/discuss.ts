@@ -111,7 +111,8 @@ function takeUnsure({ key, before }: Sent): readonly Written[] {
 }
 
 /**
- * After a lost connection, checks whether the submission arrived anyway. Sending it again would duplicate it.
+ * After a lost connection, checks whether the comment or review arrived anyway. Sending it again would
+ * duplicate it.
  */
 async function orWhatArrived<Found>(
   error: unknown,

@@ -131,7 +131,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     const { pullRequests } = await call('ghListPullRequests', {})
     const remotes = pullRequests.map(({ pr }) => [pr.number, pr.headRemote])
     expect(Object.fromEntries(remotes)).toEqual({ 1: 'upstream', 2: undefined, 3: undefined })
-    // A pull request of the user's own may have the same branch name.
+    // Of several pull requests whose branches have the same name, the user's own is shown.
     expect((await call('ghPollPullRequests', {})).prs.fix).toMatchObject({ number: 3 })
   })
 

@@ -43,7 +43,7 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   await checkout(running)
   expect(existsSync(ready)).toBe(false)
 
-  // The agent would push commits that the user hasn't published yet.
+  // The agent would push this commit, which the user hasn't published yet, so the checkout is refused.
   folder.git('-C', worktreePath!, 'commit', '--quiet', '--allow-empty', '--message=Half done')
   await expect(checkout(running)).rejects.toThrow(/never pushed/)
   folder.git('push', '--quiet', remote, 'cakes')
@@ -55,7 +55,7 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   folder.git('fetch', '--quiet')
   expect(await checkout(running)).toMatchObject({ worktreePath })
 
-  // The local branch may have another name.
+  // Find the checkout even if the local branch has another name than the remote one.
   folder.git('config', 'push.default', 'upstream')
   folder.git('branch', '--quiet', '--set-upstream-to', 'origin/cakes', 'cakes')
   folder.git('branch', '--move', 'cakes', 'sweets')

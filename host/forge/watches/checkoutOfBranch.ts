@@ -30,8 +30,8 @@ export async function findCheckout(project: Project, headBranch: string) {
 }
 
 /**
- * Returns where an agent can work on the branch: its existing checkout, or else a new worktree. Without a
- * `worktreePath`, the agent works in the project's folder.
+ * Returns where an agent can work on the branch: in its existing checkout, or else in a new worktree. The
+ * result has no `worktreePath` if that is the project's own folder.
  */
 export async function checkoutOfBranch(
   host: Pick<HostContext, 'catalog' | 'settings'>,

@@ -221,7 +221,7 @@ it('sends no agent after agent for checks that none can mend, until somebody els
   for (const run of runs) {
     run.onPrompted()
     forge.sha = `by ${run.threadId}`
-    // The other checks appear later.
+    // At first, the forge reports only some of the checks. The others appear later.
     forge.checks = { lint: 'SUCCESS' }
     run.end({ status: 'succeeded' })
     await pass(2)

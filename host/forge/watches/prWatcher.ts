@@ -211,7 +211,8 @@ export function createPrWatcher(
     notifyWindows(watch, after)
     if (after.pr.state === 'merged') return records.remove(projectId, prNumber)
     if (!isStillWanted()) return
-    // The forge may only have put the pull request into its merge queue, which can still reject it.
+    // The forge may only have put the pull request into its merge queue, which can still reject it, so keep
+    // watching.
     change(projectId, prNumber, ({ head, watch: now }) => ({
       head: head && { ...head, wasQueued: true },
       watch: { ...now, lastError: undefined },
@@ -297,7 +298,7 @@ export function createPrWatcher(
         thread: end.changedFiles?.length ? 'changed' : 'unchanged',
       }
     }
-    /** Marks the work as still to be done, and delays the next agent. */
+    /** Records that the pull request still needs work, and delays the next agent. */
     const leaveOpen = (
       { head, rest, ...now }: StoredWatch,
       { waitsForUser, thread }: FixEnd,
@@ -352,7 +353,8 @@ export function createPrWatcher(
       other.prNumber === watch.prNumber &&
       other.reviewScope?.repository === watch.reviewScope?.repository &&
       other.reviewScope !== undefined
-    // Several projects may share a repository. Only the first watch is active.
+    // Several projects may share a repository, and watch the same pull request. Only the first watch is
+    // active.
     const [first] = records.all().filter((stored) => isSame(stored.watch))
     if (first && first.watch.projectId !== watch.projectId) return 'duplicate-project-watches'
     if (!world.isAgentThere(watch.agentKind)) return 'agent-unavailable'

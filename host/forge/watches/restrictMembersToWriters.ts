@@ -87,7 +87,7 @@ const ReviewersSchema = z.object({
 
 async function readReviewers({ owner, name, query }: ForgeReach, number: number) {
   const answer = await query(REVIEWERS, { owner, name, number }, ReviewersSchema).catch((error: unknown) => {
-    // Older GitHub Enterprise servers don't know this field.
+    // Older GitHub Enterprise servers don't know the field `authorCanPushToRepository`.
     if (isForgeRefusal(error, 'refused')) return undefined
     throw error
   })

@@ -81,7 +81,7 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
       isOutdated: false,
       comments: [{ id: `C_${author}`, author, body: 'Typo?', createdAt: '', reactions: [] }],
     }))
-    // Every comment on a line belongs to a review.
+    // On the forge, every comment on a line belongs to a review, so each author needs one.
     const reviews = ['linus', 'grace'].map((author) => {
       return { id: `R_${author}`, author, state: 'COMMENTED' as const, body: '', submittedAt: '' }
     })

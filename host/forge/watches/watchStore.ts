@@ -20,11 +20,14 @@ export type StoredWatch = {
    * Missing before the first check.
    */
   ownReplies?: Readonly<Record<string, boolean>>
-  /** Ids of comments from before the first check, which may have been dealt with long ago. */
+  /**
+   * Ids of comments that are older than the first check of the pull request. They may have been dealt with
+   * long ago.
+   */
   oldRemarks?: readonly string[]
   /**
-   * Ids of comments from before the first check in review threads whose lines have changed since. Missing in
-   * records of earlier versions.
+   * Ids of the last comments in review threads that were already outdated at the first check of the pull
+   * request, because their lines had changed. Missing in records of earlier versions.
    */
   oldThreads?: readonly string[]
   /**

@@ -55,7 +55,7 @@ export function createServerConnections(
         // Errors with a numeric code come from a server that works. Keep the connection, because the server
         // may hold state of its apps.
         const isWell = signal?.aborted || typeof (error as { code?: unknown }).code === 'number'
-        // After any other error, the next call connects again.
+        // Otherwise, the connection may be broken, so end it. The next call connects again.
         if (!isWell && connections.get(key) === connection && connection.users === 1) void end(key)
         throw error
       } finally {

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import type { SignInEnd } from './signIns.ts'
 
-/** Shows the result in the browser, after a service has redirected it back. */
+/** Shows in the browser whether the login has succeeded, after the service has redirected it back. */
 export function showSignInPage(response: ServerResponse, outcome: SignInEnd): void {
   const isGood = outcome.status === 'authorized'
   const title = isGood ? 'You are signed in' : 'The sign-in failed'

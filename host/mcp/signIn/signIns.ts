@@ -26,8 +26,8 @@ export type SignIns = {
   /** `headers` are additional ones that the server needs. */
   begin(target: SignInTarget, headers?: Readonly<Record<string, string>>): Promise<SignInStart>
   /**
-   * Resolves when the user has logged in. `callbackUrl` is the last address of a browser that couldn't reach
-   * this machine.
+   * Resolves when the user has logged in. If the user's browser couldn't return to this machine after the
+   * login, `callbackUrl` is the address at which it ended.
    */
   wait(flowId: string, callbackUrl?: string): Promise<SignInEnd>
   cancel(flowId: string): void
@@ -99,7 +99,7 @@ export function createSignIns({
       appVersion,
       redirectUrl: known.redirectUrl,
       known,
-      // If the user has logged out meanwhile, the new token must not restore the login.
+      // If the user has logged out during the renewal, the new token must not restore the login.
       save: (signIn) => readSignIn(secrets, target) && writeSignIn(secrets, target, signIn),
       refused: () => readSignIn(secrets, target) && writeSignIn(secrets, target, asEnded(known)),
     })

@@ -15,7 +15,10 @@ export type StoredSignIn = {
   /** In milliseconds since the epoch, if the service reports it. */
   expiresAt?: number | undefined
   client: StoredOAuthClientInformation
-  /** The client is registered for this address only. */
+  /**
+   * The address to which the service redirects the browser after the login. Our client is registered for this
+   * address only.
+   */
   redirectUrl: string
   discovery?: OAuthDiscoveryState | undefined
 }

@@ -30,7 +30,7 @@ export type ForgeThread = {
 export type ForgeReview = {
   id: string
   author: string
-  /** Such as `APPROVED`. */
+  /** The review's verdict, such as `APPROVED`. */
   state: string
   body: string
   submittedAt: string

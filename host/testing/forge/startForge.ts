@@ -148,7 +148,10 @@ export async function startForge({
       return repository
     },
 
-    /** Lets requests fail until the next call. `cut` carries out a request, but loses the answer. */
+    /**
+     * Makes requests to the forge fail as `decide` says, until this function is called again. `cut` carries
+     * out a request, but loses the answer.
+     */
     failWhen(decide: typeof interfere = () => undefined): void {
       interfere = decide
     },
