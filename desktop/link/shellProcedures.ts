@@ -104,7 +104,7 @@ export const shellProcedures: Rows = {
   },
   setGlobalShortcutsSuspended: ({ suspended }, { quickComposer }) => quickComposer.suspendChords(suspended),
 
-  // Using a locked computer would need a helper that is a signed part of the system.
+  // Agents could only use a locked computer through a signed helper in the system, which we don't have.
   getLockedComputerUseStatus: () => NOT_INSTALLED,
   installLockedComputerUse: unsupported,
   uninstallLockedComputerUse: unsupported,

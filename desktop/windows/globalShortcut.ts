@@ -52,14 +52,15 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
     }))
     const command = { extensionId: extension.id, commandName: 'quick' }
     const keybinding = chord ? browserChord(chord, process.platform) : ''
-    // The scope can only be set once the command has a key.
+    // Extension commands can only become system-wide shortcuts once they have a key.
     for (const update of [{ keybinding }, { scope: 'GLOBAL' }]) {
       await page.send('Runtime.evaluate', {
         expression: `chrome.developerPrivate.updateExtensionCommand(${JSON.stringify({ ...command, ...update })})`,
         awaitPromise: true,
       })
     }
-    // The browser reports no error for a shortcut that it doesn't accept, such as one with Ctrl and Alt.
+    // The browser reports no error for a shortcut that it doesn't accept, such as one with Ctrl and Alt, so
+    // ask which one is set.
     const shortcut = await extension.run<string>(
       `chrome.commands.getAll().then((all) => all.find(({ name }) => name === 'quick').shortcut)`,
     )

@@ -33,8 +33,8 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
   }
 
   /**
-   * Sets the shortcut for every program. Does nothing if the system doesn't support this, and must not be
-   * called before there are windows.
+   * Registers the shortcut for the whole system, if that is supported. Must not be called before there are
+   * windows.
    */
   const takeEverywhere = async (chord: string | undefined) => hasGlobalKeys && windows().shortcut.use(chord)
 
