@@ -73,7 +73,10 @@ function describe([first = 0, ...later]: number[]): string {
   return `${first.toFixed(0)} ms the first time, then ${median.toFixed(0)} ms`
 }
 
-/** Returns the code that the agents' modules load in addition to the start and the main window. */
+/**
+ * Returns the code that the agents' modules load, beyond what the client's start and its main window have
+ * already loaded.
+ */
 async function providerModulesCode(): Promise<string> {
   const chunks = (await buildInMemory({})).filter((file) => file.type === 'chunk')
   const loadedBy = (...modules: string[]) => {

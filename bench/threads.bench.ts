@@ -126,7 +126,7 @@ async function measureLongStream(): Promise<void> {
   report('  the slowest of 1000', Math.max(...times), 'ms', true)
 }
 
-/** Returns a store whose threads are all visible. */
+/** Returns a store with these threads, and a function that reads what a window would show of all of them. */
 async function createWindow(ids: readonly string[]) {
   const store = await createTestStore({ threads: ids.map((id) => testThread(id, { status: 'working' })) })
   const look = () => {
