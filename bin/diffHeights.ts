@@ -7,7 +7,10 @@ import type { Plugin } from 'vite'
 const MEASURING =
   /const cb = \(\) => \{(\s*ele1\.style\.height = "auto";\s*ele2\.style\.height = "auto";)([^]*?)(const maxHeight = )/
 
-/** Code that skips the measuring if the browser only reports the height that was just set. */
+/**
+ * Code that skips measuring a pair of lines if their height only changed because the diff view has just set
+ * it.
+ */
 const UNLESS_SET = `
   const now = () => Math.max(...[ele1, ele2].map((element) => element.getBoundingClientRect().height));
   if (wrapper1.dataset.syncHeight && Number(wrapper1.dataset.syncHeight) === now()) return;`

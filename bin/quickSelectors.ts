@@ -86,7 +86,7 @@ const WEIGHTS: Partial<Record<SelectorComponent['type'], number>> = {
 const KNOWN_EVERYWHERE =
   /^(hover|active|focus|focus-visible|focus-within|first-child|last-child|only-child|empty|disabled|checked|root)$/
 
-/** Returns the selector's specificity, or NaN if it must not be written out. */
+/** Returns the selector's specificity, or NaN if this plugin must leave the selector as it is. */
 function weightOf(selector: Selector): number {
   return selector.reduce((sum, part) => {
     if (part.type !== 'pseudo-class') return sum + (WEIGHTS[part.type] ?? NaN)
