@@ -81,7 +81,7 @@ export default defineConfig({
           name: 'programs',
           include: ofHost,
           exclude: withOwnModules,
-          // Loading the host's modules again takes longer than most of these files.
+          // Loading the host's modules anew for each test file would take longer than most of the tests.
           isolate: false,
         },
       },
@@ -126,12 +126,12 @@ export default defineConfig({
           environment: 'node',
           isolate: false,
           globalSetup: ['./e2e/harness/testBuild.ts'],
-          // Each step has its own timeout. At six times the load that a machine can handle,
-          // the longest journeys take five minutes.
+          // Each step has its own timeout. At six times the load that a machine can handle, the longest
+          // end-to-end tests take five minutes.
           testTimeout: 600_000,
-          // The same as a journey's timeout for an element.
+          // As long as the end-to-end tests wait for an element on a page.
           expect: { poll: { timeout: 60_000 } },
-          // Each journey keeps two cores busy, so running more at once would only take longer.
+          // Each end-to-end test keeps two cores busy, so running more at once would only take longer.
           maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 4)),
           sequence: { groupOrder: 2 },

@@ -18,9 +18,9 @@ type Interface = {
 }
 
 /**
- * The key under which the file's path is stored globally, because OpenCode may reload its plugins. The
- * environment variable is removed, because OpenCode may start copies of itself, which must not use the same
- * file.
+ * The key under which the session file's path is stored globally, because OpenCode may reload its plugins.
+ * The environment variable is removed, because OpenCode may start copies of itself, which must not use the
+ * same file.
  */
 const TAKEN = Symbol.for('quorvane.session-file')
 const taken = globalThis as Record<symbol, string | undefined>
@@ -75,6 +75,6 @@ function ignoreErrors(act: () => void): void {
   try {
     act()
   } catch {
-    // Ignored, because OpenCode works without this plugin.
+    // Ignore errors, because OpenCode also works without this plugin.
   }
 }
