@@ -300,8 +300,8 @@ export function changeDraftPresentationMode(
 }
 
 /**
- * Returns the default configuration for the agent and mode in `target`. Only plan mode is kept from its
- * current configuration, which may still be that of another agent.
+ * Returns the default configuration for the agent and mode in `target`. Keeps only plan mode from the
+ * configuration in `target`, because the rest may still be that of another agent.
  */
 function startInMode(target: Selection, { agents, defaults }: SelectionContext): Selection | undefined {
   const { agentKind, presentationMode } = target

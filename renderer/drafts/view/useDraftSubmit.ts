@@ -147,8 +147,8 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
     })
   }
 
-  // A voice conversation needs the window that shows its thread, so don't offer one where the new thread
-  // opens elsewhere.
+  // A voice conversation needs the window that shows its thread, so the quick composer, for instance, can't
+  // start one.
   const canTalk =
     selection?.presentationMode === 'gui' && !props.isolatedDraft && !props.quickComposer && !candidates
   const liveVoice =

@@ -8,7 +8,7 @@ import { withFields } from './recordKeys.ts'
 
 /** The changes to one row that its host hasn't confirmed yet. */
 export type PendingEdits<Row extends object> = {
-  /** Distinguishes this record from a later one for the same row. */
+  /** Identifies this set of changes, because there may be a later one for the same row. */
   id: number
   /** The host's row as last received. Initially, the row as it was before the first change. */
   base: Row
@@ -18,7 +18,7 @@ export type PendingEdits<Row extends object> = {
   /** Revision of the latest change that the host has confirmed, and when it did. */
   confirmedRevision: number
   confirmedAt: number
-  /** The latest `revision` for which a row from the host already had the values of `patch`. */
+  /** The latest `revision` whose values the host has already sent back. */
   observedMatchRevision: number
   /** How often the host has sent a new value for each field. */
   fieldObservations: Readonly<Record<string, number>>
@@ -39,7 +39,10 @@ export const LONGEST_LIST_READ_MS = 60_000
 
 let lastId = 0
 
-/** Adds a change by the user. `row` is the row as it was before the change. */
+/**
+ * Adds a change by the user to those that the host hasn't confirmed. `row` is the thread or project as it was
+ * before the change.
+ */
 export function addEdit<Row extends object>(
   held: PendingEdits<Row> | undefined,
   row: Row,
@@ -117,8 +120,8 @@ export function withdrawEdit<Row extends object>(
 }
 
 /**
- * Applies the user's pending changes to a row from the host. Returns the row to store and the changes that
- * are still pending.
+ * Applies the user's pending changes to a record (such as a thread) that the host has sent. Returns the
+ * record to store and the changes that are still pending.
  */
 export function overlayOptimisticPatch<Row extends object>(
   edits: PendingEdits<Row> | undefined,

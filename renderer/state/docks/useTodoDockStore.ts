@@ -19,7 +19,7 @@ export type SavedTodoDocks = {
 
 type TodoDockStore = SavedTodoDocks & {
   setCollapsed: (threadId: string, collapsed: boolean) => void
-  /** Hides a plan in the panel above the composer. Without an id, shows the hidden plan again. */
+  /** Hides a thread's plan, which is shown in a small panel. Without an id, shows the hidden plan again. */
   retire: (threadId: string, sourceItemId?: string) => void
 }
 

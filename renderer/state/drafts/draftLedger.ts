@@ -179,10 +179,7 @@ export class DraftLedger {
     return listAbandonedAssets(stored, result)
   }
 
-  /**
-   * Returns the record that was finally written for this one. It may have been merged with another window's
-   * text.
-   */
+  /** Returns the draft as it was finally written. It may have been merged with another window's text. */
   writtenAs(record: ComposerDraftRecord): ComposerDraftRecord {
     return this.#writtenAs.get(record) ?? record
   }

@@ -82,7 +82,10 @@ export function makeReveal(path: string, lineNumber?: number): EditorSession['pe
   return { path, token: ++lastRevealToken, ...(lineNumber !== undefined && { lineNumber }) }
 }
 
-/** Reads the file of a placeholder, which may be renamed, closed or reopened in the meantime. */
+/**
+ * Reads a file for which the editor already shows an empty placeholder. The user may rename, close or reopen
+ * it in the meantime.
+ */
 async function load(
   store: EditorStore,
   root: FilesRootContext,

@@ -96,7 +96,10 @@ function toState(loaded: readonly Entry[]): Partial<GitCacheState> {
   return Object.fromEntries(maps)
 }
 
-/** Loads all entries of the cache. Returns the time at which its index was written, or 0 without one. */
+/**
+ * Loads all entries of the cache. Returns the time at which entries were last removed, or 0 if it isn't
+ * stored.
+ */
 function readEntries(storage: Storage): number {
   let indexTime = 0
   for (const storageKey of listStorageKeys(storage, PREFIX)) {

@@ -8,7 +8,7 @@ import {
 import { quiet } from '../app/quiet.ts'
 
 type GitStateSnapshotState = GitStateSnapshot & {
-  /** Whether the host reports its git state by itself. */
+  /** Whether the host has sent its git state, and will report every change of it. */
   hostAvailable: boolean
   replaceSnapshot: (snapshot: GitStateSnapshot) => void
   applyPatch: (delta: GitStateDelta) => void

@@ -143,7 +143,7 @@ async function transact<T>(
       try {
         transaction.abort()
       } catch {
-        // The transaction has already ended.
+        // The transaction has already ended, so there is nothing to abort.
       }
     }
     transaction.oncomplete = () => {

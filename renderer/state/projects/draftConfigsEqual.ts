@@ -6,7 +6,7 @@ import {
 
 /**
  * Whether two drafts of a new thread agree in everything the user can choose there. Other settings, such as
- * tool switches, belong to the thread.
+ * enabled tools, aren't compared, because they belong to a single thread.
  */
 export function draftConfigsEqual(held: DraftSelection | undefined, next: DraftSelection): boolean {
   return (

@@ -31,7 +31,10 @@ export const useFollowUpQueueStore = create<FollowUpQueueState>()(
   })),
 )
 
-/** A version of a thread's queue. Take one before reading the queue from a host. */
+/**
+ * A version of a thread's queue of prompts. Take one before reading the queue from a host, to find out
+ * afterwards whether the answer is outdated.
+ */
 export type FollowUpQueueGuard = number
 
 export function takeFollowUpQueueGuard(threadId: string): FollowUpQueueGuard {

@@ -93,8 +93,8 @@ export function submitPendingThreadConfig(
 }
 
 /**
- * Returns the pending changes after a submission has ended. If the submission has definitely failed, they
- * include its changes again.
+ * Returns the pending changes of a thread's configuration after an attempt to send them. If it has definitely
+ * failed, its changes are pending again.
  */
 export function settleThreadConfigSubmission(
   thread: Thread,

@@ -52,7 +52,7 @@ function hasHostTakenOver({ archived, status }: Thread): boolean {
 
 const busyStatuses: ReadonlySet<string> = new Set(['working', 'needs_approval', 'needs_reply', 'error'])
 
-/** Returns the host's record, completed with what only the local one contains. */
+/** Returns the thread as the host has sent it, completed with what only this window has recorded. */
 function keepOwnKnowledge(local: Thread, incoming: Thread): Thread {
   const isSameSession = local.sessionRef?.providerSessionId === incoming.sessionRef?.providerSessionId
   return withFields(incoming, {

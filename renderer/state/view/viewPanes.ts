@@ -32,7 +32,10 @@ export function appendPane(view: ThreadView, paneId: string): ThreadView {
   return { ...view, panes: [...panes, paneId], ...(rowLayout && { rowLayout }) }
 }
 
-/** Replaces a pane by another one, in the list and in the tree. The new pane gets its own slot. */
+/**
+ * Replaces a pane by another one, in the list of panes and in the tree of splits. The new pane's content is
+ * mounted anew.
+ */
 export function replaceViewPane(view: ThreadView, oldPaneId: string, newPaneId: string): ThreadView {
   const panes = view.panes.map((paneId) => (paneId === oldPaneId ? newPaneId : paneId))
   if (!view.paneLayout) return { ...view, panes }

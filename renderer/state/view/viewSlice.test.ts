@@ -247,7 +247,7 @@ function slotsOf(layout: PaneLayout | null): string[] {
   return layout.kind === 'leaf' ? [layout.slotId ?? layout.paneId] : layout.children.flatMap(slotsOf)
 }
 
-/** Returns a random place where the shell could offer to drop a pane. */
+/** Returns a random place where the user could drop a pane. */
 function randomTarget(layout: PaneLayout | null, random: () => number): PaneLayoutTarget {
   const path: number[] = []
   let node = layout

@@ -72,7 +72,7 @@ export function startOwningHost(
 export function stopFakeHosts(): void {
   vi.unstubAllGlobals()
   fillThreadPorts({ owningHostAdapter: () => undefined })
-  // This also clears what is kept outside the store by thread id.
+  // Deleting each thread also clears what is kept about it outside the store.
   for (const { id } of useAppStore.getState().threads) useAppStore.getState().deleteThread(id)
   useAppStore.setState(useAppStore.getInitialState(), true)
 }

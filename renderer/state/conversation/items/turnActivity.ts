@@ -19,8 +19,9 @@ export function isAtRest(state: ActivityState, threadId: string): boolean {
 }
 
 /**
- * Reopens the last turn if the agent continues after its thread came to rest. Takes an event that has changed
- * something in the thread, and its item after that change. Returns null if the event isn't work of the agent.
+ * Reopens the last turn if its agent continues although the thread already counted as idle. Takes an event
+ * that has changed something in the thread, and the changed item. Returns null if the event isn't work of the
+ * agent.
  */
 export function markTurnActivity(
   state: ActivityState,

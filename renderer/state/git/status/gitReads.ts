@@ -154,7 +154,10 @@ function detailOf({ isQuick, project }: GitRead, worktreePath?: string): 'full' 
   return isQuick && !isShownInDetail(project.id, worktreePath) ? 'summary' : 'full'
 }
 
-/** Whether a status has enough detail. Git review may have opened while a summary was being read. */
+/**
+ * Whether a status that was just read has enough detail. A summary isn't enough if git review has opened in
+ * the meantime, because it shows line counts.
+ */
 function isEnough(detail: 'full' | 'summary', read: GitRead, worktreePath?: string): boolean {
   return detail === 'full' || detailOf(read, worktreePath) === 'summary'
 }

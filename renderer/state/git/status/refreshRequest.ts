@@ -5,7 +5,10 @@
 export type RefreshReason = 'initial' | 'manual' | 'fetch' | 'poll' | 'watcher' | 'watcher-details'
 export type RefreshScope = 'full' | 'status'
 
-/** Which statuses to read. Without `worktreePaths`, those of all visible worktrees. */
+/**
+ * Which git statuses to read: whether that of the project's folder, and those of which worktrees. Without
+ * `worktreePaths`, all visible worktrees are read.
+ */
 export type Checkouts = { includeMainStatus: boolean; worktreePaths?: readonly string[] | undefined }
 
 export type RefreshRequest = Checkouts & { reason: RefreshReason; scope: RefreshScope; fetchRemote: boolean }
@@ -16,7 +19,10 @@ export type RefreshRequest = Checkouts & { reason: RefreshReason; scope: Refresh
  */
 const WAITING_REASONS: readonly RefreshReason[] = ['watcher', 'watcher-details', 'manual']
 
-/** Merges a request made during a refresh into the one that runs after it. */
+/**
+ * Only one refresh runs at a time. Requests made during it are merged into a single one, which runs
+ * afterwards.
+ */
 export function mergeRefreshRequests(
   waiting: RefreshRequest | undefined,
   next: RefreshRequest,

@@ -8,8 +8,8 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { type AnalyticsProperties, threadConfigAnalyticsProperties } from './threadConfigAnalytics.ts'
 
 /**
- * Pass `resolveCapabilities: false` for threads whose agent runs elsewhere. Only properties that all agents
- * share are then reported.
+ * Describes a thread for analytics. Pass `resolveCapabilities: false` for threads whose agent runs on another
+ * host. Only properties that all agents share are then reported.
  */
 export function threadAnalyticsProperties(
   thread: Thread,

@@ -72,8 +72,8 @@ function setThreadDone(thread: Thread, done: boolean, terms: PutAwayTerms): void
   const finish = () => (done ? finishThreadDone(threadId) : undefined)
   const command = (id: string) => ({ kind: 'set-done' as const, threadId: id, done, ...terms })
   const pressedAt = Date.now()
-  // The host has ended the agent itself. If it answers late, don't close agents and terminals, which may
-  // belong to newer work.
+  // When a thread is done, the host ends its agent itself. If the host's answer comes late, don't close
+  // agents and terminals here, because they may belong to newer work.
   const finishUnlessLate = () => (Date.now() - pressedAt < PROMPT_MS ? finish() : undefined)
   if (withHostThreadCommand(thread, command, toggle, { onSuccess: finishUnlessLate })) return
   toggle()

@@ -12,7 +12,7 @@ import {
 
 /** A message that is shown while its attachments are uploading, until it is sent. */
 export type OptimisticInput = ShownMessage & {
-  /** Idempotent. */
+  /** Lets the host's reports change the thread's status again. Can be called more than once. */
   releasePendingInput: () => void
   /** Removes the message, because it won't be sent. */
   abortBeforeDispatch: () => void

@@ -45,7 +45,8 @@ export function showsUserMessage(
 }
 
 /**
- * Call `holdPendingInput` first, because outdated reports of the host could hide that the thread is working.
+ * Shows a message before it is sent. Call `holdPendingInput` first, because outdated reports of the host
+ * could hide that the thread is working.
  */
 export function showUserMessage(
   thread: Thread,
@@ -62,8 +63,8 @@ export function showUserMessage(
   const marker = insertModelSwitchMarker(thread)
   insertItem(threadId, userMessageItemId, 'user_message', {
     ...userMessagePayload(thread, prompt, segments, { questionAnswer, delivery: 'pending' }),
-    // The last message before this one that the host has confirmed. It shows later whether a loaded part of
-    // the history reaches up to this message.
+    // The last message before this one that the host has confirmed. When a part of the history is loaded
+    // later, this shows whether it reaches up to the new message.
     clientInputAfter: newestConfirmedMessageId(threadId),
   })
   showThreadStatus(threadId, { status: 'working', attention: 'working' })

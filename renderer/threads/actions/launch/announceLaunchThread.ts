@@ -71,7 +71,8 @@ export async function createOnHost(
   message: FirstMessage,
 ): Promise<Announcement> {
   const unpin = pinThread(thread.id)
-  // Until the host has the message, its empty history must not replace the message.
+  // Note the first message before the host has it. Otherwise, the empty history of the new thread would
+  // replace the message on screen.
   const { segments, userMessageItemId: itemId } = message
   noteFirstMessage(thread.id, message)
   const { holdPendingInput, noteOptimisticUserMessage } = useAppStore.getState()

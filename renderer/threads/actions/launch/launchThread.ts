@@ -144,7 +144,7 @@ async function showFirstMessage(request: LaunchRequest): Promise<LaunchRequest> 
   return { ...request, previousTurnModel, userMessageItemId, modelSwitchItemId }
 }
 
-/** The id of the message if a start is being repeated, because its message is already shown. */
+/** If a start is being repeated, returns the id of its first message, which is already shown. */
 function replayedMessageId({ thread, prompt }: LaunchRequest): string | undefined {
   const { userMessageItemId, prompt: sentPrompt } = pendingHostThreadCreation(thread.id)?.replay ?? {}
   const isSameInput = !prompt || prompt === sentPrompt

@@ -50,7 +50,7 @@ export async function removeProjectCommand(project: Project): Promise<void> {
 }
 
 /**
- * Ask the user whether to remove the project after this time, even if the host hasn't listed yet what is
+ * After this time, ask the user whether to remove the project, even if the host hasn't listed yet what is
  * still running in it.
  */
 const PATIENCE_MS = 3000

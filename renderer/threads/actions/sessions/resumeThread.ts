@@ -15,7 +15,8 @@ export function resumeThread(threadId: string): void {
   const state = useAppStore.getState()
   const thread = state.threads.find(({ id }) => id === threadId)
   if (!thread || !canResume(thread) || isStarting(state, threadId)) return
-  // The host would refuse, which would look like a failure of the thread.
+  // Don't resume threads of a host that only allows reading. It would refuse, which would look like a failure
+  // of the thread.
   if (isReadOnlyHost(thread.remoteServerId)) return
   if (isHostAway(thread)) return resumeWithHost(thread)
   const { sessionRef, canResumeWithConfig, presentationMode } = thread

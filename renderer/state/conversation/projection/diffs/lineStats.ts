@@ -18,8 +18,8 @@ export function lineStatsOf(payload: unknown): LineStats | undefined {
 const counted = new WeakMap<RuntimePayload, LineStats | null>()
 
 /**
- * Like `lineStatsOf`, but counts the lines if the agent hasn't. The result is cached, because counting
- * requires a diff.
+ * Returns how many lines an edit has changed. If the agent hasn't counted them, they are counted in a diff,
+ * so the result is cached.
  */
 export function editLineStats(payload: RuntimePayload): LineStats | undefined {
   const given = lineStatsOf(payload) ?? givenSummary(payload.diffSummary)
