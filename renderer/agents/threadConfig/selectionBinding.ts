@@ -53,8 +53,8 @@ type Owner = SelectionBinding['owner']
 type Selection = Partial<ThreadConfig>
 
 /**
- * Returns the configuration after an edit. If some of the selected values have no effect for the model, adds
- * a binding that lists them.
+ * Returns the configuration after an edit. If some of the selected settings have no effect for the model,
+ * also stores which ones (the binding).
  */
 export function applySelectionBindingEdit<Config extends Selection>(edit: {
   previous: Selection

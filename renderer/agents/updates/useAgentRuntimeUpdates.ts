@@ -34,7 +34,10 @@ type Options = {
   /** Undefined for this window's own host. */
   hostId?: string | undefined
   resolveProject?: (status: AgentStatus) => Project | undefined
-  /** Set this for screens that are opened often, but not to look for updates. They use cached versions. */
+  /**
+   * Set this for screens that are often opened for other reasons than to look for updates. They then use
+   * cached versions.
+   */
   isInPassing?: boolean
 }
 

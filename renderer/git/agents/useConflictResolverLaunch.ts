@@ -48,7 +48,7 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
     if (!launch) return
     const identity = ports.owningHostAdapter(project)?.projectThreadRow(crypto.randomUUID())
     const place = { project, worktreePath, worktreeBranch, preserveActiveGroup: false }
-    // If its agent fails to start, the thread itself shows the error.
+    // If the agent fails to start, the new thread shows the error itself.
     ignoreFailure(createAndLaunchThread({ ...launch, ...identity, ...place }))
     uncoverAgent()
     recordAiUsageEvent('conflict', launch.agentKind, launch.config.model || 'default')

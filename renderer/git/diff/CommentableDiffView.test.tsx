@@ -133,7 +133,7 @@ it('has a comment that was begun, or begun anew, in the review over the panel', 
     />
   )
   const panel = await render(view(false))
-  // The staged changes of the same file don't need a second form.
+  // This list shows the staged changes of the same file. The form must not appear there a second time.
   const stagedPart = await render(view(true))
   const review = await render(view(false))
   const [below, beside, above] = [panel, stagedPart, review].map(({ container }) =>

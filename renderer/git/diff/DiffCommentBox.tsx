@@ -26,7 +26,7 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: DiffCommentBox
   const { line, lineNumberNow: lineNumber = line.lineNumber, isLineGone } = props
   const { storeKey, projectId, worktreePath, onEditingChange } = props
   const typed = useTypedComment(storeKey, line)
-  /** The text that this box last showed. */
+  /** The text that this box last showed, to detect when the comment is edited elsewhere. */
   const [own, setOwn] = useState(typed)
   // The panel and the full review may show the same line. When its comment is edited in the other one,
   // remount this form with the newer text.

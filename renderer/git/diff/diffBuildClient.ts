@@ -72,7 +72,7 @@ function startWorker(): Worker {
   )
   started.addEventListener('messageerror', giveUpWorker)
   started.addEventListener('error', (event) => {
-    // Handle the error here. Otherwise, it would reach the window and open the crash screen.
+    // Handle the worker's error here. Otherwise, it would reach the window and open the crash screen.
     event.preventDefault()
     giveUpWorker()
   })

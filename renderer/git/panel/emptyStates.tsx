@@ -50,7 +50,10 @@ type NoChangesProps = {
   isShown: boolean
 }
 
-/** Always mounted, so that a file that changes meanwhile doesn't close the open dialog. */
+/**
+ * Stays mounted when there are changes, so that its open dialog for adding a remote doesn't close when a file
+ * changes.
+ */
 export function NoChanges({ review, hasRemote, hasCommit, isPartOfRepository, isShown }: NoChangesProps) {
   const [isAdding, setAdding] = useState(false)
   function describe() {

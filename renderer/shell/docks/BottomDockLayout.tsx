@@ -18,8 +18,8 @@ const BottomDockPanelContent = createDeferredComponent(
 const LEAST_PX = 240
 const LEAST = 'min-w-[min(50%,240px)]'
 /**
- * The user may have made this part very wide in a wider window. The maximum width leaves enough space for the
- * other part.
+ * For a part that keeps the width that the user has chosen, perhaps in a wider window. The maximum width
+ * leaves enough space for the other part.
  */
 const SIZED = `${LEAST} max-w-[calc(100%-min(50%,240px))] shrink-0`
 /** Overrides the flex basis that `useSplitPercent` has set on the element. */

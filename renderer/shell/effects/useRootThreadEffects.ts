@@ -14,7 +14,10 @@ import { nameOpenView } from './nameOpenView.ts'
 
 const UNLOAD_CHECK_MS = 60_000
 
-/** The main window's effects for the threads in its panes. Also unloads threads that are stale. */
+/**
+ * The main window's effects for the threads in its panes. Also unloads threads that weren't used for some
+ * time.
+ */
 export function useRootThreadEffects(isEnabled: boolean): void {
   const threadIds = useAppStore(
     useShallow(({ view, threads }) =>

@@ -62,7 +62,7 @@ function dispatchKey(event: KeyboardEvent): void {
   }
 }
 
-/** In other windows, most commands have nothing to act on, and there is no palette. */
+/** Most commands need the main window: in others, they have nothing to act on, and there is no palette. */
 function isForThisWindow(commandId: string): boolean {
   if (commandId === 'find.open') return true
   if (readBridge()?.windowKind === 'browser') return commandId.startsWith('browser.')

@@ -59,8 +59,8 @@ export function showRemoteUserNotification(message: unknown): void {
  */
 const REST_MS = 1000
 /**
- * Functions that stop watching a thread, keyed by thread. A thread's next notification replaces the former
- * one, so the former watch ends without closing it.
+ * Functions that stop watching a thread, keyed by thread. A watch closes the thread's notification once it is
+ * outdated. When a new notification replaces it, the former watch has nothing left to close, and is stopped.
  */
 const watches = new Map<string, () => void>()
 

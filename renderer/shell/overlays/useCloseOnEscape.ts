@@ -22,7 +22,7 @@ export function useCloseOnEscape(
     )
       return
     if (target !== document.body && !surface.contains(target)) return
-    // Elements below also listen for Escape, and must not handle it again.
+    // Elements below the overlay also listen for Escape, and must not handle the same press.
     event.preventDefault()
     onClose(surface)
   })

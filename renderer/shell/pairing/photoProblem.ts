@@ -6,5 +6,8 @@ export function showPhotoProblem(text: string): void {
   shown = toast.danger(text)
 }
 
-/** The message stays until it is closed, and would cover the buttons for another photo. */
+/**
+ * Closes the message about a photo without a readable pairing code. It would stay open, and cover the buttons
+ * for another photo.
+ */
 export const closePhotoProblem = (): void => toast.close(shown)

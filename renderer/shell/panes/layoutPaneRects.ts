@@ -11,7 +11,7 @@ export type PaneRect = Record<'left' | 'top' | 'width' | 'height', Length>
 
 export type PaneDividerRecord = {
   zoneId: string
-  /** The path of the split that contains the divider. */
+  /** The path in the layout tree to the split that contains the divider. */
   path: number[]
   axis: PaneAxis
   storageKey: string

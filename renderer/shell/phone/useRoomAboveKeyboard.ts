@@ -12,8 +12,8 @@ export function useRoomAboveKeyboard(): void {
 }
 
 /**
- * Ends a phone's page above the keyboard if the page has fields in its text. Composers, editors and sheets
- * move by themselves.
+ * Shortens a phone's page, so that it ends above the keyboard. For pages with fields between their text,
+ * because composers, editors and sheets move by themselves.
  */
 export function usePageAboveKeyboard(isWanted = true): void {
   useShorterWindow(useCompactLayout() && isWanted)

@@ -42,7 +42,7 @@ export function wireMainWindow(): () => void {
     isBrowserHost() ? answerForUser() : undefined,
     hasClientCapability('localBackend') ? startRemoteGitSummaryPublisher() : undefined,
   ]
-  // Wait for the settings, which contain the user's consent.
+  // Wait for the settings, because they contain the user's consent to analytics.
   ignoreFailure(waitForSharedSettingsHydration().then(trackAppStarted))
   // Must be last, because the shell then sends the prompts that were written in the quick composer.
   ignoreFailure(Promise.resolve(bridge?.notifyQuickComposerMainReady?.()))

@@ -79,7 +79,7 @@ export function createUnderfilledHistoryProbe() {
 
   return {
     measure: (input: ProbeInput) => probe(input, false),
-    /** Tries again after a failure. Call it when the user scrolls up. */
+    /** Tries again to load older history after a failure. Call it when the user scrolls up. */
     retry: (input: ProbeInput) => probe(input, true),
     reset,
   }

@@ -19,7 +19,10 @@ export function useImageViewportPriority(isEnabled: boolean) {
 const watchers = new Map<Element, (isNear: boolean) => void>()
 let observer: IntersectionObserver | undefined
 
-/** One observer is shared by all pictures of the window. */
+/**
+ * Calls `onChange` when the element comes near the visible area or leaves it. All pictures of the window
+ * share one observer.
+ */
 function watch(element: Element, onChange: (isNear: boolean) => void): () => void {
   observer ??= new IntersectionObserver(
     (entries) => {

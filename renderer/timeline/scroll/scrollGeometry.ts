@@ -16,7 +16,7 @@ export type ScrollCause = {
   /** Whether our own code has set this position. */
   isProgrammatic: boolean
   hasUserIntent: boolean
-  /** Whether the list is moving its rows, which also changes the position. */
+  /** Whether the list is moving its rows, which also changes the scroll position. */
   isLayoutChanging: boolean
 }
 

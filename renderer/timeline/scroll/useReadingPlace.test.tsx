@@ -67,7 +67,7 @@ it('goes back to the same line of a long answer in a narrower pane: it stood scr
   await expect.poll(() => result.current).toBe(false)
   expect(read()).toBeCloseTo(place, 1)
 
-  // The line also stays there when a panel opens beside the pane.
+  // The line that the user was reading must also stay in place when a panel opens beside the pane.
   scroller.style.width = '250px'
   await expect.poll(read).toBeCloseTo(place, 1)
 })

@@ -74,7 +74,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
   const showsEnd = isReady && !canGo
   useEffect(() => {
     if (!showsEnd) return undefined
-    // A user who reads or types at the end meanwhile must not be taken elsewhere.
+    // While older history is loading, the user sees the end of the conversation. If they start to read or
+    // type there, don't scroll to their last reading position any more.
     const stay = () => setWanted(undefined)
     for (const type of USER_INPUT_EVENTS) addEventListener(type, stay, { capture: true, passive: true })
     return () => {

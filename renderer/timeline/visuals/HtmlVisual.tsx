@@ -83,7 +83,7 @@ function HtmlVisualFrame({
 }: LiveProps & { fill?: boolean }) {
   const frame = useRef<HTMLIFrameElement>(null)
   const context = useItemMarkdownContext()
-  // Undefined until the page has reported it, which also means that the page runs.
+  // Undefined until the page has reported its height, which also means that the page runs.
   const [height, setHeight] = useState<number>()
   const handleUnavailable = useEffectEvent(onUnavailable)
   const handleHeight = useEffectEvent((reported: number) => {

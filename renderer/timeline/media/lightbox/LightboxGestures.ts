@@ -84,7 +84,7 @@ export class LightboxGestures {
     this.zoomTo(this.transform.scale > 1 ? 1 : closer, true, at)
   }
 
-  /** Moves the point of the image at `from` to `to`. */
+  /** Zooms, and moves the image so that its point at `from` ends up at `to`. */
   zoomTo(wanted: number, animate: boolean, from = CENTER, to = from): void {
     if (!(wanted > 0) || !Number.isFinite(wanted)) return
     const { scale: before, pan: panBefore } = this.transform
