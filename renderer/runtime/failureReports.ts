@@ -30,7 +30,9 @@ const callsOfErrors = new WeakMap<object, Call>()
 const reports = new Set<{ call: Call; names: readonly string[]; identify: Identify; withdraw: () => void }>()
 
 export type ReportOptions = {
-  /** Decides which later calls count as the same one, where comparing the default arguments doesn't work. */
+  /**
+   * Decides whether a later call repeats the failed one. Needed where comparing the arguments doesn't work.
+   */
   identify?: Identify | undefined
   /**
    * Names of other functions. If one of them succeeds, the error message is outdated, too, and disappears.
@@ -73,7 +75,9 @@ const ofUnreachable = new Set<() => void>()
  */
 export const withdrawOnceReached = (withdraw: () => void): void => void ofUnreachable.add(withdraw)
 
-/** Call when a host can be reached again. */
+/**
+ * Withdraws the error messages about unreachable hosts after a while. Call when a host can be reached again.
+ */
 export function noteHostsReached(): void {
   for (const withdraw of ofUnreachable) onceRead(withdraw)
   ofUnreachable.clear()
@@ -85,7 +89,7 @@ function onceRead(withdraw: () => void): void {
 }
 
 /**
- * Withdraws a lasting message once the failed call succeeds. An earlier message about the same call is
+ * Withdraws a lasting error message once the failed call succeeds. An earlier message about the same call is
  * withdrawn immediately.
  */
 export function withdrawOnceItWorks(

@@ -170,7 +170,7 @@ function warnOfOtherHost(key: string): void {
       onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),
     },
   })
-  // Close the warning when this host is connected again.
+  // Close the warning once the right host is connected again.
   const stop = hostSocketChanged.listen((changed) => {
     if (changed === key && isConnectionLive(key)) notices.end(key)
   })

@@ -25,7 +25,7 @@ export class FrameDecoder {
     this.#onLost = onLost
   }
 
-  /** Call when a new socket opens. */
+  /** Starts to decode the messages of a new socket, and drops those of the last one. */
   start(onFrame: (frame: HostSocketFrame) => void): void {
     this.stop()
     this.#lane.renew()

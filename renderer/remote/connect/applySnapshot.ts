@@ -29,8 +29,8 @@ export function applySnapshot(
   // Projects or threads were added, moved or removed since the host created this list. So a thread that is
   // missing here may be new, and nothing is removed until the list is read again.
   const isOutdated = hasCatalogMoved() || (isSameEpoch && catalogChangeSequence(key) > snapshotSeq)
-  // Threads that received newer events stay as they are. Other changes to these threads have to be read
-  // again.
+  // Leave threads as they are if they received events after the host created this list. Their other changes
+  // have to be read again.
   const { staleThreadIds } = splitIncomingThreadRows(snapshotSeq, snapshot.threads, host.threads, (id) =>
     isSameEpoch ? rowSequence(key, id) : undefined,
   )

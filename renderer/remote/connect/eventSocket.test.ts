@@ -260,7 +260,8 @@ it('notices a host that restarted after events were lost, though its rows were r
   for (let attempt = 0; attempt < 2; attempt++) {
     lastSocket().open()
     lastSocket().tell({ type: 'ready', seq: 301, epoch: 'one' }, event(301))
-    // The list that is read in the meantime already comes from the restarted host.
+    // Before the second reconnect, the list of projects and threads is read. It already comes from the
+    // restarted host.
     if (attempt === 1) adoptSnapshotSequence('desk', { sequence: 2, epoch: 'two' })
     await vi.advanceTimersByTimeAsync(1000)
   }

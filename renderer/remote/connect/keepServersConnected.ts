@@ -29,7 +29,7 @@ const SOCKET_OPENING = 0
 
 /** A last resort, whatever went wrong: shows a host as offline if it has been `connecting` for too long. */
 export function watchConnectingServers(): () => void {
-  /** Start times by connection key. */
+  /** When each host began to connect, by connection key. */
   const connectingSince = new Map<string, number>()
 
   function check() {

@@ -21,7 +21,7 @@ import type { RefreshOptions, RemoteServer } from '../servers/types.ts'
 import { applyAgentStatuses, readAgentStatuses } from './agentStatuses.ts'
 import { applyBoundedSnapshot, applySnapshot } from './applySnapshot.ts'
 
-/** Combines all requests within this time into a single read. */
+/** All requests to refresh a host within this time result in a single read. */
 const GATHER_MS = 250
 const RETRY_MS = 2000
 const PAGE_LIMIT = 100
@@ -70,7 +70,10 @@ const owed = new PerHost<true>()
 
 export const noteOwedRefresh = (key: string): void => owed.set(key, true)
 
-/** Call when the host is reachable again. */
+/**
+ * Reads a host's projects and threads again if the last attempt failed. Call when the host is reachable
+ * again.
+ */
 export function scheduleOwedRefresh(key: string): void {
   if (owed.get(key)) scheduleServerRefresh(key)
 }

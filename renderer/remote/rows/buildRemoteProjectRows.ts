@@ -17,7 +17,10 @@ import {
   type ProjectWorkspaceAssignment,
 } from './projectWorkspaces.ts'
 
-/** Pending edits by project. Undefined once the host has applied all of the user's changes. */
+/**
+ * The user's changes that the host hasn't applied yet, keyed by project id. Undefined once it has applied all
+ * of them.
+ */
 type ProjectEdits = Map<string, PendingEdits<Project> | undefined>
 
 /**

@@ -5,7 +5,9 @@ import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { setOrDrop, withFields } from '../../state/app/recordKeys.ts'
 import { remoteServers } from '../servers/state.ts'
 
-/** Caches the results, so that an unchanged thread stays the same object. */
+/**
+ * Caches the threads that `remoteThreadWorkspace` returns, so that an unchanged thread stays the same object.
+ */
 const filedRows = new WeakMap<Thread, Thread>()
 
 /**

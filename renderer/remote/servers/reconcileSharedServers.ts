@@ -28,7 +28,7 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
   const subjects = found.flatMap((server) => tokenSubjectOf(server) ?? [])
   subjects.forEach(forgetRefreshToken)
   await hydrateRefreshTokens({ subjects })
-  // If a host can't be reached, its status shows that.
+  // Ignore failures, because the status of each host shows whether it can be reached.
   for (const key of foundKeys) ignoreFailure(reconnectServer(key))
 }
 

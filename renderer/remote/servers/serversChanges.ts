@@ -18,8 +18,8 @@ export type ServerChange =
       /** Set if the access token has changed. */
       bearer?: string
       /**
-       * Whether the server is new. If it isn't, but is missing from the document, another window has removed
-       * it.
+       * Whether the server is new. If a known server is missing from the stored list, another window has
+       * removed it.
        */
       isWhole: boolean
     }

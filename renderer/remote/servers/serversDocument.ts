@@ -249,8 +249,8 @@ async function moveTokenIntoVault(server: RemoteServer, keys: ReadonlySet<string
   }
   const stored =
     (await readVaultAccessToken(key)) ??
-    // Earlier versions used the `desktopId` as the key. If another machine has that key, the token belongs to
-    // that machine.
+    // Earlier versions stored the token under the host's `desktopId`. If another machine has that key now,
+    // the token belongs to that machine.
     (keys.has(server.desktopId) ? undefined : await readVaultAccessToken(server.desktopId))
   return { live: stored ? { ...server, accessToken: stored } : server, token: '', outcome: 'none' }
 }

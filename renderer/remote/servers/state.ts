@@ -57,7 +57,7 @@ export const remoteServers = create<RemoteServersState>()(
     {
       name: REMOTE_SERVERS_STORE,
       version: REMOTE_SERVERS_VERSION,
-      // Writes nothing before the first read, and only differences afterwards.
+      // Writes nothing until the stored hosts are loaded, and then only what this window has changed.
       storage: serversDocument,
       partialize: pickStoredServers,
       migrate: (stored) => migrateRemoteServersPersistedState(stored) as RemoteServersState,

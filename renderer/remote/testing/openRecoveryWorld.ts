@@ -31,8 +31,8 @@ export interface RecoveryWorld {
   /** Restarts the host with the same data. Its event numbering starts over. */
   restartHost: () => Promise<void>
   /**
-   * These return the host's data in the same format as `rows` and `items` of the client. The items of a
-   * thread come first, then its turns.
+   * `hostRows` and `hostItems` return the host's data in the same format as `rows` and `items` of the client,
+   * so that both can be compared. The items of a thread come first, then its turns.
    */
   hostRows: () => Promise<string[]>
   hostItems: (threadId: string) => Promise<string[]>

@@ -43,7 +43,10 @@ async function repeat(call: () => Promise<unknown>): Promise<void> {
   }
 }
 
-/** Calls through a host's client wrap the original error in one with a message for the user. */
+/**
+ * Returns the status and code of the original error. Calls through a host's client wrap it in another one,
+ * which contains a message for the user.
+ */
 function requestFailure(error: unknown): { status: number; code: string } {
   const { status = 0, code = '', cause } = error as { status?: number; code?: string; cause?: unknown }
   return status === 0 && cause ? requestFailure(cause) : { status, code }

@@ -8,7 +8,10 @@ import { readVaultText } from './vaultTokens.ts'
  */
 const committed = new Map<string, string>()
 
-/** Pass null if another window may have stored a different token. */
+/**
+ * Remembers which access token the vault contains. Pass null if another window may have stored a different
+ * one.
+ */
 export function rememberVaultAccessToken(connectionKey: string, token: string | null): void {
   if (token === null) committed.delete(connectionKey)
   else committed.set(connectionKey, token)

@@ -10,7 +10,10 @@ export const connectionIncarnation = {
   current: (connectionKey: string): number => incarnations.get(connectionKey) ?? 0,
   isCurrent: (connectionKey: string, incarnation: number): boolean =>
     connectionIncarnation.current(connectionKey) === incarnation,
-  /** Call when a host is removed, and for a new pairing before it writes anything. */
+  /**
+   * Stops all code that still handles tokens of the former pairing from storing them. Call when a host is
+   * removed, and for a new pairing before it writes anything.
+   */
   begin(connectionKey: string): number {
     const incarnation = connectionIncarnation.current(connectionKey) + 1
     incarnations.set(connectionKey, incarnation)

@@ -33,7 +33,7 @@ export function isVaultUsable(): boolean {
 export const VAULT_KEY_RECORD = 'cryptoKey'
 const hasKey = (record: VaultRecord | undefined) => record?.cryptoKey !== undefined
 
-/** Returns the profile's key, creating it if necessary. */
+/** Returns the key that encrypts the tokens in this browser profile, creating it if necessary. */
 export async function vaultCryptoKey(isCurrent?: () => boolean): Promise<CryptoKey> {
   const stored = await vault.request('readonly', 'read', (store) => store.get(VAULT_KEY_RECORD), isCurrent)
   const known = (stored as VaultRecord | undefined)?.cryptoKey

@@ -57,13 +57,13 @@ export function noteRemoteCatalogChange(key: string, eventType: string): void {
 export function applyChangedThreadRows(key: string, rows: readonly Thread[], sequence: number): boolean {
   const state = catalogSyncStates.get(key)
   const deps = state && depsOfState(state)
-  // A list that was read after this event may contain newer threads.
+  // If the lists were read after this event, they may contain newer threads than the event.
   if (!deps || !state.passesStarted || deps.connectionSeq(key) >= sequence) return false
   const known = new Set(idsOf(deps.runtimeThreads(key)))
   return rows.every(({ id }) => known.has(id)) && commitCatalogThreadRows(deps, key, rows, sequence)
 }
 
-/** Call this to read all lists anew. Running reads stop at their next step. */
+/** Stops all reads of a host's lists at their next step, and marks the lists to be read again. */
 export function resetCatalogSyncPasses(key: string): void {
   retired.end(key)
   const state = catalogSyncStates.get(key)
@@ -80,7 +80,10 @@ export function resetCatalogSyncPasses(key: string): void {
   }
 }
 
-/** Call when notices about changes were lost, so that anything may have changed. */
+/**
+ * Reads a host's lists of projects and threads again. Call when notices about changes were lost, so that
+ * anything may have changed.
+ */
 export function restartCatalogSync(key: string): void {
   if (!catalogSyncStates.get(key)) return
   resetCatalogSyncPasses(key)

@@ -32,7 +32,9 @@ import {
  * deleted.
  */
 
-/** Changes arrive in bursts, so wait and read the list once for a whole burst. */
+/**
+ * A host's projects and threads often change many times in a row, so wait and then read the list only once.
+ */
 export const INVENTORY_DELAY_MS = 600
 
 /**
@@ -53,7 +55,10 @@ export function scheduleInventoryPass(key: string, kind: CatalogKind, delayMs: n
   scheduleWith(deps, run, delayMs)
 }
 
-/** Drops the progress of the current read and starts over. */
+/**
+ * Reads a host's whole list of projects or threads again from the beginning, even if that is already in
+ * progress.
+ */
 export function restartInventoryPass(key: string, kind: CatalogKind): void {
   const list = catalogSyncStates.get(key)?.[kind]
   if (!list) return

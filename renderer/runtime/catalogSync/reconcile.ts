@@ -8,8 +8,8 @@ const RECONCILE_INTERVAL_MS = 5 * 60_000
 const sweeps = new PerHost<ReturnType<typeof setInterval>>(clearInterval)
 
 /**
- * Reads the whole list from time to time, even if the host reported no change, since its notices can get
- * lost.
+ * Reads a host's whole list of projects or threads from time to time, even if the host reported no change,
+ * since its notices can get lost.
  */
 export function startCatalogReconcile(key: string): void {
   sweeps.getOrMake(key, () => setInterval(sweep, SWEEP_INTERVAL_MS, key))

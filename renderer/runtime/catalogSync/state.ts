@@ -14,7 +14,7 @@ export interface CatalogSyncState extends Record<CatalogKind, CatalogListState> 
   passesStarted: boolean
   lastReconcileAt: number
   reconcileKind: CatalogKind
-  /** The result of `catalogRemovalMark` at the last removal on this connection. */
+  /** The value of `catalogRemovalMark` when a project or thread of this host was last removed. */
   lastRemovalAt: number
 }
 

@@ -63,7 +63,7 @@ export type RemoteRequestOptions = {
   mutation?: boolean
   /** The request changes nothing, though it is a POST. */
   readsOnly?: boolean
-  /** The user wrote the content of this request, so it waits longer for a lost connection. */
+  /** The user wrote the content of this request, so it is repeated for longer if the connection is lost. */
   isMessage?: boolean
   /** The host recognizes duplicates by an id in the body, so the request can be repeated. */
   isDeduplicated?: boolean
@@ -96,7 +96,10 @@ export type HostOperation<Schema extends z.ZodType> = RemoteRequestOptions & {
 const REPEAT_AFTER_MS = 300
 const LATEST_REPEAT_MS = 10_000
 
-/** Switching between networks or passing through a tunnel takes about this long. */
+/**
+ * How long to repeat a request after the connection was lost. Switching between networks or passing through a
+ * tunnel takes about this long.
+ */
 const RECONNECT_LIMIT_MS = 30_000
 
 type Attempt =

@@ -112,8 +112,7 @@ export const isGatewayFailure = (status: number): boolean =>
   [502, 503, 504].includes(status) || (status >= 520 && status <= 530)
 
 /**
- * Whether the host itself didn't answer. If a host reports the failure of a gateway, its answer has a
- * specific code.
+ * Whether no answer came from the host itself. A gateway error with a specific code does come from the host.
  */
 export function isAnswerMissing({ status, code }: RemoteRequestError): boolean {
   return status === 0 || (isGatewayFailure(status) && UNANSWERED_CODES.has(code))

@@ -5,15 +5,18 @@
  */
 
 /**
- * Smaller differences are ignored. They can result from network latency and from the header's resolution of
- * one second.
+ * Smaller differences between the host's clock and this machine's are ignored. They can result from network
+ * latency, and from the `Date` header, which contains only whole seconds.
  */
 const NOTICEABLE_MS = 3000
 
 export class HostClock {
   #aheadMs = 0
 
-  /** `date` is the header of a response that has just arrived. */
+  /**
+   * Compares the host's clock with this machine's. `date` is the `Date` header of a response that has just
+   * arrived.
+   */
   note(date: string | null): void {
     const aheadMs = Date.parse(date ?? '') - Date.now()
     // Keep the offset unless it changed noticeably, so that displayed times don't shift with every response.

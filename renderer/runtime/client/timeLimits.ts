@@ -1,4 +1,4 @@
-/** How long a message waits for a lost connection, such as in a train tunnel. */
+/** How long to keep trying to send a message after the connection was lost, such as in a train tunnel. */
 export const TUNNEL_MS = 120_000
 
 /** Time limits for requests that take longer than the client's default. */

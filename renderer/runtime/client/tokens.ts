@@ -154,7 +154,10 @@ export class HostSession extends HostRequests {
     return this.#ticketedImageUrl(localImageRequestPath(hostPath), hostPath, hostPath)
   }
 
-  /** Like `localImageUrl`, for an image inside an item of a thread. */
+  /**
+   * Returns the URL of an image that an item of a thread contains. Like that of `localImageUrl`, it is empty
+   * until its ticket has arrived.
+   */
   imageRefUrl(ref: ImageRef): string {
     const place = JSON.stringify(ref.path)
     return this.#ticketedImageUrl(toolImageRefPath(ref), place, `${ref.threadId}/${ref.itemId}/${place}`)

@@ -39,7 +39,7 @@ export function connectionSequenceGeneration(connectionKey: string): number {
   return sequencesOf(connectionKey).generation
 }
 
-/** Call after an event was handled. */
+/** Records that an event was handled, so that the next socket resumes after it. */
 export function bumpConnectionSequence(connectionKey: string, sequence: number): void {
   const known = sequencesOf(connectionKey)
   known.sequence = Math.max(known.sequence, sequence)

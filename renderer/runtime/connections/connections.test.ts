@@ -24,8 +24,8 @@ describe('where the next socket goes on', () => {
   it('is the first snapshot, then only what events and the host itself say', () => {
     expect(adoptSnapshotSequence('mac', { sequence: 100, epoch: 'e1' })).toBe(true)
     bumpConnectionSequence('mac', 102)
-    // Reading the list or a single thread returns newer sequences than the events of other threads that
-    // haven't arrived yet.
+    // A list or a single thread may contain newer events than have arrived for other threads. So reading them
+    // must not change where the next socket resumes.
     adoptSnapshotSequence('mac', { sequence: 110, epoch: 'e1' })
     pairedHostSession('mac').advanceResume(120)
     expect(connectionResumePoint('mac')).toEqual({ sequence: 102, epoch: 'e1' })

@@ -58,7 +58,10 @@ export function clearAllBoundedCatalogChanges(): void {
   for (const [key] of boundedCatalogChanges.entries()) boundedCatalogChanges.end(key)
 }
 
-/** `authority` identifies the source of a history. For a paired host it is the connection key. */
+/**
+ * Notes whether a host reports gaps in a thread's history. `authority` identifies the source of the history.
+ * For a paired host it is the connection key.
+ */
 export function setRuntimeHistoryNoticesSupport(authority: string, isSupported: boolean): void {
   runtimeHistoryNotices.set(authority, isSupported)
 }

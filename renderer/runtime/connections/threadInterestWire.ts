@@ -39,7 +39,10 @@ export function interestedThreadIds(connectionKey: string): string[] {
   return watchedThreadIds(connectionKey).slice(0, MAX_THREAD_ITEM_INTERESTS)
 }
 
-/** `sentIds` are the ids that were already part of the socket's address. */
+/**
+ * Keeps a host informed about the threads that this window watches. `sentIds` are the ids that were already
+ * part of the socket's address.
+ */
 export function openThreadInterestWire(
   connectionKey: string,
   send: HostMessageSender,

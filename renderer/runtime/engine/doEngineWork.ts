@@ -4,7 +4,7 @@ import type { EngineResult, EngineWork } from './engineProtocol.ts'
 
 const invalid = { ok: false, error: 'invalid' } as const
 
-/** Performs the work, either in the worker or on the page. Never throws. */
+/** Performs a job of the client engine, such as parsing JSON, in the worker or on the page. Never throws. */
 export function doEngineWork(work: EngineWork): EngineResult {
   try {
     switch (work.type) {

@@ -90,7 +90,7 @@ export class FrameDecodeQueue<Frame> {
     this.#age.watch()
   }
 
-  /** Call when a new socket opens. */
+  /** Drops everything that belongs to the last socket. Call when a new one opens. */
   reset(): void {
     if (this.#isDisposed) return
     this.#forgetAll()

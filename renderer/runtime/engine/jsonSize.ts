@@ -107,7 +107,7 @@ function measureMembers(members: object, depth: number, projection: Projection):
     if (value === undefined) continue
     if (!isFirst) projection.bytes += 2
     isFirst = false
-    // The key, its quotes and the colon.
+    // Add the size of the key with its quotes, and of the colon.
     if (!add(projection, textBytes(key, projection) + 2)) return false
     if (!measureJsonValue(value, false, depth + 1, projection)) return false
   }
@@ -123,6 +123,6 @@ const mayNeedEscape = /["\\\u0000-\u001f\ud800-\udfff]/
 
 function textBytes(text: string, { bytes, budget }: Projection): number {
   const atLeast = 2 * (text.length + 2)
-  // Don't scan a text that exceeds the budget in any case.
+  // Only search a text for characters that JSON has to escape if it may still fit into the budget.
   return bytes + atLeast > budget || !mayNeedEscape.test(text) ? atLeast : 2 * JSON.stringify(text).length
 }

@@ -49,8 +49,8 @@ export async function readViewedThreadHistoryPage(
 }
 
 /**
- * Like `readViewedThreadHistoryPage`, for callers that only have the connection key. Without a key, the
- * thread is on the window's own back end.
+ * Reads older items of a visible thread, for callers that only have the connection key of its host. The key
+ * is undefined for threads of the window's own back end.
  */
 export async function readBoundedHistoryItemsPage(
   client: RemoteHostClient,

@@ -51,7 +51,10 @@ export function forgetViewedThread(viewThreadId: string): void {
   turnPages.delete(viewThreadId)
 }
 
-/** Call when the host restarts into another version. */
+/**
+ * Forgets the visible threads of a host, and where their next pages start. Call when the host restarts into
+ * another version.
+ */
 export function forgetViewedThreadsOfHost(connectionKey: string): void {
   viewedOfHost.end(connectionKey)
 }

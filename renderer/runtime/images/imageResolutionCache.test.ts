@@ -67,7 +67,7 @@ it('shows the same bytes under one URL until nobody shows them', async () => {
   const hide = show('b')
   await answer('a', image(1))
   await answer('b', image(1))
-  // Comparing the bytes takes several tasks.
+  // The cache compares the bytes of identical images before they share a URL, which takes several tasks.
   await vi.waitFor(() => expect([urlOf('a'), urlOf('b')]).toEqual(['blob:1', 'blob:1']))
   hide()
   show('c')

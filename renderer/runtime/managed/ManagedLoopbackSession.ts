@@ -33,7 +33,10 @@ export interface ManagedLoopbackSessionDeps extends LoopbackEventSocketDeps {
   ) => Promise<void>
   /** Resolves with true after applying new tokens. */
   renewSession?: () => Promise<boolean>
-  /** After either of these callbacks the session stops working, and its creator has to replace it. */
+  /**
+   * After this or `onRecoveryExhausted` is called, the session no longer works, and its creator has to
+   * replace it.
+   */
   onCredentialExhausted?: () => void
   onRecoveryExhausted?: () => void
 }

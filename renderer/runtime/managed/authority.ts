@@ -2,7 +2,7 @@ import { createStore } from 'zustand'
 import type { Scope } from '../../contracts/wire/scopes.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 
-/** The host through which machines behind it are reached. */
+/** Identifies a host through which other machines (environments) are reached. */
 export type EnvironmentParentRef =
   | { kind: 'managed'; hostDesktopId: string }
   | { kind: 'connection'; connectionId: string }

@@ -33,7 +33,7 @@ const DISCOVERY_RETRY_MS = 30_000
 const guard = new SingleFlightRun()
 let transport: ManagedIpcTransport | undefined
 let intake: ManagedLoopbackSession | undefined
-/** The connection to the back end. Set while the socket of `intake` is open. */
+/** The connection to the window's own back end. Set while its event socket is open. */
 let record: LoopbackHostRecord | undefined
 let nextSeq = 0
 let retryTimer: ReturnType<typeof setTimeout> | undefined
