@@ -57,7 +57,6 @@ type Catchup = {
   isShortBreak: boolean
 }
 
-/** Handles the next event of a host. */
 export function handleHostEvent(connectionKey: string, frame: EventFrame, catchup: Catchup): void {
   const { seq } = frame
   try {

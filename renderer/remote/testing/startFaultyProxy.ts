@@ -14,7 +14,6 @@ export interface FaultyProxy {
   target: string
   /** While set, requests fail and no socket opens. */
   isDown: boolean
-  /** Delays every answer. */
   answerDelayMs: number
   /** Delays the opening of sockets. */
   socketDelayMs: number

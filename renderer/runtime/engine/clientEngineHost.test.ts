@@ -21,7 +21,6 @@ const longJson = JSON.stringify(['x'.repeat(5000)])
 function createHost(options: ClientEngineOptions = {}) {
   const { workers, start } = fakeEngineWorkers()
   const host = new ClientEngineHost({ startWorker: start, ...options })
-  /** Returns the current worker. */
   const worker = () => {
     const last = workers.at(-1)
     if (!last) throw new Error('No worker was started.')

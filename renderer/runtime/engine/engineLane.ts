@@ -76,7 +76,6 @@ export class EngineLane {
     if (this.#posted.delete(job)) this.#bytes -= job.bytes
   }
 
-  /** Removes and returns all jobs. */
   takeAll(): EngineJob[] {
     const jobs = [...this.#waiting, ...this.#posted]
     this.#waiting.length = 0
