@@ -208,7 +208,7 @@ journey(
 
 journey(
   'says of a thread that was begun as the connection broke that it waits, and begins it afterwards',
-  // The phone requests the thread to find out whether the host has it.
+  // To find out whether the host has the thread, the phone requests its history, which may not exist.
   { on: ['phone'], loadsLate: false, expectedErrors: [...expectedErrors, /404 .*\/history/] },
   async ({ page, press, send }) => {
     await press(page.getByRole('button', { name: /^New thread/ }).first())

@@ -89,7 +89,7 @@ journey(
     await page.getByRole('button', { name: /^tides/, expanded: false }).waitFor()
     await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', ...others])
 
-    // Sorts with the keyboard, next to panes on which the row could also be dropped.
+    // Sort by keyboard while a thread is open: its pane is another place where the row could be dropped.
     await app.openThread(finished)
     await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
     await pickUpByKeys(page, threadRow(app, upper))

@@ -28,7 +28,7 @@ type Held = { browser: Browser; release(): void }
 
 /**
  * How long an unused browser stays open. Starting one costs as much as opening a window, and the next test
- * that needs it may only come after minutes of desktop tests, which use a browser of their own.
+ * that needs it may only come after minutes of desktop tests, which use another browser.
  */
 const LINGERS_MS = process.env.VITEST ? 300_000 : 0
 

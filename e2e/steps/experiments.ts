@@ -43,13 +43,15 @@ export const TASK = scripted(
 export const button = ({ page }: App, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true })
 
-/** Fills in a draft in `tides` with the task and three candidates, which act without asking. */
+/**
+ * In a draft in `tides`, sets up an experiment: three agents that get the same task, and act without asking.
+ */
 export async function composeExperiment(app: App): Promise<void> {
   const { page, press } = app
   await app.openDraft('tides')
   await pick(app, 'Model', /Quick/)
   await switchOn(app)
-  // The permissions also apply to the first candidate, which every new experiment already has.
+  // The permissions also apply to the first agent, which every new experiment already has.
   await pick(app, 'Permissions', /Full access/)
   for (const effort of [/High/, /Low/]) {
     await pick(app, 'Effort', effort)
@@ -65,14 +67,14 @@ async function switchOn(app: App): Promise<void> {
   await app.page.keyboard.press('Escape')
 }
 
-/** Starts an experiment, and waits until all candidates have written their lines and stopped. */
+/** Starts an experiment, and waits until all of its agents have written their lines and stopped. */
 export async function runExperiment(app: App): Promise<void> {
   await composeExperiment(app)
-  // Cancelling an experiment by mistake must not remove its candidates.
+  // Cancelling an experiment by mistake must not remove the agents that were chosen for it.
   await app.press(button(app, 'Cancel experiment'))
   await switchOn(app)
   await app.page.getByText('3 candidates').waitFor()
-  // A reload must keep the candidates, too. Without them, the task would go to a single agent.
+  // A reload must keep the chosen agents, too. Without them, the task would go to a single agent.
   await app.reload()
   await app.press(button(app, 'Start experiment'))
   // When the page is reloaded while an experiment is starting, the new page must finish the start.
@@ -97,8 +99,8 @@ export const addDecidedExperiment = (world: World) =>
   addExperiment(world, { status: 'decided', winnerThreadId: 'candidate-0' })
 
 /**
- * Adds an experiment in which two candidates solve the same task: a crew whose worktree is gone, and a single
- * agent.
+ * Adds an experiment in which two candidates solve the same task: a crew (a lead agent with helpers), whose
+ * worktree was deleted, and a single agent.
  */
 export async function addExperiment({ client, projects, addProject }: World, fields: object) {
   const { id: projectId } = await addProject(projects.tides.path)

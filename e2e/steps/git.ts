@@ -54,7 +54,7 @@ export function applyPatchInVain({ projects: { bakery } }: App['world']): void {
   try {
     bakery.git('am', '.git/spring.patch')
   } catch {
-    // `git am` fails, because the patch doesn't apply.
+    // Expected: the patch doesn't apply, so `git am` stops in the middle.
   }
 }
 
@@ -71,6 +71,6 @@ export function mergeWithConflict({ projects: { bakery } }: App['world']): void 
   try {
     bakery.git('merge', 'spring')
   } catch {
-    // `git merge` fails because of the conflict.
+    // Expected: `git merge` stops because of the conflict.
   }
 }

@@ -232,7 +232,7 @@ export function killAgents(home: string): void {
       if (read('cmdline').includes('practiceAgent') && read('environ').split('\0').includes(`HOME=${home}`))
         process.kill(Number(pid), 'SIGKILL')
     } catch {
-      // Ignore the error: the process has ended since the folder was read.
+      // Ignore the error: the process has ended since `/proc` was read.
     }
   }
 }

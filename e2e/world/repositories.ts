@@ -147,7 +147,7 @@ function makeOrders(place: Place): void {
   try {
     orders.git('rebase', 'main')
   } catch {
-    // `git rebase` fails because of the conflict.
+    // Expected: `git rebase` stops because of the conflict.
   }
 }
 

@@ -19,7 +19,7 @@ import { installClaudeAlone } from './standInAgent.ts'
 
 export const hasSshServer = findProgram('sshd') !== undefined
 
-/** A simulated remote machine: a home of its own behind a real SSH server on loopback. */
+/** A simulated remote machine: a separate home folder behind a real SSH server on loopback. */
 export type SshMachine = {
   target: string
   port: number

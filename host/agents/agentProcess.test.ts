@@ -59,7 +59,7 @@ it.each([
 it.each([
   ['', 'localhost,127.0.0.1'],
   ['intern.example', 'intern.example,localhost,127.0.0.1'],
-  // `*` only disables the proxy if it's the only entry, so nothing may be added.
+  // In `NO_PROXY`, `*` only disables the proxy if it's the only entry, so nothing may be added.
   ['*', '*'],
 ])('leads agents past a proxy to the servers of this machine, beside "%s"', async (known, expected) => {
   onTestFinished(() => void vi.unstubAllEnvs())

@@ -98,7 +98,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   let endedBy: NodeJS.Signals | null = null
   const ended = new Promise<number | null>((resolve) => {
     child.once('exit', (code, signal) => {
-      // Ignore the signal if the host has ended the agent itself.
+      // If the host has ended the agent itself, the exit signal says nothing about a crash.
       endedBy = stopped ? null : signal
       resolve(code)
     })

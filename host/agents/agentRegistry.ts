@@ -58,7 +58,7 @@ export type AgentRegistry = {
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
   /** Shows in every window that an agent is being installed, and whether that has failed. */
   whileInstalling<T>(kind: string, install: () => Promise<T>): Promise<T>
-  /** Call when the user has signed in or out, whichever agent it was for. */
+  /** Call when the user has signed in to any agent, or out of one. */
   noteOtherAccount(): void
   /** Stops all probes, because the store is about to close. */
   close(): Promise<void>
@@ -274,7 +274,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       const { runnable: definition, mark } = located
       const status = describeAgent(definition, session)
       const { program = mark, status: before } = known.get(definition.kind) ?? {}
-      // Ignore a session that began before an update, because it reports the old version.
+      // Ignore a session that began before the agent was updated, because it reports the old version.
       if (program !== mark && before?.acpSessionEstablished) return
       if (before) {
         lookWhereModelsLack(status, before)
@@ -291,7 +291,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     },
     async whileInstalling(kind, install) {
       const installation = { isInstalling: true }
-      // If another installation of this agent is waiting for this one, only that one reports its result.
+      // If another installation of the same agent has begun in the meantime, only that one reports its
+      // result.
       const end = (outcome: Installation) =>
         installations.get(kind) === installation && noteInstallation(kind, outcome)
       noteInstallation(kind, installation)
@@ -322,8 +323,8 @@ const programOf = ({ kind, profile }: AgentDefinition) => profile?.driver ?? kin
 const hasAnswered = ({ acpSessionEstablished }: AgentStatus) => acpSessionEstablished !== undefined
 
 /**
- * Whether to skip an agent that doesn't answer. Each probe of it takes a minute and a process,
- * so after two there is only one a day.
+ * Whether to skip an agent that doesn't answer. Each attempt to probe it takes a minute and a process, so
+ * after two failures the host only tries once a day.
  */
 const isLeftAlone = ({ silence }: Known) =>
   silence !== undefined && silence.times > 1 && Date.now() - silence.at < DAY_MS

@@ -96,7 +96,8 @@ export type SessionStart = {
   /** Added to the agent's own instructions. */
   instructions?: string
   /**
-   * The earlier session to resume, and the background texts, such as memories, that it hasn't received yet.
+   * The id of an earlier session to resume. `withheld`: background texts, such as memories, that this session
+   * hasn't received yet.
    */
   resume?: string
   withheld?: readonly string[]
@@ -608,7 +609,8 @@ function describeSession(
       return await ask()
     } catch (error) {
       if (isUnknownToCodex(error)) emptySessions.add(id)
-      // Close the session first. Otherwise the adapter would return it without a program again.
+      // The program of this session has ended, but Claude's adapter still has the session. Close it first, or
+      // the adapter would return it without a program again.
       else if (isLeftByClaude(error)) await agent.request(methods.agent.session.close, { sessionId: id })
       else if (!(error instanceof RequestError) || error.code !== SESSION_LOST) throw error
       await reopen()
@@ -694,7 +696,8 @@ function describeSession(
         if (state.hasFailed) throw new Error(state.failure.trim())
         const failure = recordsFailures && (await readFailureOfPi(id, since))
         if (failure) throw new Error(failure)
-        // Only successful turns report their usage, so the remark that was kept doesn't explain a failure.
+        // Only successful turns report their usage. The remark that was held back as a possible error is then
+        // an ordinary message.
         if (usage) state.passOnHeldRemark()
         const heldRemark = valueAtPath(state.heldRemark, ['content', 'text'])
         if (typeof heldRemark === 'string') throw new Error(heldRemark.replace(/^Error: /, ''))
@@ -748,7 +751,7 @@ function describeSession(
   }
 }
 
-/** Put before a message that the agent would otherwise take for a command. Only the model reads it. */
+/** A text before messages that the agent would otherwise take for a command. Only the model reads it. */
 const INTRODUCTION: ContentBlock = {
   type: 'text',
   text: 'The user says:\n\n',

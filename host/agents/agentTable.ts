@@ -8,7 +8,7 @@ export type AgentDefinition = {
    */
   kind: string
   label: string
-  /** Looked up among the host's own copies, then on PATH. */
+  /** The agent's program. The host first looks for a copy that it has installed itself, then on PATH. */
   command: string
   args: readonly string[]
   env?: Readonly<Record<string, string>>
@@ -70,7 +70,7 @@ export type AgentDefinition = {
   prefersOwnServers?: true
   /** The agent writes the limits of the account's plan into the records of its sessions, as Codex does. */
   recordsLimits?: true
-  /** What sub-agents use is only in the records of their sessions, as with Codex. */
+  /** The tokens that sub-agents use are only in the records of their sessions, as with Codex. */
   recordsSubAgents?: true
   /**
    * The agent can work towards a goal over many turns, and stores the
@@ -118,7 +118,7 @@ export type WithoutTools = Partial<Pick<AgentDefinition, 'args' | 'env' | 'sessi
    */
   besideThread?: {
     files?: Readonly<Record<string, string>>
-    /** The mode that the session must be in. In any other, it has tools. */
+    /** The session mode in which the agent has no tools. */
     mode?: string
     /** While the agent opens a session, its other sessions are blocked. */
     holdsUpTurns?: true
@@ -189,8 +189,8 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@agentclientprotocol/codex-acp',
     registryId: 'codex-acp',
     adapts: { program: 'codex', variable: 'CODEX_PATH' },
-    // Otherwise the first turn begins without MCP servers that take a moment
-    // to start. Codex itself waits as long.
+    // Without this, the first turn would begin before MCP servers that take a moment to start. Codex itself
+    // waits as long.
     sessionMeta: { mcpStartupAwaitTimeoutMs: 10_000 },
     leavesCommandsRunning: true,
     permitsByTurn: true,

@@ -26,8 +26,8 @@ type Errand = {
 
 /**
  * Asks an agent a single question, without giving it any tools. The question may quote untrusted text, and no
- * user is watching. A careful mode isn't enough, because some agents run commands without asking even in
- * theirs.
+ * user is watching. A careful permission mode isn't enough, because some agents run commands without asking
+ * even in that mode.
  */
 export async function askOnce(options: Errand & { limitMs?: number }): Promise<string> {
   const { definition, limitMs = LIMIT_MS } = options

@@ -106,7 +106,7 @@ it('takes models that differ in effort and speed for one, and no others', () => 
     ['codex-max', 'codex max', 3],
   ])
   expect(families[0]!.members[2]).toMatchObject({ effort: 'high', fast: true })
-  // Don't offer a switch for speed if no model has two.
+  // Don't offer a switch for speed if no model has two speeds.
   expect(families.map(({ bindings }) => bindings.fast)).toEqual(['model', 'config', 'config', 'config'])
 })
 
@@ -146,7 +146,7 @@ it('keeps the commands of one project from the others', () => {
   known = learnCommands(known, commands('compact', 'bake'), '/bakery')
   expect(idsIn('/shop')).toEqual(['compact', 'deploy'])
   expect(idsIn('/bakery')).toEqual(['compact', 'bake'])
-  // The user now has one of these commands in every project.
+  // The agent now offers `deploy` outside of these projects, too, so it is available in all of them.
   known = learnCommands(known, commands('compact', 'deploy'))
   expect(idsIn('/shop')).toEqual(['compact', 'deploy'])
   expect(idsIn('/bakery')).toEqual(['compact', 'deploy', 'bake'])

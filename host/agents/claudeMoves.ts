@@ -11,7 +11,7 @@ export function readClaudeMove(meta: unknown): SessionMove | undefined {
     const value = valueAtPath(meta, ['claudeCode', ...path])
     return typeof value === 'string' && value ? value : undefined
   }
-  // Moves of a sub-agent don't affect the session.
+  // The session stays in its folder when only a sub-agent moves to another one.
   if (told('parentToolUseId')) return undefined
   const isBack = told('toolName') === 'ExitWorktree'
   if (!isBack && told('toolName') !== 'EnterWorktree') return undefined

@@ -45,7 +45,8 @@ export function answerCursor(
   listener: Pick<SessionListener, 'onElicitation' | 'onPermission' | 'onUpdate'>,
   untilTakenBack: (signal: AbortSignal) => AbortSignal,
 ): void {
-  // Accept the names with and without the underscore that the protocol requires for extensions.
+  // Accept the names of Cursor's requests with and without the underscore that the protocol requires for
+  // extensions.
   for (const prefix of ['', '_']) {
     app.onRequest(
       `${prefix}cursor/ask_question`,

@@ -2,7 +2,7 @@ import { readForeignText } from '../files/readForeignFile.ts'
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 
-/** For larger files, the change is shown as the agent describes it. */
+/** For larger files, the diff only shows the occurrence that the agent reports. */
 const MAX_BYTES = 1024 * 1024
 
 /**

@@ -95,8 +95,8 @@ function changesOf(diffs: readonly Diff[], locations: NonNullable<ToolCallState[
       const line = (places.length === passages.length && isPassage && places[index]?.line) || nextLine
       const firstLine = { old: Math.max(1, line - linesAddedBefore), new: line }
       linesAddedBefore += newLines.length - oldLines.length
-      // Codex sends no line numbers. Each passage needs another one, because otherwise only the last would be
-      // shown.
+      // Codex sends no line numbers. Give each passage a different one, because otherwise only the last would
+      // be shown.
       nextLine = line + newLines.length + 1
       return unifiedDiffHunks(operations, firstLine)
     })

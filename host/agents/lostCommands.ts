@@ -5,8 +5,8 @@ type Running = { pid: number; parent: number; group: number; startedAt: string; 
 type Command = { shell: Running; agent: Running }
 
 /**
- * Programs that run commands. Agents also start programs that are meant to
- * outlive them, such as their own updates.
+ * Matches the shells and sandboxes in which agents run commands. Other programs that they start, such as
+ * their own updates, are meant to outlive them.
  */
 const SHELL = /(?:^|\/)-?(?:(?:ba|da|fi|k|z)?sh|bwrap|codex-linux-san.*|sandbox-exec)$/
 
@@ -71,7 +71,7 @@ function isPiped({ pid }: Running, stream: number): boolean {
   try {
     return /^(pipe|socket):/.test(readlinkSync(`/proc/${pid}/fd/${stream}`))
   } catch {
-    // This only works on Linux.
+    // Only Linux has the folder `/proc`.
     return false
   }
 }
@@ -81,7 +81,7 @@ function end(group: number): void {
     try {
       process.kill(-group, name)
     } catch {
-      // The group has already ended.
+      // The process group has already ended.
     }
   }
   signal('SIGTERM')

@@ -12,11 +12,11 @@ import { CLAUDE_TASKS } from './claudeTasks.ts'
 export type ModelTrouble =
   /** The agent tries again by itself. */
   | { kind: 'retry'; message: string }
-  /** The turn has failed, though the agent will report a normal end. Its next message says why. */
+  /** The turn has failed, though the agent will report a normal end. The agent's next message says why. */
   | { kind: 'failure' }
   | { kind: 'none' }
 
-/** For Codex, which adds the state of its conversation to an update. */
+/** Returns the problem that an update from Codex reports. Codex adds the state of its conversation to it. */
 export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'session_info_update') return undefined
   const error = valueAtPath(update._meta, ['codex', 'error'])
@@ -30,8 +30,8 @@ export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined
 }
 
 /**
- * For Copilot, whose program sends its remarks as messages of the model, each in one piece. Only the last
- * message of a turn can say why it has failed, because the model's own text may begin alike.
+ * Recognizes Copilot's remarks, which its program sends as messages of the model, each in one piece. Only the
+ * last message of a turn can say why it has failed, because the model's own text may begin alike.
  */
 function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined
@@ -43,8 +43,8 @@ function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
 }
 
 /**
- * For Pi, whose adapter sends its remarks as messages of the model, each in one piece. The first one lists
- * what Pi has loaded, below the version, if the adapter can find that out.
+ * Recognizes Pi's remarks, which its adapter sends as messages of the model, each in one piece. The first one
+ * lists what Pi has loaded, below the version, if the adapter can find that out.
  */
 function remarkOfPi(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined
@@ -62,7 +62,9 @@ const PI_NOTES =
 
 export const REMARKS = { copilot: remarkOfCopilot, pi: remarkOfPi }
 
-/** For Claude, whose adapter passes on those messages of its program that the host asks for. */
+/**
+ * The messages of Claude's program that the host needs. Claude's adapter only passes on the requested ones.
+ */
 export const CLAUDE_MESSAGES = {
   method: '_claude/sdkMessage',
   wanted: [
@@ -92,7 +94,10 @@ export function failureOfClaude(message: Record<string, unknown>): string | unde
     : (Array.isArray(errors) && errors.join('\n')) || 'Claude failed without saying why.'
 }
 
-/** For OpenCode, which reports retries only on its port. */
+/**
+ * The event with which OpenCode reports that it retries a request to the model. It is only sent through
+ * OpenCode's own server.
+ */
 const RetryEvent = z.object({
   payload: z.object({
     type: z.literal('session.status'),

@@ -45,7 +45,10 @@ export function startFolderServices(port: number, directory: string, signal: Abo
 
 const TELL_LIMIT_MS = 5000
 
-/** Adds texts to a conversation without starting a turn. The protocol has no such message. */
+/**
+ * Adds texts to a conversation without starting a turn. Uses OpenCode's own server, because the agent
+ * protocol has no message for this.
+ */
 export async function tellOpenCode(
   port: number,
   { sessionId, directory }: { sessionId: string; directory: string },

@@ -2,7 +2,7 @@ import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 
-/** For longer outputs, Pi repeatedly sends only the end. */
+/** If a command's output is longer than this, Pi repeatedly sends only the end of it. */
 const LONG = { bytes: 45_000, lines: 1990 }
 const KEPT_LENGTH = 60_000
 const PROBE_LENGTH = 200

@@ -123,8 +123,8 @@ const noCapabilities = ProviderCapabilitiesSchema.parse({
 })
 
 /**
- * What an agent offers in its own terminal interface. Settings are left out, since they wouldn't reach it
- * there.
+ * What an agent offers in its own terminal interface. Settings are left out, because the host can't pass them
+ * on to this interface.
  */
 function inTerminalToo(): Partial<AgentStatus['capabilities']> {
   const { models } = describeCapabilities({}, [])

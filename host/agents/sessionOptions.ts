@@ -21,7 +21,7 @@ export const isPlanMode = (id: string) => id === 'plan' || id.endsWith('#plan')
 /** One setting that an agent's session offers, such as its model. */
 export type SessionChoice = {
   role: OptionRole
-  /** How it is changed: as a general option, or through the older calls for modes and models. */
+  /** How the setting is changed: as a general option, or through the older calls for modes and models. */
   via: 'option' | 'mode' | 'model'
   id: string
   /** What the agent calls the setting. */
@@ -55,7 +55,7 @@ export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
   const choices = listOf(answer.configOptions).flatMap(readOption)
   const has = (role: OptionRole) => choices.some((choice) => choice.role === role)
   const modes = listOf(answer.modes?.availableModes)
-  // Pi repeats its efforts as modes, for clients that only support modes.
+  // Pi repeats its efforts as modes, for clients that only support modes. Ignore such modes.
   const efforts = choices.find(({ role }) => role === 'effort')?.values.map(({ value }) => value)
   if (answer.modes && !has('mode') && !modes.every(({ id }) => efforts?.includes(id))) {
     choices.push({
@@ -195,7 +195,8 @@ function wantedValue({ role, current, values }: SessionChoice, config: ThreadCon
       return config[role] === undefined ? undefined : ids.find((id) => isOn(id) === config[role])
     case 'mode':
       if (config.mode === 'plan') return ids.find(isPlanMode) ?? config.approvalPolicy
-      // When planning is over, the config may not say which mode comes next. Then take the first other one.
+      // When planning is over, the config may not say which mode comes next. Then use the first mode other
+      // than planning.
       return config.approvalPolicy ?? (isPlanMode(current) ? notPlanning : undefined)
     case 'planning':
       if (config.mode === 'plan') return ids.find(isPlanMode)

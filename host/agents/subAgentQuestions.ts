@@ -65,7 +65,7 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
   const send = (path: string, directory: string, body?: object) =>
     askOpenCode(port, path, { query: { directory }, signal, ...(body && { body }) })
 
-  /** Returns the id of the call with which an agent has started this sub-agent. */
+  /** Returns the id of the tool call with which an agent has started this sub-agent. */
   async function callOf(parentId: string, childId: string, directory: string): Promise<string | undefined> {
     const messages = (await (await send(`/session/${parentId}/message`, directory)).json()) as unknown[]
     const parts = messages.flatMap((message) => (valueAtPath(message, ['parts']) as unknown[]) ?? [])

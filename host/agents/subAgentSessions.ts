@@ -98,7 +98,7 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
         const title = text.trim().split('\n')[0]!.slice(0, TITLE_LENGTH)
         return [updated(recipient, { args: { prompt: text }, ...(!recipient.hasTitle && { title }) })]
       }
-      // Each message comes twice: as sent, and as received.
+      // Each message between agents is reported twice: by the sender and by the recipient.
       const isTask = sender && recipient?.parentItemId === sender.itemId
       return sender && !isTask ? [updated(sender, { result: text.replace(TOOLS_USED, '') })] : []
     },

@@ -194,7 +194,7 @@ export function commandOutput(call: ToolCallState): string | undefined {
   if (typeof rawOutput === 'string') return rawOutput.replace(EXIT_CODE_LINE, '')
   const output = valueAtPath(rawOutput, ['output'])
   if (typeof output === 'string') {
-    // If the user has stopped the command, the row already says so.
+    // If the user has stopped the command, the timeline already says so, so remove the agent's note about it.
     return wasKilled(call) ? output.replace(KILL_NOTE, wasStoppedByUser(call) ? '\n' : '\n\n$1') : output
   }
   const printed = ['stdout', 'stderr'].map((name) => valueAtPath(rawOutput, [name]))
@@ -207,9 +207,9 @@ export function commandOutput(call: ToolCallState): string | undefined {
   return text?.replace(SHELL_END, '').replace(/[^\S\n]+$/gm, '')
 }
 
-/** How some agents begin the output of a failed command. */
+/** Matches the line with which some agents begin the output of a failed command. */
 export const EXIT_CODE_LINE = /^Exit code (\d+)(?:\n|$)/
-/** How some other agents end the output of every command. */
+/** Matches the line with the exit code that some agents add to the output of every command. */
 const SHELL_END = /\n?<shellId: \w+ completed with exit code (\d+)>\s*$/
 
 function exitCode({ rawOutput, content }: ToolCallState): number | undefined {

@@ -37,7 +37,10 @@ export type UpdateMapper = {
   map(update: SessionUpdate, subSessionId?: string): RuntimeEvent[]
   /** Updates a call from the agent's question to the user, which often has more details. */
   mapQuestion(call: ToolCallUpdate, sessionId?: string): RuntimeEvent[]
-  /** Completes a call with everything known about it. Some agents only send its id with a question. */
+  /**
+   * Completes a tool call with everything known about it. Some agents only send its id when they ask for
+   * permission.
+   */
   withKnown(call: ToolCallUpdate): ToolCallUpdate
   /** The item that shows a call. */
   itemOf(toolCallId: string): string | undefined
@@ -55,7 +58,7 @@ export type UpdateMapper = {
   retry(message: string): RuntimeEvent[]
   /** Shows the output of a command that the host runs for the agent. */
   terminalOutput(terminalId: string, text: string): RuntimeEvent[]
-  /** Whether the session is that of a running sub-agent. It may outlive the turn. */
+  /** Whether the session belongs to a running sub-agent, which may outlive the turn. */
   isSubAgentAtWork(sessionId: string | undefined): boolean
   /** Whether any call or sub-agent is still running. */
   readonly hasOpenCalls: boolean
@@ -100,7 +103,10 @@ type OpenCall = {
    * then ignored.
    */
   isHandedOver?: boolean
-  /** The call's turn has ended. The agent may still report how a call ended that it had to stop. */
+  /**
+   * Whether the turn of this call has ended. If the agent had to stop the call, it may still report the
+   * result.
+   */
   isPast: boolean
 }
 
@@ -128,7 +134,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return text ? [{ type: 'item.completed', threadId, itemId: text.itemId }] : []
   }
 
-  /** Starts an item, which ends the current text of the same speaker. */
+  /** Starts an item, which ends the current text of the same agent or sub-agent. */
   function start(
     speaker: Speaker,
     itemId: string,
@@ -143,7 +149,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const told = subAgents.itemOf(sessionId) ?? calls.get(parentCallId(update) ?? '')?.itemId
     const agentId = valueAtPath(update._meta, ['github.com/copilot', 'agentId'])
     if (told || typeof agentId !== 'string') return told
-    // Nothing connects this id to a call, but sub-agents begin in the order of their calls.
+    // Copilot doesn't say which tool call has started the sub-agent with this id. But sub-agents begin in the
+    // order of their calls.
     const delegations = [...calls.values()].filter(({ state, isPast }) => !isPast && isSubAgentCall(state))
     const call =
       delegations.find((known) => known.agentId === agentId) ??
@@ -187,7 +194,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     if (content.type === 'image') return appendImage(content, messageId ?? undefined, speaker)
     let text = texts.get(speaker)
     const delta = plainText(content)
-    // Without ids for messages, agents end them with an empty text.
+    // Agents that give their messages no ids end each one with an empty text.
     if (!delta) return text?.stream === stream ? closeText(speaker) : []
     const events: RuntimeEvent[] = []
     if (text?.stream !== stream || text.messageId !== (messageId ?? undefined)) {
@@ -311,7 +318,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return start(speaker, itemId, 'plan', payload)
   }
 
-  /** Closes the open items of all speakers that have stopped. */
+  /** Closes the open texts, plans and tool calls of the agent and sub-agents that have stopped. */
   function settle(
     hasStopped: (speaker: Speaker) => boolean,
     { subAgentStatus = 'failed', remembersPast = false } = {},
@@ -438,8 +445,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     mapQuestion({ rawInput, ...call }, sessionId) {
       const state = calls.get(call.toolCallId)?.state
       const known = state?.rawInput
-      // If a tool needs files outside of the folder, OpenCode asks about that under the id of the tool call,
-      // but with another kind.
+      // OpenCode asks for access to files outside of the folder under the id of the tool call, but with the
+      // kind "other". Keep the kind of the tool.
       const kind = call.kind === 'other' ? (state?.kind ?? call.kind) : call.kind
       // The agent's question may have other names for the input's fields than the tool call. Clients only
       // support those of the call.

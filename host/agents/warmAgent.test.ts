@@ -64,7 +64,7 @@ it.each<[string, Partial<SessionStart>]>([
   const { warm, started, take } = setUp()
   warm.prepare(IN_SHOP)
   await take(change)
-  // Changes before the start of the thread are already applied when it starts.
+  // The second `prepare` already applies the change, so that the thread needn't wait for it.
   warm.prepare(IN_SHOP)
   warm.prepare({ ...IN_SHOP, ...change })
   await new Promise((resolve) => setImmediate(resolve))

@@ -26,8 +26,8 @@ export type WarmAgent = {
   /** Whether `start` would return the waiting agent. */
   fits(start: SessionStart): boolean
   /**
-   * Like `startAgentSession`, but returns the waiting agent if it is what would be
-   * started, or reuses its process if possible.
+   * Like `startAgentSession`, but uses the agent that was started in advance if it fits, or at least its
+   * process if possible.
    */
   start(start: SessionStart): Promise<AgentSession>
   close(): Promise<void>

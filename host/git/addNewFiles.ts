@@ -17,7 +17,7 @@ export const ANY_LINE_ENDS = ['-c', 'core.safecrlf=false'] as const
 
 type Known = { mark: string; entry: string }
 
-/** The known new files by folder, with the most recently used folder last. */
+/** Keyed by folder, the most recently used one last: the new files whose contents Git has already stored. */
 const knownFiles = new Map<string, ReadonlyMap<string, Known>>()
 const underWay = new Map<string, Promise<unknown>>()
 
@@ -78,8 +78,8 @@ async function add(
 }
 
 /**
- * Clears the cache, and returns whether there was one. Call when Git may have deleted the cached
- * objects, which nothing refers to.
+ * Clears the folder's cache of new files, and returns whether there was one. Call when Git may have deleted
+ * the objects of these files, which no commit refers to.
  */
 export const forgetNewFiles = (folder: string): boolean => knownFiles.delete(folder)
 

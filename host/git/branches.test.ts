@@ -229,7 +229,7 @@ describe('with a remote', () => {
     commit(theirs, { b: '1' })
     await call('gitPush', { projectLocation: theirs.location, setUpstream: true })
     await call('gitFetch', { projectLocation: mine.location, remote: 'origin', prune: true })
-    // A pull may be running, and uses FETCH_HEAD for the commits that it is about to merge.
+    // A fetch must not write FETCH_HEAD: a pull may be running, and reads from it which commits to merge.
     expect(mine.read('.git/FETCH_HEAD')).toBeUndefined()
     const { branches, current } = await call('gitListBranches', {
       projectLocation: mine.location,
@@ -1039,8 +1039,8 @@ describe('worktrees', () => {
 
     for (const name of ['edited', 'generated', 'stashed', 'tagged'])
       rmSync(join(worktree.path, name), { recursive: true })
-    // Git only commits a link to the repository, and lists none of its files even
-    // after its .git folder is gone.
+    // The folder `committed` is a repository. Git only commits a link to it, and lists none of its files,
+    // even after its .git folder was deleted.
     worktree.git('add', 'committed')
     worktree.git(...IDENTITY, 'commit', '--quiet', '--message=x')
     expect(await merge()).toMatchObject(refused('committed'))
@@ -1072,7 +1072,8 @@ describe('worktrees', () => {
     lib.git('push', '--quiet', 'origin', 'HEAD:refs/heads/more')
     expect(await merge()).toEqual({ merged: true })
 
-    // A commit that was fetched on its own is on no known branch once the library has moved on.
+    // Check out a commit of the library that was fetched alone, and add another one to the library's branch.
+    // No branch in the submodule then contains the first one.
     commit(library, { a: '2' })
     lib.git('fetch', '--quiet', '--depth=1', `file://${library.path}`, 'main')
     lib.git('switch', '--quiet', '--detach', 'FETCH_HEAD')
@@ -1213,7 +1214,7 @@ describe('worktrees', () => {
     const worktreeLocation = worktree.location
     const fromSource = { worktreeLocation, sourceBranch: 'main', preserveLocalChanges: false }
     await expect(call('gitPullFromSource', fromSource)).rejects.toMatchObject(refused)
-    // The merge stays open, since another message may satisfy the hook.
+    // The merge stays open, since the hook may accept another commit message.
     expect(await call('getGitStatus', { projectLocation: worktreeLocation })).toMatchObject({
       unfinishedCommand: 'merge',
     })

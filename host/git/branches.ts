@@ -130,7 +130,7 @@ export async function switchBranch(
   const take = () =>
     runWithFreeBranch(folder, [...named, ...command]).catch((error: unknown) => {
       if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
-      // Git refuses to choose if several remotes have the branch, as in the clone of a fork.
+      // If several remotes have the branch, as in the clone of a fork, Git refuses to choose one.
       return runWithLocalOrRemoteBranch(folder, name, command)
     })
   const to = (await hasBranch(folder, name))

@@ -13,7 +13,7 @@ import { hasOnlyHookFailed } from './runWithFreeBranch.ts'
 
 type Source = ProcedurePayload<'cloneRepo'>['source']
 
-/** Running clones, by target folder. */
+/** Keyed by target folder: the clones that are still running. */
 const underWay = new Map<string, { url: string; done: Promise<void> }>()
 
 /**

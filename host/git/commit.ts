@@ -109,8 +109,8 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
-  // Contents that a client has sent back don't include the user's index. They were frozen while nothing was
-  // staged, so the index was the same as `base`.
+  // Contents that were frozen earlier and sent back by a client lack the user's index. But nothing was staged
+  // when they were frozen, so the index was the same as `base`.
   const indexBefore = contents.index ?? options.contents?.base ?? contents.base
   for (let attempt = 1; ; attempt += 1) {
     const { base, tree } = contents
@@ -154,7 +154,7 @@ const andUpdateIndex = (base: string) =>
  */
 async function requireFreeIndex(folder: string): Promise<void> {
   const { gitDir } = await requireRepository(folder)
-  // Git waits for the lock, and then explains what to do.
+  // Run a command that needs the lock. Git waits for the lock, and then explains what to do.
   if (existsSync(join(gitDir, 'index.lock'))) await git(folder, ['update-index', '--force-write-index'])
 }
 

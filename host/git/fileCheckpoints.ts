@@ -38,13 +38,14 @@ type Moment = 'before' | 'after' | 'end' | 'later' | 'edits' | 'copy' | 'reverte
 export type FilesReverted = { files: string[]; copyItemId?: string; left: string[] }
 
 /**
- * The ends of turns that are still being recorded, by thread. Other calls for the same thread wait for this.
+ * Keyed by thread: the ends of turns that are still being recorded. Other calls for the same thread wait for
+ * this.
  */
 const ending = new Map<string, Promise<unknown>>()
 
 /**
- * Checkpoints that are being created, by thread and message. Both the client that sends a message and the
- * message's thread request one, and share the result.
+ * Keyed by thread and message: the checkpoints that are being created. Both the client that sends a message
+ * and the message's thread request one, and share the result.
  */
 const beginning = new Map<string, Beginning>()
 
@@ -489,7 +490,7 @@ export class FileCheckpoints {
       )
       for (const { path } of changes) {
         if (edited.has(path)) {
-          // These are the agent's own changes to the file: before, between and after the user's edits.
+          // If changes are left without the user's edits, the agent has changed this file, too.
           if (edited.get(path)!.length > 0) byAgent.add(path)
           byOthers.push(path)
           continue
@@ -576,7 +577,7 @@ async function snapshotMovedTo(folder: string): Promise<Snapshot> {
   return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }
 }
 
-/** Returns the files that a remote has in the same version. A revert doesn't change them there. */
+/** Returns the files whose current version is also on a remote, where a revert doesn't change them. */
 async function findPushed(folder: string, present: Snapshot, files: readonly string[]): Promise<string[]> {
   const newest = ['--merged=HEAD', '--sort=-committerdate', '--count=1', '--format=%(objectname)']
   const { exitCode, output } = await runGit(folder, ['for-each-ref', ...newest, 'refs/remotes'])

@@ -37,7 +37,7 @@ it('starts no program of a repository that somebody only looks at', async () => 
   await runGit(outer.path, ['diff', '--', 'sub'])
   await runGit(outer.path, ['status'])
   expect(existsSync(mark)).toBe(false)
-  // Without a custom program, the object is fetched as usual.
+  // Without the custom program, Git asks the remote for the missing object as usual.
   outer.git('config', '--unset', 'remote.origin.uploadpack')
   expect((await runGit(outer.path, ['diff'])).errors).toContain('remote')
 })
@@ -145,7 +145,7 @@ describe("a repository's own settings", () => {
     expect(existsSync(mark)).toBe(false)
   })
 
-  // Other systems don't allow such names.
+  // Other systems don't allow names that aren't valid UTF-8.
   it.runIf(process.platform === 'linux').each<[string, (outer: TestFolder, odd: Buffer) => void]>([
     [
       'a submodule',

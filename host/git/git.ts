@@ -59,7 +59,7 @@ const ALWAYS = [
   'core.quotePath=false',
   '-c',
   'color.ui=false',
-  // Viewers need the leading space of empty lines, or they would end the hunk there.
+  // In diffs, keep the leading space of empty lines. Without it, viewers would end the hunk there.
   '-c',
   'diff.suppressBlankEmpty=false',
   // Exchange messages and names as UTF-8, whatever encoding the user's terminal needs.
@@ -78,7 +78,7 @@ const DISTRUST = [
   'core.fsmonitor=false',
   '-c',
   'safe.bareRepository=explicit',
-  // Git would otherwise compare the files of submodules, using their own settings.
+  // With any other value, Git would compare the files of submodules, using the settings of the submodules.
   '-c',
   'diff.submodule=short',
   // Checking signatures runs a program named in the settings.
@@ -129,7 +129,8 @@ export async function runGit(
 ): Promise<GitResult> {
   await requireReachableFolder(folder)
   const result = await runGuarded(folder, args, options)
-  // Windows fetch all the time. If Git printed nothing, there was nothing new.
+  // Windows fetch all the time. If Git printed nothing, there was nothing new, and the repository is
+  // unchanged.
   const isFruitless = args[0] === 'fetch' && result.errors === ''
   if (!isFruitless && !READING.test(args.slice(0, 5).join(' '))) changedAt = performance.now()
   return result
@@ -176,8 +177,8 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
     return runSignedIn(folder, all, options, REACHING.has(command))
   }
 
-  // Prevent partial clones from fetching missing objects on demand, which could start
-  // a program that isn't allowed.
+  // Disable the filters that the user hasn't allowed. Also keep partial clones from fetching missing objects
+  // on demand, which could start another program that isn't allowed.
   const filters = held.length > 0 ? withoutFilters(held, { ...userEnvironment(), ...options.env }) : {}
   const guarded = { ...options, env: { ...options.env, ...filters } }
   const result = await runWhenFree(folder, args, {
@@ -212,7 +213,7 @@ async function runSignedIn(
 
   // Without credentials, Git itself explains what is missing.
   const lend = (refusedBy?: string) => signIn(folder, refusedBy).catch((): Environment => ({}))
-  // Determine this anew each time, since the user may have new credentials or have chosen another account.
+  // Get the credentials anew each time, since the user may have new ones or have chosen another account.
   const env = await lend()
   const result = await start(env)
   const refusedBy = result.exitCode === 0 ? undefined : REFUSED.exec(result.errors)?.[1]?.toLowerCase()

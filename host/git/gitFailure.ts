@@ -32,7 +32,8 @@ export class GitFailure extends HostError {
       remoteRefusal(errors) ??
       mainSentence(printed) ??
       `git ${command} failed.`
-    // Git's hints are for the command line, and may contradict our sentence.
+    // Remove Git's hints, which are for the command line, and may contradict our own explanation of the
+    // error.
     const details = known ? printed.replace(/^hint:.*\n?/gm, '').trim() : printed
     super(isBusy ? 409 : 422, code, locked ?? withDetails(sentence, details))
     this.sentence = sentence
@@ -82,7 +83,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'Git could not sign in to the remote. Sign in once in a terminal on this machine, then try again.',
   ],
   [
-    // Common behind the proxies of companies.
+    // These errors are common behind the proxies of companies.
     /SSL certificate problem: .*(issuer certificate|self.signed)|server certificate verification failed/,
     "Git doesn't trust the certificate that it was shown. Behind a company's proxy, run git config --global http.sslCAInfo FILE with the company's own certificate, then try again.",
   ],
@@ -92,7 +93,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     "Git needs Apple's command line tools. Run xcode-select --install in a terminal, then try again.",
   ],
   [
-    // Git itself only reports that "the remote end hung up".
+    // Git LFS is missing. Git itself only reports that "the remote end hung up".
     /git-lfs: (command )?not found|'lfs' is not a git command/,
     'This repository keeps large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',
   ],

@@ -41,7 +41,7 @@ export function createGitModule(host: HostContext): HostModule {
   const feed = new GitStateFeed(host)
   const waitingStashes = createWaitingStashes(host)
   const leaving = new Map<string, NodeJS.Timeout>()
-  /** Work whose results haven't been stored yet. */
+  /** Background work that the host finishes before it ends, so that the results are stored. */
   const unfinished = new Set<Promise<void>>()
   const finish = (work: Promise<void>) => {
     const finished: Promise<void> = work
@@ -59,8 +59,9 @@ export function createGitModule(host: HostContext): HostModule {
   // message's checkpoint is created slightly before its thread is stored, so recent ones are kept.
   const dayAgo = new Date(Date.now() - DAY_MS).toISOString()
   for (const threadId of checkpoints.removedBefore(dayAgo)) void finish(checkpoints.forget(threadId))
-  // Earlier versions kept checkpoints of experiment candidates after removing their worktree, and a revert
-  // would then change the project's folder. Threads that have continued there keep their newer checkpoints.
+  // In an experiment, several agents solve the same task in separate worktrees. Earlier versions kept the
+  // checkpoints of their threads after removing these worktrees, and a revert would then change the project's
+  // folder. Threads that have continued there keep their newer checkpoints.
   for (const { candidates, updatedAt } of Object.values(readExperiments(store).experiments)) {
     for (const { threadId, worktreeState } of candidates)
       if (worktreeState === 'removed' && catalog.thread(threadId)?.done)
@@ -105,7 +106,7 @@ export function createGitModule(host: HostContext): HostModule {
     for (const { id } of catalog.threads().filter(({ interruptedTurn }) => interruptedTurn)) {
       const thread = catalog.thread(id)
       const project = thread && catalog.project(thread.projectId)
-      // The thread may have continued while others were processed.
+      // The thread may have continued while other threads were processed.
       if (!project || !thread.interruptedTurn || !thread.lastTurnEndedAt) continue
       const { location } = project
       const place = thread.worktreePath ? locationAtPath(location, thread.worktreePath) : location

@@ -221,7 +221,8 @@ export function createGitProcedures(
     procedure('gitAddRemote', ({ projectLocation, remote, url }) =>
       change(projectLocation, (folder) => addRemote(folder, remote, url)),
     ),
-    // These run outside the queue: they change neither files nor the index, and may take minutes.
+    // Fetches and pushes run outside the checkout's queue: they change neither files nor the index, and may
+    // take minutes.
     procedure('gitFetch', ({ projectLocation, remote, prune }) =>
       fetchRemote(locationHostPath(projectLocation), remote, { prune }),
     ),
@@ -241,8 +242,8 @@ export function createGitProcedures(
         const worktree = await withPullNoted(store, folder, { preserveLocalChanges }, () =>
           addWorktree(folder, {
             ...options,
-            // Only windows on this machine choose the location. For all others, the
-            // settings of this host apply.
+            // Only windows on this machine choose where the worktree is created. For all others, the settings
+            // of this host apply.
             ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
           }),
         )

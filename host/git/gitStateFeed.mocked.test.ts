@@ -72,12 +72,12 @@ it('tells what changes in watched projects and their worktrees, until nobody wat
     const { gitState } = await host().client.get<{ gitState: unknown }>('/api/snapshot?threadLimit=100')
     return GitStateSnapshotSchema.parse(gitState)
   }
-  // The last event for the new branch may still be on its way.
+  // The last event for the new branch may arrive a moment later.
   await vi.waitFor(async () => expect(await readSnapshot()).toEqual(seenState()))
 
   // After a reload, the new page starts to watch before the old one stops.
   await call('gitWatchProject', { projectId, projectLocation })
-  // A second tab, which shows other worktrees, does the same.
+  // A second tab with other worktrees must not end the watch of this one.
   await call('gitWatchWorktrees', { projectId, worktreePaths: [] })
   testFolder(path).write({ c: '1\n' })
   await seen((state) => inWorktree(state)?.status?.unstaged.length === 2)

@@ -15,7 +15,7 @@ type Snapshot = { gitState: GitStateSnapshot; gitSummariesByThread: Record<strin
 export class GitStateFeed {
   readonly #host: HostContext
   readonly #checkouts = new Map<string, WatchedCheckout>()
-  /** Answers all reads of checkouts, whether they are watched or not. */
+  /** Reads the Git state of any checkout, also of one that isn't watched. */
   readonly reads = new CheckoutReads((folder) =>
     [...this.#checkouts.values()].filter(({ target }) => target.folder === folder),
   )
@@ -127,7 +127,8 @@ export class GitStateFeed {
   }
 
   async #readProject({ projectId, folder }: GitTarget): Promise<GitProjectState> {
-    // A fetch may also have changed what the worktrees track. At the start, these are read anyway.
+    // A fetch may also have changed the branches that the project's worktrees track, so check these again.
+    // When the project is read for the first time, its worktrees are read anyway.
     for (const checkout of this.#projects.has(projectId) ? this.#checkouts.values() : []) {
       const { target } = checkout
       if (target.projectId === projectId && target.worktreePath !== undefined) checkout.changed('git')

@@ -3,7 +3,7 @@ import type { CheckoutChange } from './watchCheckout.ts'
 
 export type Question = {
   name: string
-  /** What the answer depends on: the whole checkout, or only commits and branches. */
+  /** What the cached answer depends on: the whole checkout, or only commits and branches. */
   about: 'files' | 'branches'
   /**
    * How long an answer may be reused. Limited, because some folders, such as network

@@ -9,7 +9,7 @@ export async function listIgnoredFolders(folder: string): Promise<string[]> {
   return foldersAmong((await runGit(folder, args)).output.toString('utf8').split('\0'))
 }
 
-/** Above this number, asking Git is faster. */
+/** If single files are ignored in more folders than this, asking Git is faster than checking each folder. */
 const MAX_LOOKED_UP = 20
 
 /**

@@ -76,7 +76,7 @@ async function bringChangesBack(folder: string, note: Note): Promise<Kept | unde
   const stash = await findNewStash(folder, { branch, before: stashesBefore, message })
   if (stash === undefined) return undefined
   if (kept) return kept
-  // Only restore the changes if the user hasn't continued to work there.
+  // Only restore the changes if the user hasn't continued to work in the folder.
   const isUntouched =
     (await currentBranch(folder)) === branch && (await git(folder, ['status', '--porcelain'])) === ''
   const outcome = isUntouched ? await unstashChanges(folder, stash) : keptIn(stash)

@@ -8,7 +8,7 @@ export function isFolderDeleted(folder: string): boolean {
   if (existsSync(folder)) return false
   return (
     existsSync(dirname(folder)) ||
-    // An interrupted merge has left this entry, and the system has since deleted its temporary folder.
+    // Interrupted merges leave worktrees in a temporary folder, which the system deletes as a whole.
     folder.includes(MERGE_FOLDER) ||
     isInHome(folder)
   )

@@ -380,7 +380,7 @@ describe('an unfinished merge', () => {
       folder.write({ a: 'resolved\n' })
       await commit()
       expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')
-      // Once the conflict is resolved, the user may commit such lines on purpose.
+      // Once the conflict is resolved, the user may commit lines that look like conflict markers on purpose.
       folder.write({ a: '<<<<<<< mine\n' })
       folder.git('add', 'a')
       await commit()

@@ -34,7 +34,7 @@ export async function hasChanges(folder: string): Promise<boolean> {
 /** Whether remotes have these commits and those of all branches. */
 export async function isPushed(folder: string, commits: string): Promise<boolean> {
   if (await isReached(folder, commits)) return true
-  // In the clone of a single branch, Git doesn't record what was pushed to others.
+  // In the clone of a single branch, Git has no record of the remote's other branches, so ask the remote.
   const input = await listRemoteTips(folder)
   // Remotes may also have commits that were never fetched, which Git doesn't know.
   return input !== '' && isReached(folder, commits, ['--ignore-missing', '--stdin'], { input })
@@ -59,7 +59,7 @@ async function isReached(
   const not = ['--not', ...(await listShallow(folder)), '--remotes']
   // Tags don't count for branches, since releases are often tagged before they are pushed.
   if ((await git(folder, [...first, '--branches', ...not], options)) !== '') return false
-  // If only a tag was cloned, nothing else leads to its commits.
+  // Tags count for these commits, because no branch contains them if only a tag was cloned.
   return (await git(folder, [...first, commits, ...not, '--tags'], options)) === ''
 }
 

@@ -40,7 +40,7 @@ async function listMerged(root: string, theirs: string): Promise<string[]> {
   const between = async (from: string, to: string) =>
     (await changesBetween(root, from, to)).map(({ path }) => path)
   if (tree !== undefined) return between('HEAD', tree)
-  // Versions of Git before 2.38 can't determine this.
+  // Git before version 2.38 can't compute a merge in advance, so compare the files on both sides instead.
   const base = (await runGit(root, ['merge-base', 'HEAD', theirs])).output.toString().trim()
   if (base === '') return []
   const different = new Set(await between('HEAD', theirs))

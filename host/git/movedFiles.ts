@@ -11,7 +11,7 @@ const OWN_COMMIT = /^[^:]*\((pick|reword|edit|squash|fixup|continue)\)/
 
 /**
  * Returns the files that a pull, a rebase or a switch of branches brought to the folder in the given time,
- * and that were unchanged at its end. They count as nobody's work.
+ * and that were unchanged at its end. Neither the agent nor the user has written these.
  */
 export async function movedFiles(
   folder: string,

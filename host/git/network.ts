@@ -50,10 +50,11 @@ const MAX_FETCH_SILENCE_MS = 2 * 60_000
 async function fetch(folder: string, args: readonly string[]): Promise<void> {
   try {
     const options = { maxSilenceMs: MAX_FETCH_SILENCE_MS }
-    // A pull may be running, and reads what it has fetched from FETCH_HEAD.
+    // Don't write FETCH_HEAD, because a running pull may be about to read it.
     await git(folder, ['fetch', '--progress', '--no-write-fetch-head', ...args], options)
   } catch (error) {
-    // A Git that was ended for its silence prints no error.
+    // With this exit code, Git was ended because it printed nothing for too long, so it can't explain the
+    // error.
     if (!(error instanceof GitFailure) || error.exitCode !== -1) throw error
     const sentence = "The remote doesn't answer. Check your connection, then try again."
     throw new HostError(504, 'remote_silent', sentence)
@@ -61,8 +62,8 @@ async function fetch(folder: string, args: readonly string[]): Promise<void> {
 }
 
 /**
- * For mirrors. Prevents Git from also updating the refs that the settings name, which would overwrite
- * branches with the user's commits.
+ * For fetching into a mirror. Without this, Git would also update the refs that the settings name, and
+ * overwrite branches with the user's commits.
  */
 const KEEP_BRANCHES = ['--refmap=']
 
@@ -88,8 +89,8 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   const source = await sourceOfPull(folder, branch, options.remote)
   const fetched = options.fetchedFor === branch ? source.tracked : undefined
   if (fetched?.behind === 0) return
-  // The user's settings may enable autostash. Git's own implementation loses what no stash
-  // includes (see `stashChanges`).
+  // If the user's settings enable autostash, stash the changes here instead. Git's own implementation loses
+  // changes that no stash can contain (see `stashChanges`).
   const isSetAside =
     options.preserveLocalChanges ||
     (options.preserveForRebase && fetched?.ahead !== 0) ||
@@ -127,7 +128,10 @@ async function requireChangesBack(folder: string, stash: string): Promise<void> 
   throw new HostError(409, 'stash_preserved', sentence)
 }
 
-/** The changes are in the folder, so clients hide this error once the conflicts are resolved. */
+/**
+ * The error after stashed changes were restored with conflicts. The changes are in the folder, so clients
+ * hide the error once the conflicts are resolved.
+ */
 const stashConflicts = async (folder: string) =>
   new HostError(409, 'stash_conflicts', (await describeConflictsOutside(folder)) ?? STASH_CONFLICTS)
 
@@ -172,10 +176,10 @@ async function refuseFormerMain(folder: string, branch: string, remote: string):
   const { output } = await runGit(folder, ['symbolic-ref', '--quiet', `${place}/HEAD`])
   if (output.toString('utf8').trim() !== `${place}/${branch}`) return
   const isThere = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `${place}/${branch}`])
-  // Nothing has been pushed to the empty repository yet.
+  // An empty repository, to which nothing has been pushed yet, has no former main branch.
   if (isThere || !(await git(folder, ['for-each-ref', '--count=1', `${place}/`]))) return
-  // If the repository was emptied and only another branch pushed since, it has no main
-  // branch, or still uses this name.
+  // The branch may also be missing because the repository was emptied, and only another branch was pushed
+  // since. The remote then has no main branch, or still the one with this name.
   const head = await git(folder, ['ls-remote', '--symref', '--', remote, 'HEAD'])
   if (head === '' || head.startsWith(`ref: refs/heads/${branch}\t`)) return
   const sentence = `The main branch of ${remote} isn't called "${branch}" any more. Switch to the new one. To push this one beside it, run git remote set-head ${remote} --auto in a terminal first.`
@@ -216,8 +220,8 @@ async function pullBranch(
     // A real pull is only needed to merge diverged branches, because Git then needs to know the
     // source, and to update submodules.
     if (fetched?.ahead === 0 && !(await isSet(folder, 'submodule.recurse'))) {
-      // Git would refuse to pull from the folder itself if it belongs to another user,
-      // even if the user has allowed it.
+      // Merge the fetched commits, rather than pull them from this folder. Git would refuse such a pull if
+      // the folder belongs to another user, even if the user has allowed the folder.
       command.push('merge', '--progress', '--ff-only', fetched.ref)
     } else {
       const how = ['--progress', '--no-edit', HOW[`${rebase}`]]
@@ -334,7 +338,7 @@ async function readPushSettings(folder: string, branch: string, tracking: string
 const FOREIGN =
   'This branch is a copy of a pull request that only its author can push to. Create a branch of your own for your commits, then push that.'
 
-/** Reads the setting itself, which also works if the tracked branch was never fetched. */
+/** Reads from the settings which branch is tracked. This also works if that branch was never fetched. */
 const readFollowed = async (folder: string, branch: string) =>
   (await runGit(folder, ['config', '--local', '--null', '--get', `branch.${branch}.merge`])).output
     .toString('utf8')
@@ -400,7 +404,8 @@ async function explainFirstPush(
 ): Promise<Error> {
   const { printed, status, code } = failure
   if (!isBehind(failure)) return failure
-  // If nothing was ever fetched from this remote, the histories are unrelated.
+  // If nothing was ever fetched from this remote, the histories are unrelated. Git then only merges them with
+  // an option.
   const isRelated = await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`])
   const options = [
     ...((await isMirrored(folder, remote)) ? KEEP_BRANCHES : []),

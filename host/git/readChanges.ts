@@ -47,12 +47,15 @@ export async function readChanges(folder: string, { staged, among, signal }: Opt
   const command = canName ? [LITERAL, ...ONLY_NAMED, ...args, '--', ...paths] : [...args, ...HERE]
   const found = parseChanges(await git(folder, command, { signal }), staged)
   if (canName || !among) return found
-  // Without the paths, Git also lists others, such as submodules without anything to commit.
+  // Called without the paths, Git also lists other changes, such as submodules without anything to commit.
   const wanted = new Set(paths)
   return { ...found, files: found.files.filter(({ path }) => wanted.has(path)) }
 }
 
-/** For a few files, Git would otherwise prepare by checking the whole index, with several threads. */
+/**
+ * Without this, Git would first check the whole index with several threads, which isn't worth it for a few
+ * files.
+ */
 const ONLY_NAMED = ['-c', 'core.preloadIndex=false'] as const
 
 /** Windows limits a command to 32,767 characters. */

@@ -22,7 +22,10 @@ type Options = {
   signal?: AbortSignal | undefined
   /** Called as soon as the ignored paths are known, which saves another call to Git. See `Summary`. */
   tellIgnored?: ((paths: string[]) => void) | undefined
-  /** The previous status, if there is one. See `countChanges`. */
+  /**
+   * The previous status, if there is one. The lines of its files are counted in advance, because most of them
+   * are still changed.
+   */
   earlier?: GitStatusEntry | undefined
 }
 

@@ -57,7 +57,7 @@ export async function readSummary(
       const [, name, ...values] = record.split(' ')
       if (name === 'branch.oid' && values[0] !== '(initial)') head.commit = values[0]!
       if (name === 'branch.upstream') upstream = values.join(' ')
-      // Git leaves out this line if the tracked branch was deleted.
+      // Git prints how many commits the branch is ahead and behind, unless the tracked branch was deleted.
       if (name === 'branch.ab')
         Object.assign(head, { tracking: upstream, ahead: Number(values[0]), behind: -Number(values[1]) || 0 })
     } else if (kind === '?') {

@@ -65,7 +65,7 @@ function knownShortForms(): Promise<ShortForm[]> {
   return keptForms.forms
 }
 
-/** Returns the longest short form first, because Git uses the longest match. */
+/** Returns the user's short forms of URLs. The longest is first, because Git uses the longest match. */
 async function readShortForms(): Promise<ShortForm[]> {
   const wanted = ['--null', '--get-regexp', String.raw`^url\..*\.insteadof$`]
   const { output } = await runGit(homedir(), ['config', '--global', '--includes', ...wanted])

@@ -74,7 +74,10 @@ export async function requireRepository(folder: string): Promise<Repository> {
   throw new HostError(404, 'not_a_repository', `${folder} is not in a git repository.`)
 }
 
-/** The host can't open such paths. Git can, and would follow the settings there without any check. */
+/**
+ * The error for paths that aren't valid UTF-8. The host can't open these, while Git can, and would follow the
+ * settings there without any check.
+ */
 export const misreadPathError = () =>
   new HostError(
     422,
@@ -117,12 +120,13 @@ async function isRepository(gitDir: string, commonDir: string): Promise<boolean>
 }
 
 async function hasValidHead(path: string): Promise<boolean> {
-  // In old repositories, HEAD is a symbolic link, whose target is missing once the branch is packed.
+  // In old repositories, HEAD is a symbolic link to the branch's file. Read the link itself, because this
+  // file is missing once Git has packed the branch.
   const link = await readlink(path).catch(() => undefined)
   if (link !== undefined) return link.startsWith('refs/')
   const start = (await readForeignFile(path).catch(() => Buffer.alloc(0))).subarray(0, MAX_HEAD)
   return /^(ref:[ \t\r\n]*refs\/|[\da-fA-F]{40})/.test(start.toString('latin1'))
 }
 
-/** Git reads no more than this. */
+/** Git reads no more than this of a HEAD file. */
 const MAX_HEAD = 255

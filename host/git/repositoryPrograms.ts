@@ -24,7 +24,7 @@ export type RepositoryProgram = {
   command: string
   /** The setting that names the program, if it is a filter. */
   filter?: string
-  /** The Git commands that start the program. Missing for filters. */
+  /** The Git commands that start the program. Missing for filters, which most commands may start. */
   startedBy?: ReadonlySet<string>
 }
 
@@ -137,7 +137,7 @@ async function namedPrograms(repository: Checkout, run: RunGit): Promise<Reposit
 
 async function withSubmodules(checkout: Checkout, run: RunGit, seen: Set<string>): Promise<Checkout[]> {
   if (checkout.isMisread) throw misreadPathError()
-  // Links may form a cycle.
+  // A submodule may be a symbolic link that leads back to a repository around it.
   if (seen.has(checkout.root)) return []
   seen.add(checkout.root)
   const inner = await Promise.all(
@@ -174,7 +174,8 @@ async function submodulePaths({ root, gitDir }: Checkout, run: RunGit): Promise<
 }
 
 async function listSubmodules(root: string, indexFile: string, run: RunGit): Promise<string[]> {
-  // Most repositories have no submodules, and checking the file is much faster than calling Git.
+  // Most repositories have no submodules, and searching the index file for them is much faster than calling
+  // Git.
   const index = await readForeignFile(indexFile, MAX_GIT_FILE_BYTES).catch(() => undefined)
   if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
   const listed = await run(root, ['ls-files', '--stage', '-z'])
@@ -213,7 +214,7 @@ async function readPrograms(
   if (known?.stamp === stamp) return known.programs
   const texts = await Promise.all(files.map((file) => readForeignText(file).catch(unlessUnsafe)))
   const text = texts.join('\n')
-  // Hardly any repository has such settings, and calling Git takes much longer.
+  // Hardly any repository names programs in its settings, and calling Git to list them takes much longer.
   const programs = MAY_NAME_PROGRAMS.test(text)
     ? listPrograms(await run(root, ['config', '--show-scope', '--includes', '--null', '--list']))
     : []
@@ -256,9 +257,10 @@ function reachingCommand(key: string, value: string): string | undefined {
     /^(core\.(sshcommand|gitproxy|alternaterefscommand)|remote\..*\.(uploadpack|receivepack|vcs))$/s.test(key)
   )
     return value
-  // A plain name refers to a helper by Git or the user.
+  // A plain name refers to a credential helper that Git or the user has installed, so it's harmless.
   if (/^credential\.(.*\.)?helper$/s.test(key)) return PLAIN_HELPER.test(value) ? undefined : value
-  // The settings may define an alias with the name of such a helper. Git would run it like any command.
+  // The settings may define an alias with the name of a credential or remote helper. Git would run the alias
+  // like any command.
   if (/^alias\.(credential|remote)-/.test(key)) return value.replace(/^!/, '')
   // These settings allow URLs that run commands, while other settings can hide such a URL.
   if (/^protocol\.(.*\.)?allow$/s.test(key))
@@ -269,8 +271,8 @@ function reachingCommand(key: string, value: string): string | undefined {
     value.startsWith('ext::')
   )
     return value.slice(5)
-  // The setting may contain only the start of `ext::`, and the URL the rest. This works if the user
-  // allows such URLs everywhere.
+  // This setting replaces the start of URLs. The new start may be only a part of `ext::` if the URL contains
+  // the rest. Such a URL runs a command if the user allows `ext` everywhere.
   const base = /^url\.(.*)\.(push)?insteadof$/s.exec(key)?.[1]
   if (base?.startsWith('ext::')) return base.slice(5)
   if (base !== undefined && 'ext::'.startsWith(base)) return `${key}=${value}`

@@ -53,7 +53,7 @@ export async function hasOnlyHookFailed(place: string, failure: GitFailure): Pro
 }
 
 /**
- * Covers the messages of several versions of Git. The last one appears if a missing worktree is to be
- * created again in the same place.
+ * Matches the errors of several Git versions about a branch that a worktree uses. The last one appears if a
+ * missing worktree is to be created again in the same place.
  */
 const HELD = /(?:checked out|used by worktree) at '(.+)'|'(.+)' is a missing but already registered/

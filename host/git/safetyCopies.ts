@@ -67,8 +67,8 @@ type Follower = {
   tell(kept: CopyKept): void
 }
 /**
- * The functions that follow safety copies. Only the latest entry is used: in tests, several hosts may share a
- * process, and end in any order.
+ * Called when a safety copy is created or deleted. Only the latest entry is used: in tests, several hosts may
+ * share a process, and end in any order.
  */
 const followers = new Set<Follower>()
 const follower = () => [...followers].at(-1)
@@ -125,7 +125,10 @@ export const withCopyIfPossible = <T>(
     throw error
   })
 
-/** Like `withCopyKept`, for a branch whose commits may exist nowhere else. */
+/**
+ * Runs work that may delete a branch, and first keeps a safety copy of its commits, which may exist nowhere
+ * else.
+ */
 export async function withCommitsKept<T>(
   folder: string,
   branch: string,
@@ -212,8 +215,8 @@ export async function keepCommit(folder: string, commit: string): Promise<Safety
 const referenceOf = ({ commit, until }: SafetyCopy) => `${REFERENCES}${until}/${commit}`
 
 /**
- * Changes one repository's safety copies at a time, because Git refuses two removals at once. New copies wait
- * as well, or their repository could be forgotten.
+ * Changes one repository's safety copies at a time, because Git refuses two removals at once. New copies must
+ * wait, too: a removal that doesn't see them could report that the repository has no copies left.
  */
 const inClearingQueue = createKeyedQueue()
 

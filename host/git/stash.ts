@@ -77,8 +77,8 @@ export async function stashChanges(folder: string, message: string): Promise<str
   await storeStash(root, subject, stash)
   try {
     await git(root, ['read-tree', '-m', '-i', tree])
-    // After a refresh, Git compares the files with what was stored, and doesn't
-    // remove any that was written since.
+    // Refresh the index, so that Git compares the files with what was stored, and doesn't remove any that was
+    // written since.
     await runGit(root, REFRESH)
     await git(root, moveTo(tree, base))
     await requireGone(root, base, tree)
@@ -229,7 +229,7 @@ export async function unstashChanges(folder: string, stash: string): Promise<Sta
     return outcome
   } catch (error) {
     // The pulled files may need a program that isn't allowed yet. Once the user allows it, the client repeats
-    // the pull, but wouldn't know about the stash.
+    // the pull, but doesn't know about the stash. So report where the changes are.
     if (error instanceof HostError && error.code === PROGRAMS_HELD) return keptIn(stash)
     throw error
   }

@@ -38,7 +38,8 @@ function readSequencer(gitDir: string): 'cherry-pick' | 'revert' | undefined {
 }
 
 /**
- * Whether a sequence of picks only has to be continued, because its last step was committed in a terminal.
+ * Whether a cherry-pick or revert of several commits only has to be continued, because its last step was
+ * committed in a terminal.
  */
 export async function isBetweenSteps(folder: string): Promise<boolean> {
   const { gitDir } = await requireRepository(folder)
@@ -139,9 +140,10 @@ export async function authorOfStep(folder: string): Promise<Record<string, strin
   const isThere = (name: string) => existsSync(join(gitDir, name))
   if (isThere('rebase-apply/author-script'))
     return (await isPatchPending(folder)) ? readAuthorScript(join(gitDir, 'rebase-apply/author-script')) : {}
-  // Only the step's own commit needs its author. If Git has deleted the message, that commit already exists,
-  // and further ones are the user's own. If there is no `stopped-sha`, the step is an inserted merge without
-  // an author. If there is `amend`, the step is only being edited, and is committed already.
+  // Only set the author for the commit of the rebase step itself. If Git has deleted the message, that commit
+  // already exists, and further ones are the user's own. If there is no `stopped-sha`, the step is an
+  // inserted merge without an author. If there is `amend`, the rebase only stopped for the user to edit the
+  // step, which is committed already.
   if (!isThere('MERGE_MSG') || !isThere('rebase-merge/stopped-sha') || isThere('rebase-merge/amend'))
     return {}
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00%aI%x00', 'REBASE_HEAD']
@@ -160,8 +162,8 @@ function readAuthorScript(file: string): Record<string, string> {
 }
 
 /**
- * Returns options for the commit of a cherry-pick. Git always uses the author of the picked
- * commit, and refuses an empty name.
+ * Returns options for the commit of a cherry-pick. Git uses the author of the picked commit, but refuses an
+ * empty name, so these options replace such an author.
  */
 export async function authorOfPick(folder: string): Promise<string[]> {
   if ((await unfinishedCommand(folder)) !== 'cherry-pick' || (await isBetweenSteps(folder))) return []
@@ -234,7 +236,7 @@ function hasMarkersOfConflict(present: readonly string[], unmerged: string, stor
   })
 }
 
-/** Lines with conflict markers, by the id of the text that contains them. */
+/** The lines with conflict markers in each file version, keyed by the id of its Git object. */
 type StoredMarkers = Map<string, string[]>
 
 const idsIn = (marks: string) => [...marks.matchAll(/^\d+ (\w+) \d\t/gm)].map(([, id]) => id!)
@@ -250,7 +252,7 @@ async function readStoredMarkers(folder: string, ids: readonly string[]): Promis
     for (let start = 0; (start = output.indexOf('\n', at) + 1) > 0;) {
       const [id = '', , size] = output.toString('latin1', at, start).trim().split(' ')
       at = start
-      // A missing object has no size, and counts as having no markers.
+      // A missing object has no size. Treat it as a text without conflict markers.
       if (size === undefined) continue
       const end = start + Number(size)
       found.set(id, markersIn(output.toString('utf8', start, end)))

@@ -137,8 +137,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
       // Compare resolved paths, because the watcher uses slashes on Windows.
       start(shared, 'branches', (path) => !relative(own, path) || isLock(path))
     }
-    // The first build of a project creates ignored folders while the watch is running, and
-    // submodules may be added at any time.
+    // Look again for ignored folders and submodules. The first build of a project creates such folders while
+    // the watch is running, and submodules may be added at any time.
     files.on('all', (event, path) => {
       if (event !== 'addDir' && basename(path) !== '.gitmodules') return
       lookAgain ??= setTimeout(async () => {
@@ -180,12 +180,12 @@ const COARSE_TICK_MS = 2_000
 function lastChangeIn(watcher: FSWatcher, folder: string): number {
   const now = performance.now()
   const paths = Object.entries(watcher.getWatched()).flatMap(([parent, names]) =>
-    // Skip the entries next to the folder.
+    // The watcher also lists the parent folder, whose other entries don't matter here.
     parent === dirname(folder) ? [] : [parent, ...names.map((name) => join(parent, name))],
   )
   if (paths.length > MAX_DATED_FILES || !existsSync(folder)) return now
   const times = paths.map((path) => {
-    // Deleting a file changes the time of its folder.
+    // Deleted files have no time, but deleting one changes the time of its folder, which is in `paths`, too.
     const changed = lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0
     return changed + (changed % 1_000 === 0 ? COARSE_TICK_MS : TICK_MS)
   })

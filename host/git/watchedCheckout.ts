@@ -18,7 +18,7 @@ const FIRST_LOOK_MS = 1_500
  * and editors use many of them.
  */
 const LOOK_ANYWAY_MS = 10_000
-/** Network folders and those inside WSL report no changes. */
+/** Matches network folders and folders inside WSL, which report no changes. */
 const IS_ELSEWHERE = /^\\\\/
 
 export type CheckoutNews = { status: GitStatusEntry; changes: ReadonlySet<CheckoutChange> }
@@ -36,7 +36,10 @@ export class WatchedCheckout {
   readonly target: GitTarget
   /** The status that was last sent to clients. */
   status: GitStatusEntry | undefined
-  /** Undefined if changes may be missed. */
+  /**
+   * What was already read about this checkout. Undefined if the watch may miss changes, so that nothing is
+   * cached.
+   */
   answers: HeldAnswers | undefined
   /** Resolves when the watch is complete, or takes too long to wait for. */
   readonly begun: Promise<unknown>
@@ -129,7 +132,8 @@ export class WatchedCheckout {
     } finally {
       this.#isReading = false
       this.#lookAnyway(performance.now() - began)
-      // In a large repository that changes constantly, Git would otherwise run all the time.
+      // The longer the status takes, the longer to wait before reading it again. In a large repository that
+      // changes constantly, Git would otherwise run all the time.
       if (this.#changes.size > 0) this.#schedule(Math.max(QUIET_MS, 3 * (performance.now() - began)))
     }
   }

@@ -47,7 +47,7 @@ export async function listWorktrees(folder: string): Promise<Checkout[]> {
   return list.split('\n\n').flatMap((record, index) => {
     const named = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
     if (named === undefined) return []
-    // On Windows, Git prints paths with slashes.
+    // On Windows, Git prints paths with slashes, so a plain comparison of the texts would fail.
     const listed = isSamePath(named, repository.commonDir) ? mainRoot : named
     if (!existsSync(listed)) return []
     const branch = /^branch refs\/heads\/(.+)$/m.exec(record)?.[1] ?? ''
@@ -113,7 +113,7 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
 async function readBranchCommit(commonDir: string, branch: string): Promise<string> {
   const loose = await readForeignText(join(commonDir, 'refs/heads', branch)).catch(() => '')
   if (loose !== '') return loose.trim()
-  // Read this file second, because Git writes it before it deletes the other one.
+  // Read `packed-refs` last. When Git packs a branch, it writes this file before it deletes the branch's own.
   const packed = await readForeignText(join(commonDir, 'packed-refs'), MAX_GIT_FILE_BYTES).catch(() => '')
   const end = packed.indexOf(` refs/heads/${branch}\n`)
   return end < 0 ? '' : packed.slice(packed.lastIndexOf('\n', end) + 1, end)
@@ -230,7 +230,8 @@ export async function addWorktree(
     const submodulesLeft = keepInSource || !changesTransferred ? [] : await listChangedSubmodules(folder)
     return { path, branch, changesTransferred, ...(submodulesLeft.length > 0 && { submodulesLeft }) }
   } catch (error) {
-    // Remove the worktree again. The client gets no path for it, and a retry would find the branch taken.
+    // Remove the unfinished worktree. The client gets no path for it, and a retry would find the branch
+    // taken.
     await removeWorktree(folder, { path: made, force: true, deleteBranch: options.createBranch }).catch(
       () => undefined,
     )

@@ -181,7 +181,7 @@ async function walk(seed: number): Promise<string | undefined> {
       waiting = undefined
     },
     say() {
-      // A stopped agent only says its last words here. Whether it begins something new isn't tested.
+      // A stopped agent only sends its last output here. Whether it begins something new isn't tested.
       if (isGone || isStopped) return false
       offered?.()
       say('word ')

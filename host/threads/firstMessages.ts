@@ -105,7 +105,7 @@ export function withFirstMessages(
         try {
           if (thread && !thread.archived && !signal.aborted && isAwaited) startAgent(thread, launch.input)
         } catch (error) {
-          // This fails if other agents have started since, and have reached the limit of running agents.
+          // The agent can't start if others have started since, and have reached the limit of running agents.
           giveUp(threadId, error)
         }
       }
@@ -114,8 +114,8 @@ export function withFirstMessages(
   }
 
   /**
-   * Keeps the thread in the project's folder, unless the worktree exists
-   * and only the changes didn't get there.
+   * After a failed move to a worktree, keeps the thread in the project's folder. If only moving the
+   * uncommitted changes has failed, the thread stays in the worktree.
    */
   function endFailedMove(threadId: string): void {
     const thread = catalog.thread(threadId)

@@ -16,7 +16,8 @@ export function fitEvents(threadId: string, events: readonly RuntimeEvent[]): Ru
   return joinDeltas(events).flatMap((event) => {
     if (event.type === 'content.delta') return { ...event, delta: shortenDelta(event) }
     if (fitsFrame(event)) return event
-    // Keep the end of the item, but not its content. Otherwise, the item would show as running forever.
+    // Drop the content, which is too large, but not the end of the item. Otherwise, the item would show as
+    // running forever.
     const end = event.type === 'item.completed' ? [{ type: event.type, threadId, itemId: event.itemId }] : []
     return [...end, ...leftOutNotice(threadId)]
   })

@@ -72,7 +72,7 @@ export function toWaitingInput({ threadId: _thread, ...input }: ThreadInput): Wa
   return { id, stagedAt: Date.now(), ...input, userMessageItemId: input.userMessageItemId ?? `user-${id}` }
 }
 
-/** The index behind the last item with this mark. */
+/** Returns the index after the last queued message with this mark. */
 const placeAfter = (items: FollowUpQueue['items'], mark: 'steers' | 'skipsPause') =>
   items.findLastIndex((item) => item[mark]) + 1
 
@@ -104,7 +104,7 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
 
   /**
    * Pauses the queue. Messages that the user has sent go before those that were only queued, and behind sent
-   * ones that came back earlier.
+   * ones that were returned to the queue earlier.
    */
   function pause(threadId: string, pending: readonly WaitingInput[] = []): void {
     const queue = read(threadId)
@@ -163,8 +163,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
       const { queue, item } = find(threadId, id)
       const items = without(queue, id)
       const place = items.findIndex((candidate) => candidate.id === beforeId)
-      // Remove the mark, because other messages that come back are placed behind it. The user has now chosen
-      // another place for this message.
+      // Messages that an agent didn't read come back to the queue, and have this mark to keep them together.
+      // Remove it, because the user has now chosen another place for this message.
       items.splice(place < 0 ? items.length : place, 0, { ...item, cameBack: undefined })
       write(threadId, { ...queue, items })
     },

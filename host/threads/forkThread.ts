@@ -18,7 +18,7 @@ export function forkThread(
   { threadId, sourceThreadId, throughItemId, title }: ThreadCommandOf<'fork'>,
 ): void {
   const known = catalog.thread(threadId)
-  // A client that got no answer repeats the command.
+  // A client that got no answer repeats the command, so the fork may already exist.
   if (known?.forkedFrom?.threadId === sourceThreadId) return
   if (known) throw new HostError(409, 'thread_exists', 'Another thread has this id already.')
   const source = catalog.thread(sourceThreadId)

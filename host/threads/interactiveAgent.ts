@@ -93,8 +93,9 @@ export class InteractiveAgent {
     let [isDrawn, asksForPastes] = [false, false]
     this.#typing = Promise.race([
       new Promise<void>((resolve) => (markReady = resolve)).then(settle),
-      // For programs that don't enable bracketed paste. The time counts from the first output, because a busy
-      // machine may start the program late, and what was typed before is lost.
+      // Programs that don't enable bracketed paste count as ready after a fixed time. It begins with the
+      // first output, because a busy machine may start the program late, and text that is typed before is
+      // lost.
       new Promise<void>((resolve) => (markDrawn = resolve)).then(() =>
         wait(LONGEST_START_MS, null, { ref: false }),
       ),
@@ -191,8 +192,8 @@ export class InteractiveAgent {
   }
 
   /**
-   * Waits until the program has no open question. It would take the message for its answer, and Enter would
-   * approve a command or the folder's own settings.
+   * Waits until the program has no open question. Otherwise, it would take the message for the answer, and
+   * Enter would approve a command or the folder's own settings.
    */
   async #whenNothingIsAsked(): Promise<void> {
     if (this.#state !== 'blocked') return
@@ -220,8 +221,8 @@ export class InteractiveAgent {
     const { unread } = this
     if (!unread) return ''
     const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
-    // If the program has drawn all over the screen, move below that. If not, keep the first lines in view,
-    // which often say why it has ended.
+    // If the program has drawn all over the screen, print the messages below that. If not, keep the first
+    // lines in view, which often say why the program has ended.
     const isDrawn = MOVES_UP.test(this.#terminal?.output.read(0) ?? '')
     return `${isDrawn ? BELOW_ALL : ''}${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
   }

@@ -27,7 +27,7 @@ const MODEL_IMAGE_TYPES = new Set(Object.values(IMAGE_TYPES))
 
 /** No model accepts a larger picture. The agent gets its path instead. */
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024
-/** A large paste may contain thousands of these words, and each needs a look at the disk. */
+/** A large paste may contain thousands of words that begin with "@", and each needs a look at the disk. */
 const MAX_TYPED_PATHS = 100
 
 type Named = { prompt: string; segments?: readonly PromptSegment[] }
@@ -79,7 +79,8 @@ async function findTyped(segments: readonly PromptSegment[], cwd: string): Promi
     for (const name of new Set([bare, bare.replace(/(?::\d+)+$/, '')])) {
       const path = placeOf(name, cwd)
       const answer = await checkFolder(path)
-      // The next path is likely on the same unresponsive disk, and each pending request blocks a thread.
+      // Stop here: the next path is likely on the same unresponsive disk, and each pending request blocks a
+      // thread.
       if (answer === 'silent') return [...found]
       if (answer === 'missing' || !(await isMeant(path))) continue
       found.add(path)

@@ -29,7 +29,7 @@ import type { ThreadParts } from './threadParts.ts'
 /** The running setup script of a new worktree. The thread's agent waits for it, unless the user stops it. */
 export type RunningSetUp = { taskId: string; stop(): void; output(): string }
 
-/** After this time, the agent starts without the rest of the setup. */
+/** If a worktree's setup script takes longer than this, it is stopped, and the agent starts anyway. */
 const SETUP_LIMIT_MS = 10 * 60_000
 
 export const hasLostWorktree = ({ worktreePath, worktreeBranch }: Thread): boolean =>
@@ -89,7 +89,8 @@ export async function makePlace(
     if (transferUncommitted) {
       const { root, prefix } = await requireRepository(folder)
       const isMoved = await bringChanges(root, made, prefix)
-      // Move the changes back. Otherwise their only copy would be in a worktree that no thread uses.
+      // If the thread was deleted, move the uncommitted changes back. Otherwise, their only copy would be in
+      // a worktree that no thread uses.
       if (!catalog.thread(threadId)) {
         if (!isMoved || (await carryChanges(made, root, { keepInSource: false }))) await remove()
         return undefined
@@ -112,8 +113,8 @@ export async function makePlace(
     }
     const moved = { ...requireThread(host, threadId), worktreePath: made, worktreeBranch }
     catalog.saveThread(moved)
-    // Send the row along. A client that had to load the list first would learn of the agent's start too
-    // early, and look for it in the project's folder.
+    // Send the thread's new row with the event. A client that had to load the list first could learn of the
+    // agent's start before it knows the worktree, and look for the agent in the project's folder.
     events.publish({ type: 'remote-threads-changed', rows: [moved] })
     return made
   }
@@ -128,7 +129,7 @@ export async function makePlace(
         branch: name,
         createBranch,
         startPoint,
-        // Restore the same path, because agents find their sessions by folder.
+        // Use the thread's earlier path, if it had one, because agents find their sessions by folder.
         place: requireThread(host, threadId).worktreePath,
         copyIgnoredPatterns: project!.scripts?.worktreeCopyPatterns,
         ...ownWorktreeRoot(host, project!.location),
@@ -168,7 +169,7 @@ export async function makePlace(
   async function bringChanges(from: string, to: string, part: string): Promise<boolean> {
     const isClean = async (checkout: string, ...paths: string[]) =>
       (await git(checkout, ['status', '--porcelain', ...paths])) === ''
-    // Only check the project's own folder. Changes in other parts of the repository stay there on purpose.
+    // Only check the project's own folder, because changes in other parts of the repository aren't moved.
     if (await isClean(folder, ...HERE)) return true
     if (!(await isClean(to))) return false
     return withPullNoted(store, from, { preserveLocalChanges: true }, () =>

@@ -12,7 +12,10 @@ export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
   isBegun?: true | undefined
   /** Where the worktree was created. The uncommitted changes may still be missing. */
   path?: string
-  /** The thread moves here from the project's folder, and stays there if this worktree can't be created. */
+  /**
+   * Set if the thread moves from the project's folder to this worktree. If the worktree can't be created, the
+   * thread stays in the project's folder.
+   */
   isMove?: true
 }
 

@@ -16,7 +16,10 @@ const UNUSED = 'unusedAttachments'
 /** How long unused files are kept. A draft may still need them, and the host doesn't know the drafts. */
 const KEPT_UNUSED_MS = 30 * 24 * 60 * 60_000
 
-/** Deletes the attachments of messages. Each composer uploads them to a folder of its own. */
+/**
+ * Deletes attachments that no message uses any more. Each composer uploads to a separate folder, so whole
+ * folders are deleted.
+ */
 export function createAttachmentRelease({
   dataDir,
   store,
@@ -24,7 +27,7 @@ export function createAttachmentRelease({
 }: Pick<HostContext, 'dataDir' | 'store' | 'log'>): AttachmentRelease {
   const root = attachmentsFolder(dataDir)
   const mark = attachmentsMark(dataDir)
-  // Queued messages are stored in the thread's state.
+  // Search the threads' states, too, because they contain the queued messages.
   const ofThread = store.prepare(`
     SELECT payload AS text FROM items WHERE thread_id = ? AND type = 'user_message' AND instr(payload, ?)
     UNION ALL SELECT record FROM thread_states WHERE thread_id = ? AND instr(record, ?)`)

@@ -52,7 +52,10 @@ export async function revertCheckpoint(
   })
 }
 
-/** Removes everything after a position. The agent can't forget it, so the next message starts a session. */
+/**
+ * Removes everything after a position in the conversation. The agent can't forget what was removed, so the
+ * next message starts a new session.
+ */
 export function truncateConversation(
   { host, histories, feed }: ThreadParts,
   threadId: string,

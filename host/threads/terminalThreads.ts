@@ -129,7 +129,7 @@ export function withTerminalThreads(
             const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
             if (!isNews) return
             const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
-            // The terminal shows the reason as well, but only until the next start.
+            // Also store why the program has ended, because the terminal only shows it until the next start.
             const errorMessage = unread ? giveBack(reason, unread) : reason
             feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },

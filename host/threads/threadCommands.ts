@@ -64,7 +64,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
     case 'unarchive':
       return change({ archived: false, updatedAt: now }, 'archivedAt')
     case 'acknowledge':
-      // The thread may not exist: windows also acknowledge threads that couldn't be created on this host.
+      // The thread may not exist: windows also mark threads as seen that couldn't be created on this host.
       if (catalog.thread(threadId)?.status === 'finished') change({ status: 'idle' })
       return host.store.afterCommit(() => host.signals.threadSeen(threadId))
     case 'delete':
@@ -187,7 +187,7 @@ export function refuseOvertakenPermissions(
 ): void {
   const { title, config } = requireThread(host, threadId)
   const held = permissionsOf(config)
-  // If only the answer got lost, the thread has these permissions already.
+  // A client that got no answer repeats the command. The thread then has these permissions already.
   if (!unlessOtherThan || [permissions, ...unlessOtherThan].some((known) => isSameData(known, held))) return
   // Names the thread, as the user may be looking at another one by now.
   const message = `The permissions of "${title}" were changed elsewhere, so your earlier choice was left out.`

@@ -89,7 +89,8 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
       for (let next; (next = changes.shift());) storeChange(next)
       reportStall(undefined)
     } catch (error) {
-      // For instance a full disk. What wasn't stored wasn't sent either, and is kept for the next attempt.
+      // If storing the events fails, for instance on a full disk, they aren't sent either, and are kept for
+      // the next attempt.
       flushLater(RETRY_MS)
       reportStall(explainDiskFailure(error)?.message)
       throw error
@@ -103,7 +104,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         // An agent may still report after its thread was deleted.
         if (catalog.thread(threadId)) {
           const fitted = fitEvents(threadId, list)
-          // If they have to wait for the disk, keep the shortened events.
+          // If the disk is full, these events are stored later, so keep their shortened form.
           gathered.set(threadId, fitted)
           stored.push({ threadId, events: storeOrReplace(threadId, fitted) })
         }
@@ -264,8 +265,8 @@ function changedThread(
   if (!isTurnActiveStatus(next.status)) delete next.turnId
   const wasActive = hasTurn(thread)
   const isActive = hasTurn(next)
-  // Clients show how long the agent's worktree has been in preparation, and count
-  // from `updatedAt`. This isn't a turn.
+  // Preparing a worktree for the agent isn't a turn. But clients show how long it takes, and count from
+  // `updatedAt`.
   const getsPlace =
     next.status === 'launching' && next.attention === 'working' && next.status !== thread.status
   if (isActive || wasActive || getsPlace || next.status === 'error') next.updatedAt = now

@@ -113,7 +113,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
             refuseOvertakenPermissions(host, command)
             threads.setPermissions(command.threadId, command.permissions)
           })
-          // Other windows get this with the thread's state, and needn't reload the list.
+          // The other windows get the permissions with the thread's state, so they needn't reload the list of
+          // threads.
           return {}
         case 'delete-worktree-group':
           await removeWorktreeGroup(parts, command, commit)

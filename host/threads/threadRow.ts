@@ -11,7 +11,7 @@ export const rowAtWork = (asks: 'needs_approval' | 'needs_reply' | undefined): R
 
 export const ROW_ASLEEP: Row = { status: 'inactive', attention: 'none' }
 
-/** A thread's row after a turn. */
+/** Returns the status that the list of threads shows after a turn. */
 export function rowAfter(outcome: Outcome): Row {
   switch (outcome.kind) {
     case 'failed':

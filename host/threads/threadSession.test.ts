@@ -454,7 +454,8 @@ it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
     // First comes the turn of the message, then the agent continues by itself.
     await vi.waitFor(() => expect(statuses.slice(before)).toEqual(['working', 'working']))
     expect(session.isWorking).toBe(false)
-    // The user sees one piece of work, so both have the same turn id, and "Stop" ends both.
+    // The user sees the answer and the work that the agent continues by itself as one. So both turns have the
+    // same id, and "Stop" ends both.
     expect(turnIds.size).toBe(1)
     await session[stop]()
     expect(statuses.at(-1)).toBe(stop === 'close' ? 'inactive' : 'idle')

@@ -71,7 +71,7 @@ type Options = {
   userMcpServers: OfferedMcpServers
   /** Adds the MCP apps of tool calls that have just ended to the timeline. */
   showApps(events: readonly RuntimeEvent[]): void
-  /** Takes the context that these apps have left for the agent. */
+  /** Takes the context that the thread's MCP apps have left for the agent. */
   takeAppContext(): string | undefined
   appVersion: string
   feed: ThreadFeed
@@ -439,8 +439,8 @@ export class ThreadSession {
     const { threadId, feed } = this.#options
     for (const [at, input] of this.#inputs.entries())
       this.#inputs[at] = { ...input, config: withPermissions(input.config, permissions) }
-    // Stay in plan mode: the agent leaves it with the user's answer to its
-    // plan, which may still be on its way.
+    // Stay in plan mode. The agent leaves it when it gets the user's answer to its plan, which may not have
+    // arrived yet.
     const isPlanning = this.isAtWork && this.#config.mode === 'plan'
     const allowed = isPlanning ? { ...permissions, mode: 'plan' as const } : permissions
     const earlier = this.#config
@@ -456,7 +456,7 @@ export class ThreadSession {
     this.#configureSoon()
   }
 
-  /** Restores the usual config after a turn that had settings of its own. */
+  /** Restores the thread's usual config after a turn with other settings. */
   restoreConfig(usual: ThreadConfig): void {
     this.#config = this.#wanted = withPermissions(usual, this.#config)
     this.#configureSoon()
@@ -480,8 +480,8 @@ export class ThreadSession {
 
   answer(requestId: string, response: unknown): boolean {
     const isOpen = this.#requests.answer(requestId, response)
-    // After its turn the agent continues with the answer, but may send nothing for
-    // a while. Show it as working at once.
+    // If the user answers after the turn has ended, the agent continues, but may send nothing for a while.
+    // Show it as working at once.
     if (isOpen && this.isReady) this.#beginOwnWork()
     return isOpen
   }
@@ -999,7 +999,7 @@ export class ThreadSession {
     }
     this.#requests.cancelAll()
     void this.#closeTools()
-    // A turn that a message started records its own end.
+    // If a message started the turn, wait until the end of that turn is recorded.
     await this.#turnRecorded
     // Sub-agents in the background end with their agent.
     const left = this.#mapper.endTurn({ kind: 'failed', message: '' })

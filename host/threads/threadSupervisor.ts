@@ -72,7 +72,7 @@ export function createThreadSupervisor(
   let isEnding = false
 
   function stopWaiting(threadId: string, reason?: string): void {
-    // The host's next start marks these messages as unsent.
+    // While the host is ending, leave these messages as they are. Its next start marks them as unsent.
     if (isEnding) return
     messages.giveUp(threadId, reason)
   }
@@ -96,8 +96,8 @@ export function createThreadSupervisor(
   function deliver(session: ThreadSession, input: ThreadInput): void {
     const { threadId } = input
     const queue = followUps.queue(threadId)
-    // The agent may still be starting. Then it hasn't taken the messages of the resumed queue yet, and this
-    // one must wait behind them.
+    // The agent may still be starting. It hasn't taken the messages of the resumed queue yet, and the new
+    // message must wait behind these.
     const isAfterQueue = queue !== null && !queue.paused && queue.items.length > 0
     // Keep the message in the queue until its turn begins. There it stays
     // visible after a stop, a crash or a kill.
@@ -110,8 +110,8 @@ export function createThreadSupervisor(
     const transcript = restarts ? transcriptOf(histories, threadId) : ''
     messages.add(threadId, input)
     feed.updateNow(threadId, beginsWith(input))
-    // Only after the commit: if the write fails, the client sends the message again,
-    // and the agent would do the work twice.
+    // Send the message only after the commit. If the write fails, the client sends it again, and the agent
+    // would otherwise do the work twice.
     store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
   }
 
@@ -133,9 +133,9 @@ export function createThreadSupervisor(
   }
 
   /**
-   * Whether accounts or MCP servers have changed since the agent's start. If the agent has work of its own,
-   * returns false and warns the user instead, since a restart would end that work. While the key store is
-   * locked, changed servers can't be detected.
+   * Whether accounts or MCP servers have changed since the agent's start. If the agent is doing work besides
+   * answering messages, returns false and warns the user instead, since a restart would end that work. While
+   * the key store is locked, changed servers can't be detected.
    */
   function needsRestartForServersOrAccount(
     { id, projectId }: Thread,
@@ -162,7 +162,7 @@ export function createThreadSupervisor(
   function hasOwnWork(threadId: string, session: ThreadSession): boolean {
     const goal = histories.items.latestOf(threadId, 'goal')?.item.payload
     const isPursued = goal?.status === 'active' && goal.action !== 'cleared'
-    // While the agent answers a message, only an active goal counts as work of its own.
+    // An agent that answers a message does no other work, unless it also pursues a goal.
     if (session.isAtWork && (isPursued || !session.isWorking)) return true
     return hasLeftRunning(threadId, session)
   }
@@ -181,7 +181,7 @@ export function createThreadSupervisor(
     let location = locationOf(thread)
     let movedTo: ProjectLocation | undefined
     const cwd = locationHostPath(location)
-    /** Whether another agent has taken over the thread. This one may still be ending. */
+    /** Whether another agent has taken over the thread while this one is still ending. */
     const isReplaced = () => (sessions.get(thread.id) ?? session) !== session
     const session: ThreadSession = new ThreadSession({
       threadId: thread.id,
@@ -226,7 +226,8 @@ export function createThreadSupervisor(
           const transcript = restarts ? transcriptOf(histories, thread.id) : ''
           const modelSwitchItemId = switchOfWaiting(histories, thread.id, next)
           messages.add(thread.id, { ...next, modelSwitchItemId })
-          // In the same write, so that after a kill the message shows as interrupted, not as answered.
+          // Update the thread's status in the same write as the message. If the host is killed afterwards,
+          // the message then shows as interrupted, not as answered.
           feed.updateNow(thread.id, beginsWith(next))
           if (!restarts) return next
           store.afterCommit(() => begin(current, next, transcript))
@@ -296,7 +297,7 @@ export function createThreadSupervisor(
   function adoptTitle(threadId: string, title: string): void {
     const thread = catalog.thread(threadId)
     if (!thread || thread.isTitleChosen || thread.title === title) return
-    // The candidates of an experiment share their prompt, and would all get the same title.
+    // In an experiment, several agents get the same prompt, and would all choose the same title.
     if (isCandidate(store, thread)) return
     const [, ...later] = histories.items.allOf(threadId, 'user_message')
     if (later.some(({ item }) => isNamedAfter(item, title))) return
@@ -312,7 +313,8 @@ export function createThreadSupervisor(
   function followAgent(started: Thread, { folder, branch }: SessionMove): ProjectLocation | undefined {
     const thread = catalog.thread(started.id) ?? started
     const project = catalog.project(thread.projectId)
-    // An experiment compares its candidates by their worktrees.
+    // In an experiment, several agents solve the same task, and their worktrees are compared. So these
+    // threads must stay in their worktrees.
     if (!project || isCandidate(store, thread)) return undefined
     const { worktreePath: _path, worktreeBranch: _branch, ...row } = thread
     const isBack = started.worktreePath !== undefined && isSameFolder(folder, started.worktreePath)
@@ -338,8 +340,9 @@ export function createThreadSupervisor(
 
   function begin(thread: Thread, launch: LaunchInput, transcript: string): void {
     const earlier = sessions.get(thread.id)
-    // In a handoff, the user ends the earlier agent on purpose. Other restarts, such as for a new
-    // context size, may come without a question.
+    // Warn if the restart ends what the agent has left running in the background. In a handoff to another
+    // agent, the user does this on purpose, but other restarts, such as for a new context size, may come
+    // unasked.
     if (earlier && !launch.isHandoff && hasLeftRunning(thread.id, earlier)) {
       const message = `${earlier.definition.label} had to start anew, which ended what it had left running in the background.`
       feed.record(thread.id, errorItem(thread.id, { message, severity: 'warning' }))
@@ -380,8 +383,8 @@ export function createThreadSupervisor(
   }
 
   function end(threadId: string, session: ThreadSession): Promise<void> {
-    // A session that hasn't been opened yet closes at once. So also wait for the agent before it,
-    // which may still be ending.
+    // A session that hasn't been opened yet closes at once. But the thread's previous agent may still be
+    // ending, so wait for that, too.
     const earlier = ending.get(threadId)?.catch(() => undefined)
     const ended = session.close().finally(() => earlier)
     ending.set(threadId, ended)
@@ -454,8 +457,8 @@ export function createThreadSupervisor(
     unload,
     launch(thread, asked) {
       refuseOverlongMessage(asked)
-      // A launch without a message only wakes the agent for a window that opens the
-      // thread. The next message will do that, too.
+      // While the thread is being reverted or moved, ignore launches without a message. They only wake the
+      // agent for a window that opens the thread, and the next message will do that, too.
       const isAway = reverting.has(thread.id) || isLeaving(thread)
       if (isAway && toMessageContent(asked).length === 0) return
       refuseWhileAway(thread.id)
@@ -504,7 +507,7 @@ export function createThreadSupervisor(
       refuseOverlongMessage(input)
       if (messages.isKnown(input.threadId, input)) return
       refuseWhileAway(input.threadId)
-      // The agent has ended before it read the queued messages. This one must stay behind them.
+      // The agent has ended before it read the queued messages, so add the new message behind them.
       if (!sessions.has(input.threadId) && followUps.queue(input.threadId)) return followUps.add(input)
       const session = live(input.threadId)
       if (session.isEnding) return inOneWrite(() => deliver(session, input))
@@ -520,8 +523,8 @@ export function createThreadSupervisor(
     withdrawSteer(threadId, meant) {
       const id = followUps.steering(threadId)?.id
       const isOther = meant !== undefined && id !== undefined && id !== meant
-      // The agent may have read that message already. Then the pending one is another, perhaps by another
-      // user, and must not be withdrawn.
+      // The agent may have read the message with this id already. The pending message is then another one,
+      // perhaps by another user, and must not be withdrawn.
       if (isOther || (id && sessions.get(threadId)?.hasTaken(id))) {
         const message = 'The agent has this message already. Stop the agent to take it back.'
         throw new HostError(409, 'steer_handed_over', message)

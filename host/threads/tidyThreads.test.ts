@@ -98,7 +98,8 @@ it("ends an agent's own interface when nobody looks at it any more and it runs n
     expect((await thread.history()).thread.status).toBe('idle')
     await window.close()
     const endsLater = async () => {
-      // Jump ahead at once, since each minute in between would count as another look.
+      // Jump ahead in one step. Otherwise, the host would look for idle agents in each of the skipped
+      // minutes.
       vi.setSystemTime(Date.now() + 2 * HOUR_MS)
       vi.advanceTimersByTime(60_000)
       const client = await own.pair(DEFAULT_PAIRING_SCOPES)

@@ -22,8 +22,8 @@ const TOLD_BESIDE = [
   PR_QUESTION_OPENING,
 ]
 /**
- * A title may be cut off within one of these texts, so the first characters of a text are enough for a match.
- * Fewer than this could be the user's own words.
+ * An agent may cut off its title within a text that the host has added to the message, so the first
+ * characters of such a text are enough for a match. Fewer than this could be the user's own words.
  */
 const SHORTEST_REST = 12
 /** A file link as Claude's adapter writes it into the text. The title may be cut off within its path. */

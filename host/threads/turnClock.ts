@@ -32,7 +32,9 @@ export class TurnClock {
     this.#startedAt = Date.now()
   }
 
-  /** Makes the next turn count its wait from zero. */
+  /**
+   * Makes the next turn count its waiting time from zero. Otherwise, it adds to that of the previous turn.
+   */
   rest(): void {
     this.#isAtRest = true
   }
@@ -46,8 +48,8 @@ export class TurnClock {
   }
 
   /**
-   * Leaves out time for which the computer slept. Returns false if it already
-   * counts as a wait, or was before the turn.
+   * Leaves out the time during which the computer slept. Returns false if that time already counts as
+   * waiting, or was before the turn.
    */
   sleep(sleptMs: number): boolean {
     const hasBegunSince = Date.now() - this.#startedAt < sleptMs

@@ -4,7 +4,7 @@ import type { LaunchInput, UndeliveredMessage } from './launchInput.ts'
 
 export const NOT_SENT = 'Quorvane ended before the agent got your message.'
 
-/** Clients show both beside the message. */
+/** Marks a message as unsent, with the reason. Clients show both beside the message. */
 type UnsentPayload = { isUnsent: boolean; unsentReason?: string | undefined }
 
 /**
@@ -33,7 +33,7 @@ export function createUndeliveredMessages({ states }: Pick<Histories, 'states'>)
     find: (threadId: string, itemId: string | undefined) =>
       itemId === undefined ? undefined : read(threadId).find((message) => message.itemId === itemId),
 
-    /** Call when a message is on its way to an agent. */
+    /** Call before a message is sent to an agent. */
     add(threadId: string, itemId: string, input: LaunchInput): RuntimeEvent[] {
       const [earlier, others] = partition(read(threadId), (message) => message.itemId === itemId)
       write(threadId, [...others, { itemId, input }])

@@ -69,7 +69,7 @@ export async function isCodexAtWork(
 ): Promise<boolean> {
   const lines = await readEndOfCodexRecord(definition, sessionId)
   const edge = lines.findLast((line) => /"type":"(task_started|task_complete|turn_aborted)"/.test(line))
-  // In a long turn, its start is too far back to be in these lines. So if they have no start or end of a
-  // turn, Codex is working.
+  // These are only the last lines of the record. If they contain no start or end of a turn, Codex is in the
+  // middle of a long one.
   return edge ? edge.includes('"type":"task_started"') : lines.length > 0
 }

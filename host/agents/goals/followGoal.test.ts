@@ -31,7 +31,7 @@ it('shows the present goal once, whoever looks, and none that is gone', async ()
   const first = shown()
   expect(first?.payload).toMatchObject({ objective: 'Bake', availableActions: ['edit', 'pause', 'clear'] })
   goal = { ...goal!, status: 'paused' }
-  // As after a restart of the host.
+  // After a restart of the host, the goal must keep its item in the timeline.
   await follow().refresh()
   expect(shown()).toMatchObject({
     id: first?.id,
@@ -71,7 +71,7 @@ it('rests once the user stops the agent, which would go on after the next messag
     goal = { ...goal!, status: 'paused' }
   })
   expect(await goals.isActive()).toBe(true)
-  // The end of the turn also reads the goal, perhaps before the pause.
+  // The goal is also read at the end of the turn, perhaps before the agent has paused it.
   void goals.refresh()
   await goals.rest()
   expect([told, shown()?.payload.status]).toEqual([[{ action: 'pause' }], 'paused'])

@@ -123,7 +123,10 @@ export function createAgentInstaller(host: HostContext): AgentInstaller {
   }
 }
 
-/** Adds a copy beside the one in use. `fill` switches to the new one only once it works. */
+/**
+ * Installs an agent into a new folder beside the copy in use. `fill` switches to the new copy only once it
+ * works.
+ */
 async function addCopy(
   copies: string,
   version: string,

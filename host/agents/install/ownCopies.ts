@@ -8,7 +8,7 @@ export type OwnCopy = {
   installedAt: string
   /** The name of the folder with this copy. Each update is installed into another folder beside it. */
   folder: string
-  /** Whether the copy is an adapter that was installed without the agent's program. */
+  /** Whether only the agent's adapter was installed, which needs the agent's program from elsewhere. */
   needsProgram: boolean
 }
 

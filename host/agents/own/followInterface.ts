@@ -27,7 +27,7 @@ const LOOK_MS = 1000
 type Environment = Readonly<Record<string, string | undefined>>
 type Follower = { args: string[]; env: Record<string, string> }
 
-/** Prepare a folder in which an agent's own interface writes down its session. */
+/** Each function prepares a folder in which an agent's own interface writes down its session. */
 const FOLLOWERS = {
   /**
    * After `/clear`, `/resume` and some plans, Claude continues in another
@@ -38,9 +38,9 @@ const FOLLOWERS = {
     writeFileSync(settings, JSON.stringify(CLAUDE_SETTINGS))
     return { args: ['--settings', settings], env: {} }
   },
-  /** OpenCode reports nothing to its terminal, but everything to its plugins. */
+  /** Follows OpenCode through a plugin, because it reports nothing to its terminal. */
   plugin(folder: string, { OPENCODE_TUI_CONFIG }: Environment): Follower | undefined {
-    // OpenCode reads only one settings file for its terminal, and the user's own is more important.
+    // Keep the user's own settings file for OpenCode's terminal, because OpenCode only reads one.
     if (OPENCODE_TUI_CONFIG) return undefined
     const settings = join(folder, 'tui.json')
     const module = ownProgram('openCodeNotes', '../main/openCodeNotes.ts').args.at(-1)!
@@ -55,7 +55,7 @@ export function createInterfaceFollower(dataDir: string) {
     // These folders are from programs that ended with the host's last run.
     rmSync(base, { recursive: true, force: true })
   } catch {
-    // The next start of the host tries again.
+    // Ignore the error: the host's next start tries to delete the folders again.
   }
   return (by: keyof typeof FOLLOWERS, environment: Environment) => {
     try {
@@ -97,7 +97,7 @@ export function createInterfaceFollower(dataDir: string) {
         },
       }
     } catch {
-      // On a full disk, the agent runs without this.
+      // On a full disk, the agent still runs, but the host doesn't learn its state.
       return undefined
     }
   }

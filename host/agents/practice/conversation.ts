@@ -43,7 +43,7 @@ type Skill = {
    * What must follow the skill's name. Anything else is a sentence that happens to begin with the same word.
    */
   takes?: RegExp
-  /** Other words with which the user can ask for this. */
+  /** Other words with which the user can ask for the skill. */
   words?: RegExp
   /** Whether the skill changes the project. In plan mode, the agent then only proposes a plan. */
   acts?: true
@@ -172,7 +172,7 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
 
 const SKILLS = Object.values(GROUPS).flat()
 
-/** What the composer offers. A name with a dollar sign is a skill. */
+/** The commands that the composer offers. A name with a dollar sign is a skill. */
 export const COMMANDS: readonly AvailableCommand[] = [
   ...SKILLS.map(({ name, description, hint }) => ({ name, description, ...(hint && { input: { hint } }) })),
   { name: '$tour', description: 'Get to know a project' },

@@ -217,8 +217,9 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
           agentKind: agent.kind,
           model: (await machine.status()).capabilities.models[0]!.id,
         }
-        // The fake model follows the last cue in its conversation. The sub-agent gets its cue through its
-        // role, because the lead agent would follow a cue in the prompt.
+        // A cue is a word that makes the fake model call a tool. The model follows the last cue in its
+        // conversation. The sub-agent gets its cue through its role, because the lead agent would follow a
+        // cue in the prompt.
         const brief = model.cue('member', agent.run('touch by-member'))
         const input = { role: 'Builder', prompt: 'Do your job.' }
         const crew = {

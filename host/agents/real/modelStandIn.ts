@@ -11,11 +11,11 @@ import { DIALECTS, type Move } from './modelDialects.ts'
 export type ModelStandIn = {
   address: string
   /**
-   * Returns a word for a prompt that triggers these moves. The model makes them
-   * even if it wasn't offered such a tool.
+   * Returns a word that makes the fake model take these steps when a prompt contains it. The model calls
+   * tools even if the agent hasn't offered them.
    */
   cue(name: string, ...moves: Move[]): string
-  /** Returns the requests for a cue, the oldest first. */
+  /** Returns the requests that the model got for a cue, a word from `cue()`. The oldest is first. */
   requests(name: string): { conversation: string; tools: string[] }[]
   close(): void
 }

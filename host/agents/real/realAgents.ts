@@ -57,7 +57,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
         CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       },
     }),
-    // In its automatic mode, Claude asks the model whether a call is safe.
+    // Avoid Claude's automatic mode, in which it asks the model whether a call is safe.
     config: { approvalPolicy: 'default' },
     spawn: (input) => ({ tool: 'mcp__crossagents__spawn_agent', input }),
     browse: (tool, input) => ({ tool: `mcp__browser__${tool}`, input }),

@@ -10,7 +10,7 @@ import type { ThreadConfig } from '../../../renderer/contracts/records/threads/t
 import type { AgentSettings } from '../../../renderer/contracts/settings/machineSettings.ts'
 import type { AgentDefinition } from '../agentTable.ts'
 
-/** What the user has chosen for one agent kind. */
+/** The user's settings, secrets and profile for one agent kind. */
 export type Chosen = {
   settings: AgentSettings
   secretSettings: Readonly<Record<string, string>>

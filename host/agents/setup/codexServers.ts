@@ -62,7 +62,7 @@ const asCalled = (name: string) => name.replaceAll('.', '_')
 const inOtherCase = (name: string) =>
   name.replace(/[a-z]/i, (letter) => (letter < 'a' ? letter.toLowerCase() : letter.toUpperCase()))
 
-/** Returns nothing for a missing or invalid file, which Codex reports better. */
+/** Returns nothing for a missing or invalid file, because Codex explains the error better. */
 async function readServers(path: string): Promise<Fields> {
   try {
     const { mcp_servers: servers } = parseToml(await readForeignText(path))

@@ -24,7 +24,7 @@ export function codexSetup(chosen: Chosen): AgentSetup {
   const own = homeDir === undefined ? undefined : { path: resolveFromHome(homeDir) }
   const home = local ? { path: chosen.ownFolder, config: routeConfig(local) } : own
   const text = (key: string) => String(chosen.settings[key] || '') || undefined
-  // A local server has neither the models nor the efforts of OpenAI.
+  // Ignore the user's choice of OpenAI's models and efforts if Codex uses a local server, which lacks them.
   const openAiOnly = (key: string) => (local ? undefined : text(key))
   const settings = {
     model_context_window: local ? undefined : chosenContextTokens(chosen, CODEX_CONTEXT_WINDOWS),

@@ -34,8 +34,8 @@ function setConfig(path: string, config: Readonly<Record<string, unknown>>): voi
     after[key] = isTable(value) && isTable(after[key]) ? { ...after[key], ...value } : value
   const text = stringify(after)
   if (before && text === stringify(before)) return
-  // With an invalid file, the agent would ignore these settings, and send data to its
-  // maker that must stay on this machine.
+  // Replace an invalid file. The agent would ignore the settings in it, and send data to its maker that must
+  // stay on this machine.
   if (!before && existsSync(path)) renameSync(path, `${path}.unreadable`)
   writeFileSync(`${path}.new`, text)
   renameSync(`${path}.new`, path)

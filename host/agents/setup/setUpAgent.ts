@@ -38,7 +38,7 @@ const SETUPS: Record<string, (chosen: Chosen, definition: AgentDefinition) => Ag
   deepseek: () => ({ unusedSettings: [...DEEPSEEK_SETTING_KEYS, MODEL_PROVIDERS_KEY] }),
 }
 
-/** Adds a definition for each enabled profile, behind those of the agents. */
+/** Adds a definition for each enabled agent profile to the end of the list. */
 export function withProfiles({ settings }: Host, agents: readonly AgentDefinition[]): AgentDefinition[] {
   const profiles = Object.values(settings.read().agentInstances).flatMap((profile) => {
     const driver = agents.find(({ kind }) => kind === profile.driver)

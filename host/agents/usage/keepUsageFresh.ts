@@ -31,7 +31,7 @@ export function keepUsageFresh(host: Pick<HostContext, 'store' | 'settings' | 'e
   return () => clearInterval(timer)
 }
 
-/** Returns the interval of a provider in minutes. */
+/** Returns how often to refresh a provider's usage, in minutes. */
 function intervalOf(providerId: string, usage: UsageSettings): number {
   const least = findUsageProvider(providerId)?.refreshPolicy?.defaultIntervalMinutes ?? 0
   return usage.providerRefreshIntervals[providerId] ?? Math.max(usage.refreshIntervalMinutes, least)

@@ -20,11 +20,11 @@ const TIMES = 'planLimitTimes'
 const readAll = (store: Store) => readHostValue<Limits>(store, NAME) ?? {}
 const readTimes = (store: Store) => readHostValue<Record<string, number>>(store, TIMES) ?? {}
 
-/** Returns the known limits, without those whose window has been reset since. */
+/** Returns the known usage limits, without those that have been reset since they were reported. */
 export const readPlanLimits = (store: Store, provider: string, now = Date.now()): UsageWindow[] =>
   (readAll(store)[provider] ?? []).filter(({ resetsAt = now + 1 }) => resetsAt > now)
 
-/** Returns the providers that had a window reset after `since`. */
+/** Returns the providers with a usage limit that was reset after `since`. */
 export const providersWithReset = (store: Store, since: number, now: number): string[] =>
   Object.entries(readAll(store)).flatMap(([provider, windows = []]) =>
     windows.some(({ resetsAt = 0 }) => resetsAt > since && resetsAt <= now) ? provider : [],

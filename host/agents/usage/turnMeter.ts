@@ -20,7 +20,7 @@ export type TurnMeter = {
   noteAnswer(usage: Usage, helpersCostUsd?: number): void
   /** Counts what a sub-agent has used, if the answer doesn't include it. */
   noteSubAgent(usage: Usage): void
-  /** Returns the counts and resets them. */
+  /** Returns what the turn has used, and resets the counts for the next one. */
   take(): Spent
 }
 

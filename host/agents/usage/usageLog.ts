@@ -57,7 +57,8 @@ export function createUsageLog(store: Store, onTurn?: (provider: string) => void
       // the sum includes everything before it.
       const before = lastSum.get<{ sum: number }>(threadId, sessionId)?.sum ?? (isResumed ? undefined : 0)
       const isKnown = sum !== undefined && before !== undefined
-      // A lower sum has begun at zero again, for instance after a command that clears the conversation.
+      // If the reported sum is lower than before, the agent has begun at zero again, for instance after a
+      // command that clears the conversation.
       const costUsd = isKnown ? (sum < before ? sum : sum - before) + helpersCostUsd : undefined
       writeIfRoom(() => insert.run(Date.now(), 'turn', threadId, JSON.stringify({ ...turn, costUsd })))
       if (onTurn) store.afterCommit(() => onTurn(turn.provider))
