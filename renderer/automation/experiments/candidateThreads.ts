@@ -7,15 +7,15 @@ import { asleep } from '../../state/threads/threadStatus.ts'
 import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiveWorkflowStore.ts'
 
 /*
- * Functions for the threads of an experiment's candidates. They only change this window's copies, because the
- * host updates its own when it receives a command for the experiment.
+ * Functions for the threads in which the agents of an experiment work. They only change this window's copies,
+ * because the host updates its own when it receives a command for the experiment.
  */
 
 export const candidateIds = ({ candidates }: Experiment) => candidates.map(({ threadId }) => threadId)
 
 /**
- * Returns a thread that is currently working in a candidate's worktree. This may also be another thread, such
- * as a fork, whose unfinished changes would be mistaken for the candidate's.
+ * Returns a thread that is currently working in the worktree of a competing agent. This may also be another
+ * thread, such as a fork, whose unfinished changes would be mistaken for that agent's.
  */
 export function findThreadAtWork({ projectId, candidates }: Experiment): Thread | undefined {
   const { liveThreadIds } = useThreadLiveWorkflowStore.getState()

@@ -22,8 +22,8 @@ import { normalizeWorktreePathKey } from '../../threads/actions/worktrees/worktr
 export type Removal = { removedIds: string[]; isComplete: boolean; reason?: string | undefined }
 
 /**
- * Returns the location of a candidate's worktree. Rejects if it no longer exists or wasn't created for this
- * candidate.
+ * Returns the location of the worktree in which one of the competing agents works. Rejects if it no longer
+ * exists or wasn't created for this agent.
  */
 export async function candidateWorktreeLocation(
   project: Project,
@@ -53,7 +53,7 @@ async function findOwnedCandidateWorktree(
   return found.path
 }
 
-/** Returns the status of a candidate's worktree. Rejects if another branch is checked out there. */
+/** Returns the git status of an agent's worktree. Rejects if another branch is checked out there. */
 export async function requireCandidateBranch(
   projectLocation: ProjectLocation,
   candidate: ExperimentCandidate,
@@ -74,7 +74,7 @@ export async function commitCandidateChanges(
 ): Promise<void> {
   if (!hasUncommitted(await requireCandidateBranch(projectLocation, candidate))) return
   await callHost('gitCommit', { projectLocation, message, addAll: true }).catch((error: unknown) => {
-    // The status may list a file that was staged and deleted again. There is nothing to commit then.
+    // The git status may list a file that was staged and deleted again. There is nothing to commit then.
     if (!isRecord(error) || error.code !== 'nothing_to_commit') throw error
   })
 }
@@ -101,7 +101,8 @@ export function hostEntry({
 }
 
 /**
- * Removes the candidates' worktrees. Never rejects. A worktree stays if it couldn't be verified or removed.
+ * Removes the worktrees of an experiment's agents. Never rejects. A worktree stays if it couldn't be verified
+ * or removed.
  */
 export async function removeCandidateWorktrees(
   project: Project,
@@ -123,7 +124,7 @@ export async function removeCandidateWorktrees(
         refuseWhileShared(project, candidate, worktreePath)
         await runWorktreeCleanup(project, worktreePath)
       }
-      // Include candidates without a worktree, because their branch may still exist.
+      // Include agents whose worktree no longer exists, because the host must also delete their branches.
       return hostEntry(withFields(candidate, { worktreePath }))
     }
     const prepared = await Promise.all(left.map((candidate) => prepare(candidate).catch(noteFailure)))
@@ -156,8 +157,8 @@ function refuseWhileShared({ id }: Project, { threadId }: ExperimentCandidate, w
 }
 
 /**
- * Stops the candidates' agents, then removes their worktrees. Never rejects. If an agent can't be stopped,
- * its worktree stays, because the agent would continue to write there.
+ * Stops the agents of an experiment, then removes their worktrees. Never rejects. If an agent can't be
+ * stopped, its worktree stays, because the agent would continue to write there.
  */
 export async function closeAndRemoveCandidates(
   project: Project | undefined,
@@ -177,7 +178,7 @@ export async function closeAndRemoveCandidates(
 }
 
 async function closeCandidate({ threadId }: ExperimentCandidate): Promise<void> {
-  // If the thread was deleted elsewhere, it has no agent any more.
+  // If the thread was deleted elsewhere, its agent has already stopped, so ignore that error.
   await callHost('closeThread', { threadId }).catch((error: unknown) => {
     if (getThread(threadId)) throw error
   })

@@ -33,7 +33,10 @@ export function retryExperimentCleanup(experimentId: string): Promise<boolean> {
   )
 }
 
-/** Asks for confirmation if the user has continued to work in a remaining worktree since the decision. */
+/**
+ * Asks for confirmation if the user has continued to work in a remaining worktree since the winner was
+ * chosen.
+ */
 async function mayDeleteLaterWork({ candidates, crown }: Experiment): Promise<boolean> {
   const hasGoneOn = candidates.some(
     (candidate) =>

@@ -22,14 +22,17 @@ import {
 import { commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
 import { withExperimentOperation } from './withExperimentOperation.ts'
 
-/** Opens a pull request for a candidate, and ends the experiment. Its threads and worktrees stay. */
+/**
+ * Opens a pull request with the changes of one competing agent, and ends the experiment. Its threads and
+ * worktrees stay.
+ */
 export function createExperimentPr(experimentId: string, threadId: string): Promise<boolean> {
   async function create(experiment: Experiment, project: Project): Promise<boolean> {
     const candidate = experiment.candidates.find((one) => one.threadId === threadId)
     if (!candidate) return false
     const { number, source } = await openPullRequest(experiment, project, candidate)
 
-    // The pull request exists now, so report later failures separately.
+    // The pull request exists now, so say that immediately, and report failures of the next steps separately.
     toast.success(t('Pull request #{number} was opened.', { number: String(number) }))
     const { worktreeBranch: headBranch, worktreePath } = candidate
     await enablePrWatchFromDefault({ project, prNumber: number, source, headBranch, worktreePath })

@@ -63,7 +63,7 @@ const pass: Fault = (send) => send()
 const loseRequest: Fault = () => Promise.reject(lost())
 const loseAnswer: Fault = (send) => send().then(loseRequest as () => Promise<never>)
 const thrice = (fault: Fault) => [fault, fault, fault]
-/** Another window's command reaches the host first. */
+/** Simulates a command from another window that reaches the host first. */
 const overtake: Fault = async (send) => {
   const { revision } = await onHost()
   const command = { kind: 'remove', experimentId: 'other', revision, candidateDisposition: 'delete' }
@@ -148,7 +148,7 @@ const request = (count = 3): ExperimentLaunchRequest => ({
   })),
 })
 
-/** Creates an experiment in which each candidate has written its own file. */
+/** Creates an experiment in which each competing agent has written its own file. */
 async function finishedExperiment() {
   const id = (await launchExperiment(request()))!
   const { candidates } = getExperimentById(id)!
@@ -157,7 +157,7 @@ async function finishedExperiment() {
   return { id, worktrees, threadIds: candidates.map(({ threadId }) => threadId) }
 }
 
-/** Makes git fail during the checkout, which leaves an incomplete worktree. */
+/** Makes git fail while it checks out the worktree with this number, which leaves the worktree incomplete. */
 function failCheckoutOf(number: number): void {
   const fail = 'rm "$(git rev-parse --git-dir)/index"; exit 1'
   repository.write({ '.git/hooks/post-checkout': `#!/bin/sh\ncase "$PWD" in *-${number}) ${fail} ;; esac\n` })
@@ -272,7 +272,7 @@ describe('a launch', () => {
       const start = { threadId: asked, agentKind, config, prompt: 'Fix', projectLocation: project.location }
       await host.client.post('/api/threads/start', start)
       if (place === 'without') {
-        // Until all worktrees exist, the host's record looks like this.
+        // Simulate the host's record while some worktrees are still being created.
         const { revision, experiments } = await onHost()
         const pending = candidates.map(({ worktreePath: _path, ...one }) => ({
           ...one,
@@ -426,9 +426,9 @@ describe('a merge', () => {
   it('says when the winner has changed nothing', async () => {
     const { id, worktrees } = await crowned()
     for (const worktree of worktrees) worktree.git('clean', '--force', '--quiet')
-    // A repository that the candidate has only cloned to read it.
+    // A repository that the agent has only cloned to read it.
     worktrees[1]!.git('clone', '--quiet', '.', 'library')
-    // A file that the candidate has staged and deleted again.
+    // A file that the agent has staged and deleted again.
     worktrees[1]!.write({ 'tried.txt': 'work\n' })
     worktrees[1]!.git('add', 'tried.txt')
     rmSync(join(worktrees[1]!.path, 'tried.txt'))
@@ -622,7 +622,7 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
   const mine = useAppStore
     .getState()
     .createThread({ ...thread, title: 'Mine', worktreePath: worktrees[1]!.path })
-  // The unfinished changes of this thread must not become part of the winner.
+  // This thread works in the winner's worktree. Its unfinished changes must not be merged with the winner's.
   patchThreads([mine.id], { status: 'working' })
   await crownExperimentCandidate(id, threadIds[1]!)
   expect([await mergeExperimentWinner(id), said('warning')]).toEqual([
@@ -637,7 +637,7 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
   // one would change files there.
   expect(await host.callAsWindow('listFileCheckpoints', { threadId })).toMatchObject({ checkpoints: [] })
 
-  // Earlier versions kept the checkpoints until the host's next start.
+  // Earlier versions left such checkpoints behind, so the host must remove them at its next start.
   const keep = (checkpointItemId: string) =>
     host.callAsWindow('createFileCheckpoint', {
       threadId,

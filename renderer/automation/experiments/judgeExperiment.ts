@@ -46,12 +46,13 @@ type Report = (progress: ExperimentJudgeProgress) => void
 type Judge = ExperimentJudgeSelection & { agent: AgentStatus; mode: JudgeMode }
 
 /**
- * The experiments whose judgement the user has cancelled. Needed because the host can't cancel a request that
- * it hasn't received yet, so this window must not send it or must ignore its result.
+ * The experiments in which the user has cancelled the choice of a winner by an agent. Needed because the host
+ * can't cancel a request that it hasn't received yet, so this window must not send it or must ignore its
+ * result.
  */
 const cancelledIds = new Set<string>()
 
-/** Lets an agent select the best candidate. Resolves to true if its verdict was stored. */
+/** Lets an agent choose the winner of an experiment. Resolves to true if its choice was stored. */
 export function judgeExperiment(
   experimentId: string,
   selection?: ExperimentJudgeSelection,

@@ -57,7 +57,7 @@ export type ExperimentLaunchRequest = {
    * before anything is created.
    */
   prepareSegments?: () => Promise<PromptSegment[]>
-  /** Called only if the agents of all candidates were started. */
+  /** Called only if all agents of the experiment were started. */
   onAccepted?: (experimentId: string) => Promise<void>
 }
 
@@ -90,8 +90,8 @@ export async function launchExperiment(request: ExperimentLaunchRequest): Promis
 }
 
 /**
- * Continues a launch whose window closed after the host had stored the experiment. Resolves to true if the
- * agents of all candidates were started, by either window.
+ * Continues to start an experiment whose window closed after the host had stored it. Resolves to true if all
+ * its agents were started, by either window.
  */
 export function resumeExperimentLaunch(experimentId: string): Promise<boolean> {
   return inTurn(experimentId, async () => {
@@ -117,8 +117,8 @@ export function resumeExperimentLaunch(experimentId: string): Promise<boolean> {
 }
 
 /**
- * Whether the candidate has received its prompt. Asks the host, because this window's copy may be stale. A
- * thread in a terminal has no history, so check whether its program has started.
+ * Whether an agent of the experiment has received its prompt. Asks the host, because this window's copy may
+ * be stale. A thread in a terminal has no history, so check whether its program has started.
  */
 async function hasPrompt(threadId: string): Promise<boolean> {
   const host = getManagedLoopbackHost()
@@ -127,7 +127,7 @@ async function hasPrompt(threadId: string): Promise<boolean> {
   return runtimeItems.length > 0 || (thread.presentationMode === 'terminal' && thread.status !== 'inactive')
 }
 
-/** Validates a request. Returns the commit from which the candidates start. */
+/** Validates the request for an experiment. Returns the commit from which all its agents start. */
 async function checkRequest(project: Project, { prompt, candidates, baseBranch }: ExperimentLaunchRequest) {
   const { length } = prompt.trim()
   if (project.remoteServerId) throw new Error(t('Experiments need a project on this desktop.'))
@@ -235,8 +235,8 @@ async function generateTitle({ id, title, prompt, candidates }: Experiment, proj
 }
 
 /**
- * Starts the candidates. Returns how many agents are running, including those that had already received their
- * prompt from another window.
+ * Starts the agents of an experiment. Returns how many of them are running, including those that had already
+ * received their prompt from another window.
  */
 async function startCandidates(
   experiment: Experiment,
@@ -250,7 +250,8 @@ async function startCandidates(
   const started = await Promise.all(
     [...paths].map(async ([id, path]) => {
       if (!askedIds.has(id)) return startCandidate(experiment, project, id, path)
-      // Another window has sent the prompt, but may have closed before it ran the setup script.
+      // Another window has sent the prompt, but may have closed before it ran the setup script. So run the
+      // script now, unless the worktree already has a terminal.
       if (!withTerminal?.has(path)) setUp(project, path)
       return true
     }),

@@ -38,7 +38,7 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
   const merged = await mergeCandidate(experiment, project, winner)
   if (!merged) return false
 
-  // The merge is done, so report later failures separately.
+  // The merge is done, so say that immediately, and report failures of the next steps separately.
   if (merged.headCommit === experiment.baseCommit)
     toast.info(t('The winner has changed nothing, so there was nothing to merge.'))
   else {
@@ -54,7 +54,8 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
       updatedAt: new Date().toISOString(),
     },
   })).catch((error: unknown) => {
-    // Keep the worktrees, because the user needs them to merge again, which finishes the experiment.
+    // The merge is done, but the result couldn't be stored. Keep the worktrees, because the user needs them
+    // to merge again, which finishes the experiment.
     const reason = translateErrorMessage(error)
     toast.warning(
       t("The experiment couldn't be marked as done. Merge again to finish it. {reason}", { reason }),
@@ -118,8 +119,8 @@ async function mergeCandidate(
   })
   if (result.merged) return { headCommit: expectedWorktreeCommit }
   if (result.conflictFiles?.length) {
-    // Replaces the host's message, whose advice doesn't work here: the git panel can't pull into a
-    // candidate's worktree.
+    // Replaces the host's message, whose advice doesn't work here: the git panel can't pull into the worktree
+    // of an experiment's agent.
     const error = t(
       'The winner conflicts with {baseBranch}, so nothing was merged. Tell its agent to merge {baseBranch} into its own branch, then merge again.',
       { baseBranch },
@@ -130,8 +131,8 @@ async function mergeCandidate(
 }
 
 /**
- * Warns that the candidates have changed since the judgement. Includes a button to confirm the winner,
- * because the list of candidates has no such button for the current winner.
+ * Warns that the competing agents have changed their files since an agent chose the winner. Includes a button
+ * to confirm the winner, because the list of agents has no such button for the current winner.
  */
 function warnOfChanges({ id, candidates }: Experiment, winner: ExperimentCandidate): false {
   const text = t('The candidates have changed since they were judged. Judge again, or crown one yourself.')

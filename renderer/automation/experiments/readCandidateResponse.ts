@@ -16,7 +16,7 @@ export class ExperimentResponseTooLargeError extends Error {
   }
 }
 
-/** Returns all messages in a candidate's thread. */
+/** Returns all messages in the thread of an experiment's agent. */
 export async function readCandidateResponse(threadId: string): Promise<string> {
   const items: RuntimeItem[] = []
   let beforePosition: number | undefined

@@ -13,8 +13,8 @@ import { requireManagedExperimentAuthority } from './rootExperimentAuthority.ts'
 const running = new Map<string, Promise<unknown>>()
 
 /**
- * Runs an operation that requires the candidates to be idle. Only one runs per experiment at a time. If it
- * can't run or fails, shows the reason and returns false.
+ * Runs an operation for which all agents of the experiment must be idle. Only one runs per experiment at a
+ * time. If it can't run or fails, shows the reason and returns false.
  */
 export async function withExperimentOperation(
   experimentId: string,

@@ -35,7 +35,7 @@ type Props = {
   number: number
   name: CandidateName
   operation: ExperimentOperation | undefined
-  /** Whether any candidate of the experiment is still working. */
+  /** Whether any agent of the experiment is still working. */
   isActive: boolean
   onCrown: () => void
   onCreatePr: () => void

@@ -34,8 +34,8 @@ import { useExperimentJudge } from './useExperimentJudge.ts'
 import { useOperation } from './useOperation.ts'
 
 /**
- * Compares the results of all candidates for a prompt. If the experiment no longer exists, shows the home
- * view.
+ * Compares the results of several agents for the same prompt. If the experiment no longer exists, shows the
+ * home view.
  */
 export function ExperimentComparisonView({ experimentId }: { experimentId: string }) {
   const experiment = useExperimentsStore(({ experiments }) => experiments[experimentId])
@@ -192,7 +192,8 @@ function useHasActiveCandidate(experiment: Experiment): boolean {
 }
 
 /**
- * Moves the agent to the end of a thread's title. In a narrow list, the titles would otherwise look the same.
+ * Moves the agent's name to the end of a thread's title. In a narrow list, the titles would otherwise look
+ * the same.
  */
 function putConfigurationFirst(threadId: string, name: CandidateName): void {
   if (name.details && getThread(threadId)?.title === `${name.details} · ${name.name}`)

@@ -14,7 +14,7 @@ import type { ExperimentOperation } from './useOperation.ts'
 type Props = {
   experiment: Experiment
   operation: ExperimentOperation | undefined
-  /** Whether a candidate is still working. */
+  /** Whether one of the competing agents is still working. */
   isActive: boolean
   hasJudge: boolean
   onJudge: () => void

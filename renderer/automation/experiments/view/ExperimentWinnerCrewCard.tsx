@@ -24,7 +24,7 @@ const MAX_NAME_LENGTH = 40
 /** Offers to use the winner's crew, which is its team of sub-agents, for new threads in the project. */
 export function ExperimentWinnerCrewCard({ project, winner }: { project: Project; winner: Thread }) {
   const { crews, upsertCrew } = useCrewsForScope(crewScopeFor(project.location, undefined))
-  /** The name of the crew to save. Set while its field is shown. */
+  /** The name under which to save the crew. Set while the text field for it is shown. */
   const [name, setName] = useState<string>()
   const [savedId, setSavedId] = useState<string>()
   const own = crewBindingFromConfig(winner.config)

@@ -12,7 +12,7 @@ export function JudgeRichText({ text }: { text: string }) {
   )
 }
 
-/** `split` puts the matches at odd indexes. */
+/** `split` puts the formatted parts (code and bold text) at odd indexes, and plain text at even ones. */
 function renderSpan(span: string, index: number) {
   if (index % 2 === 0) return span
   return span.startsWith('`') ? (

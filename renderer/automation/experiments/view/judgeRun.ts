@@ -63,8 +63,8 @@ export const labelWithSolution = (candidate: NamedCandidate) =>
   `${fullName(candidate)} (${candidate.solutionLabel})`
 
 /**
- * Replaces the candidates' numbers with their names, because the judge only sees numbers. Quoted code isn't
- * changed.
+ * Replaces the numbers of the solutions with the names of their agents, because the agent that compares them
+ * only sees numbers. Quoted code isn't changed.
  */
 export function nameSolutions(text: string, labels: readonly string[]): string {
   return text.replace(/`[^`\n]+`|\b(?:solution|candidate) #?(\d+)\b/gi, (found, number?: string) =>

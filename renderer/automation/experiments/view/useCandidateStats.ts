@@ -19,12 +19,15 @@ type Source = {
 
 const RETRY_MS = 2000
 
-/** Cached by worktree and base commit, so that the numbers show immediately when the view opens again. */
+/**
+ * The numbers of changed files and lines. Cached by worktree and base commit, so that they show immediately
+ * when the view opens again.
+ */
 const shared = createSharedAnswers<Stats>()
 
 /**
- * Returns a candidate's changes since the base commit, including uncommitted ones. Reloads them when its
- * files change.
+ * Returns what an agent has changed since the base commit, including uncommitted changes. Reloads this when
+ * the agent's files change.
  */
 export function useCandidateStats(source: Source): {
   stats: Stats | 'loading' | 'unavailable'

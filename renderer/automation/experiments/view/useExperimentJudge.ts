@@ -11,7 +11,9 @@ import type { RunOperation } from './useOperation.ts'
 
 export type JudgeChoice = { agentKind: string; model: string; effort: string; fast: boolean; mode: JudgeMode }
 
-/** Manages the two dialogs of a judgement: the selection of the judge, and the progress. */
+/**
+ * Manages the two dialogs for choosing the winner by an agent: the selection of that agent, and its progress.
+ */
 export function useExperimentJudge(
   experiment: Experiment,
   judges: readonly AgentStatus[],

@@ -65,8 +65,8 @@ export function ScheduleAutomationSection({
         className="flex h-control items-center gap-1 self-start rounded-md pr-2 font-medium outline-focus focus-visible:outline-2"
         onClick={({ currentTarget }) => {
           flushSync(() => setShowsLimits(!showsLimits))
-          // Scroll down, because the button is the last line of the form and its content would open out of
-          // view.
+          // Scroll down, because the button is the form's last line, and the limits that it has just shown
+          // would be out of view.
           if (!showsLimits) currentTarget.scrollIntoView({ block: 'start' })
         }}
       >

@@ -182,7 +182,7 @@ function TimeOfDayRow({ draft, onChange }: DraftProps) {
       .flatMap((hour) => QUARTERS.map((quarter) => `${hour}:${quarter}`))
       .map((id) => ({ id, label: formatTimeOfDay(id) }))
   }, [])
-  // The options are in steps of 15 minutes. Any other stored time is shown as the placeholder.
+  // The list offers times in steps of 15 minutes. Any other stored time is shown as the placeholder.
   return (
     <SelectRow
       label={t('Time')}
