@@ -74,7 +74,7 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
           if (!isFloating || event.key !== 'Escape' || event.defaultPrevented) return
           if (event.currentTarget.contains(event.target as Node)) closeOverlay()
         }}
-        // `placeOf` sets every property again, so that no style of the last position remains.
+        // The style always sets the same properties, so that nothing of the browser's last position remains.
         className={`fixed ${CLASSES[mode]}`}
         style={placeOf(mode, drawerWidth)}
       >

@@ -174,8 +174,8 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
         autoComplete="off"
         autoCorrect="off"
         spellCheck={false}
-        // Must stay `visible`, because it receives keys even while a preview image hides the page, such as
-        // after the user selects an address.
+        // This text field must stay `visible`, because it receives keys even while a preview image hides the
+        // page, such as after the user selects an address.
         className="pointer-events-none visible absolute top-0 left-0 size-px resize-none opacity-0"
         onKeyDown={(event) => handleKey(event.nativeEvent)}
         onKeyUp={(event) => handleKey(event.nativeEvent)}

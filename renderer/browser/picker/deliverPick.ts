@@ -59,7 +59,7 @@ function pickTerminalInput({ attachmentPath: path, mimeType, selector, sourceUrl
   }
 }
 
-/** Copies the image to the thread's machine, if that isn't this one. */
+/** Copies the image of the picked element to the thread's machine, if that isn't this one. */
 async function relocatePickedImage(
   capture: BrowserPickCapture,
   threadId: string,

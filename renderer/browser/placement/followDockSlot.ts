@@ -57,7 +57,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
       listening.abort()
     }
     measure()
-    // Start the updates now, because a transition of the panel may already be running.
+    // Start to update the browser's position now, because a transition of the panel may already be running.
     request()
   }
 
@@ -74,7 +74,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
   }
 }
 
-/** Whether a transition of the panel is currently moving the element. */
+/** Whether a transition is currently moving the part of the panel that shows the browser. */
 function isMoving(slot: HTMLElement | null): boolean {
   for (let element: Element | null = slot; element; element = element.parentElement) {
     if (element.getAnimations().some(({ playState }) => playState === 'running')) return true

@@ -23,7 +23,7 @@ export interface PendingTabEdit {
    * edit must not be sent then.
    */
   dispatch: () => boolean
-  /** Call this with the result. Returns false if the edit had already ended. */
+  /** Call this with the result of sending the edit. Returns false if the edit had already ended. */
   settle: (hasSucceeded: boolean) => boolean
 }
 

@@ -55,7 +55,7 @@ interface BrowserTabsState {
   attentionTabId: string | null
   /** Whether an agent is using the browser. */
   automationActive: boolean
-  /** A picked element for which the user must still choose a thread. */
+  /** An element picked on a web page, for which the user must still choose a thread. */
   pendingPickerAttachment: BrowserPickCapture | null
   usageLoginConfirmation: { requestId: string; providerLabel: string } | null
   usageLoginDeviceCode: { providerId: string; providerLabel: string; code: string } | null
@@ -162,7 +162,8 @@ export const useBrowserTabsStore = create<BrowserTabsState & BrowserTabsActions>
         const { activeTabId } = applyPendingBrowserTabEdits(state, false)
         set({ activationIntent: null, activeTabId })
       } else if (hostActiveTabId === intent.tabId) set({ activationIntent: null })
-      // Otherwise keep showing the selected tab as active until the host's next report confirms it.
+      // If the host hasn't reported the new tab as active yet, keep showing it as active until the next
+      // report.
     },
 
     setPickerActive: (pickerActive) => set({ pickerActive }),

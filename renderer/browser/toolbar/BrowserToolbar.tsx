@@ -150,7 +150,8 @@ function PickerButton({ picker, isDisabled }: { picker: ElementPicker; isDisable
           const route = id.slice(0, colon) === 'terminal' ? 'terminal' : 'composer'
           void picker.chooseTargetForPendingPick(id.slice(colon + 1), route)
         }}
-        // Selecting an entry closes the menu first, so keep the element until the selection has been handled.
+        // Selecting an entry closes the menu first, so keep the picked element until the selection has been
+        // handled.
         onClose={() => queueMicrotask(picker.cancelPendingPick)}
       />
     </>

@@ -8,6 +8,6 @@ type AddressFocus = { isWanted: boolean; tabId?: string | undefined }
  */
 export const useAddressFocusStore = create<AddressFocus>()(() => ({ isWanted: false }))
 
-/** Requests the focus. With a tab's id, it waits until that tab is shown. */
+/** Requests the focus for the address bar. With a tab's id, it waits until that tab is shown. */
 export const requestAddressFocus = (tabId?: string) =>
   useAddressFocusStore.setState({ isWanted: true, tabId })

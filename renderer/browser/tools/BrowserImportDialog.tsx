@@ -155,7 +155,7 @@ async function runImport(request: ImportRequest): Promise<boolean> {
     if (errors.length > 0)
       toast.warning(t("Some of it couldn't be read. Close that browser, then import again."))
   } else if (protectedItemsSkipped === 0) {
-    // Nothing was imported. If entries were skipped without being protected, this browser already has them.
+    // Nothing was imported. If entries were skipped without an error, this browser already has them.
     if (hasSkipped && errors.length === 0) toast.info(t('There is nothing new to import.'))
     else toast.danger(t('Nothing could be imported.'))
   }

@@ -13,7 +13,7 @@ export function pictureTurn(width: number, height: number, orientation: ScreenOr
   return orientation === 'landscape_left' ? 90 : -90
 }
 
-/** The size of the picture as the user sees it, and the rotation for that. */
+/** The size of a picture once it is upright, and the rotation that it needs for that. */
 export type UprightPicture = { width: number; height: number; turn: PictureTurn }
 
 export function uprightPicture(

@@ -77,7 +77,10 @@ export function createDevicePreviewTransport(
   }
 }
 
-/** Runs a call on the host of an open preview. Rejects if the thread has moved to another host since. */
+/**
+ * Runs a call on the host of an open preview. Rejects if the thread has moved to another host since the
+ * preview was opened.
+ */
 export function withPreviewHost<Result>(
   { threadId, hostThreadId, client }: PreviewHost,
   signal: AbortSignal,

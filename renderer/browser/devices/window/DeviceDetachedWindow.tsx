@@ -6,7 +6,7 @@ import { t } from '../../../frame/text/t.ts'
 import { mirrorLook } from './mirrorLook.ts'
 
 type Props = {
-  /** An empty window that this page has opened. */
+  /** The window into which the devices are rendered. This page has opened it, and it is still empty. */
   target: Window
   title: ReactNode
   actions: ReactNode

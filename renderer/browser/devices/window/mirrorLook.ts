@@ -22,7 +22,7 @@ export function mirrorLook({ document: target }: Window, title: string): () => v
     for (const node of nodes) {
       if (!(node instanceof Element) || !node.matches(STYLES)) continue
       const copy = target.importNode(node, true)
-      // The other page has no base URL, so relative addresses wouldn't work there.
+      // The page in the other window has no base URL, so relative addresses wouldn't work there.
       if (node instanceof HTMLLinkElement) copy.setAttribute('href', node.href)
       added.push(copy)
       height.before(copy)

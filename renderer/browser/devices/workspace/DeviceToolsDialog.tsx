@@ -24,7 +24,8 @@ export function DeviceToolsDialog({ onClose, ...form }: Props) {
     <Modal
       isOpen
       title={t('Device tools')}
-      // In another window, the dialog library doesn't find the title.
+      // If the tools are shown in a separate window, the component library doesn't find the title, so repeat
+      // it.
       aria-label={t('Device tools')}
       onOpenChange={(isOpen) => !isOpen && onClose()}
     >

@@ -25,7 +25,7 @@ type SessionState = {
   session: DeviceSession | undefined
   frame: DeviceFrame | undefined
   controls: DeviceControlState | undefined
-  /** A text description of the screen. */
+  /** A text description of what the device's screen shows. */
   inspection: string | undefined
   /** Whether the user has chosen still pictures although a live preview is available. */
   usesSnapshots: boolean
@@ -258,7 +258,7 @@ export function createDeviceWorkspace(threadId: string) {
         if (isOver || getState().isBusy || getState().session) await detach(session)
         else setState({ session, usesSnapshots: false })
       } catch {
-        // Ignore the failure, because the next call tries again.
+        // Ignore the failure, because the next call of `adopt` tries again.
       } finally {
         isAdopting = false
       }
