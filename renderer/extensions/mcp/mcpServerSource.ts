@@ -27,7 +27,9 @@ export type McpServerSource = {
 
 export type McpProjectSource = McpServerSource & { project: Project }
 
-/** Returns the id that menus use for this list: that of the project, or the one for all projects. */
+/**
+ * Returns the id that menus use for a list of MCP servers: that of its project, or the one for all projects.
+ */
 export const sourceScopeId = ({ project }: McpServerSource): string =>
   project ? projectSettingsScopeId(project.id) : GLOBAL_SETTINGS_SCOPE_ID
 
@@ -55,8 +57,8 @@ export function createUserMcpServerSource(): McpServerSource {
 }
 
 /**
- * Queues the changes of a list. Each change writes the whole list, so a simultaneous one would be
- * overwritten.
+ * Queues the changes to a list of MCP servers. Each change writes the whole list, so a simultaneous one would
+ * be overwritten.
  */
 export function inTurnOnList<Result>(
   listId: string | undefined,

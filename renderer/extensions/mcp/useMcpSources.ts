@@ -33,7 +33,7 @@ export function useMcpProjects(remoteServerId: string | undefined): Project[] {
   )
 }
 
-/** Cached, because a new list would make every server be checked again. */
+/** The parsed lists of servers. Cached, because a new list would make every server be checked again. */
 const parsed = new WeakMap<object, McpServerConfig[]>()
 
 export function readServers({ mcpServers }: Project): readonly McpServerConfig[] {

@@ -159,7 +159,9 @@ export function ProjectMemorySection({ project }: { project: Project }) {
   )
 }
 
-/** Whether the dialog is open. After a reload it opens again if it contained unsaved input. */
+/**
+ * Whether the dialog with the memories is open. After a reload it opens again if it contained unsaved input.
+ */
 const useShowsEntries = (connectionKey: string | undefined, projectId: string | undefined) =>
   useState(() => typedMemory.read(memoryFormPlace(connectionKey, projectId)) !== undefined)
 

@@ -64,7 +64,8 @@ export async function runMemoryDream(refresh: () => Promise<unknown>): Promise<v
     })
   } catch (error) {
     setNotice({ kind: 'error', text: translateErrorMessage(error) })
-    // Memories that were added before the failure stay, and can be undone.
+    // Some memories may have been added before the failure. Reload, so that the user sees them and can undo
+    // this.
     ignoreFailure(refresh())
   }
   setDreaming(false)

@@ -15,7 +15,10 @@ type PluginsState = {
    */
   pluginsByScope: Readonly<Record<string, PluginEntry[] | undefined>>
   userPluginsDir: string
-  /** The scopes whose loading has ended, even if it failed, because there is no automatic retry. */
+  /**
+   * The scopes (the user or a project) whose plugins were loaded. Includes those that failed, because there
+   * is no automatic retry.
+   */
   loadedScopes: Readonly<Record<string, boolean | undefined>>
   loading: Readonly<Record<string, boolean | undefined>>
   /** Incremented when the list of plugins has changed, to reload the skills. */
@@ -28,7 +31,7 @@ type PluginsState = {
 const NO_PLUGINS: PluginEntry[] = []
 /** Incremented on each reset, so that answers to earlier requests are ignored. */
 let generation = 0
-/** Scans that were requested while the same scope was loading. */
+/** Plugin scans that were requested while the same folders were still being loaded. They run next. */
 const waiting = new Map<string, LoadOptions>()
 
 /** The plugins of the host, as last loaded by this window. */
@@ -86,7 +89,7 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
 
 export function resetPluginsStore(): void {
   generation += 1
-  // Reload the skills as well, because they belonged to another host.
+  // The new revision also makes the skills reload, because they belonged to another host.
   usePluginsStore.setState(({ revision }) => ({
     pluginsByScope: {},
     loadedScopes: {},
@@ -96,14 +99,17 @@ export function resetPluginsStore(): void {
 
 onOtherHostBound(resetPluginsStore)
 
-/** Returns the key of a scope. It includes the machine, because others may have the same path. */
+/**
+ * Returns the key under which the plugins of a project, or without one those of the user, are stored.
+ * Includes the machine, because other machines may have the same path.
+ */
 export function pluginScopeKey(location: ProjectLocation | undefined): string {
   if (!location) return ''
   const path = locationHostPath(location)
   return location.remoteServerId ? JSON.stringify([location.remoteServerId, path]) : path
 }
 
-/** Returns the plugins of a scope. Until a project's own list is loaded, returns the user's plugins. */
+/** Returns the plugins for a project. Until the project's own list is loaded, returns the user's plugins. */
 export function selectPluginsForScope(
   { pluginsByScope }: Pick<PluginsState, 'pluginsByScope'>,
   location: ProjectLocation | undefined,

@@ -8,7 +8,9 @@ import { usePluginsStore } from '../plugins/usePluginsStore.ts'
 
 export type SkillScanRequest = ProcedurePayload<'scanSkills'>
 
-/** Shared, so that a composer behind the settings reloads when skills were changed there. */
+/**
+ * Shared by all views, so that the composer behind the settings also reloads when skills were changed there.
+ */
 const shared = createSharedAnswers<SkillScan>({ most: 20 })
 
 /** Call this when an agent may have written skills, because no event reports that. */

@@ -95,7 +95,8 @@ export function McpServerEditorDialog({ formPlace, opened, server, neighbours, o
   }
   function switchTo(next: Mode): void {
     if (next === 'json') {
-      // Keep an invalid text, so that the user can correct it.
+      // Don't replace a JSON text that the user has edited. It may be invalid, and they still have to correct
+      // it.
       if (valid && !json.isEdited)
         setJson({ text: formatServerJson(mcpServerFormToConfig(form, base)), isEdited: false })
       setJsonError(undefined)

@@ -8,9 +8,7 @@ import {
 } from '../../../contracts/records/extensions/mcpServer.ts'
 import { formatArguments, parseArguments } from './argumentsText.ts'
 
-/**
- * The fields of a server's form. Except for the switch and the type of the connection, all values are text.
- */
+/** The fields of a server's form. Except for `enabled` and the connection type, all values are text. */
 export type McpServerForm = {
   id: string
   name: string
@@ -139,8 +137,8 @@ const formatPairs = (pairs: Readonly<Record<string, string>>, separator: string)
 const needsQuotes = (value: string) => /[\r\n]|^".*"$/.test(value)
 
 /**
- * Parses one entry per line, split at the first separator. Returns undefined if a name is missing or
- * duplicate.
+ * Parses a text with one name and value per line, split at the first separator. Returns undefined if a name
+ * is missing or duplicate.
  */
 function parsePairs(text: string, separator: string): Record<string, string> | undefined {
   const pairs: Record<string, string> = {}

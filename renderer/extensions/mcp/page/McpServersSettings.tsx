@@ -256,7 +256,7 @@ function ImportFileButton({ onFile }: { onFile: (file: File) => Promise<void> })
     if (!file || isBusy) return
     setBusy(true)
     const call = { name: 'importServersFile', args: [] }
-    // Withdraw error reports about the previous file.
+    // Withdraw the error reports about an earlier import, because they don't apply to this file.
     withdrawReports(call)
     await onFile(file).catch((error: unknown) => {
       noteFailedCall(error, call)

@@ -53,7 +53,7 @@ export function useListedServers(
           ? remote.authenticated(project?.id, id)
           : oauth.authenticatedUrls.has(mcpServerOauthUrl(server) ?? ''),
         isBusy: remote ? remote.busy(project?.id, id) : oauth.busyServerIds.has(id),
-        // Ignore the results, because both functions show their errors themselves.
+        // Ignore the returned promises, because `start` and `end` show their errors themselves.
         start: () => void start(),
         end: () => void end(),
       },

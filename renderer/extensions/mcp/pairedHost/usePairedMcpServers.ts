@@ -123,14 +123,15 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
     ...(workspaceScope && hasRemote(lists?.workspace) ? [workspaceScope] : []),
   ])
   useEffect(() => {
-    // If the request fails, treat no server as signed in. A server that needs a sign-in reports that itself.
+    // If the host doesn't say which servers are signed in, treat all as signed out. A server that needs a
+    // sign-in reports that itself.
     for (const scope of JSON.parse(askedScopes) as McpServerScope[])
       ignoreFailure(askAtStart(scope).then((ids) => noteSignIns(scope, ids)))
   }, [askedScopes, connection])
 
   function scopeOfProject(projectId: string | undefined): McpServerScope {
     if (projectId === undefined) return USER
-    // The current project isn't in the list if it is disabled.
+    // The list omits disabled projects, so add the current project, which may be disabled.
     const project = [...projects, workspace].find((one) => one?.id === projectId)
     if (!project) throw new Error(t('This project no longer exists.'))
     return scopeOf(project)
@@ -158,7 +159,8 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
         (failure: unknown) => signal?.aborted || setError(translateErrorMessage(failure)),
       )
     })
-    // The next command also waits for these lists. Otherwise they would overwrite its own.
+    // The next command must also wait until these lists are loaded. Otherwise they would overwrite its
+    // result.
     lastCommand.current = sent.then(
       () => reread,
       () => undefined,

@@ -21,6 +21,6 @@ export const typedMemory = createTypedForm(
   ),
 )
 
-/** Returns the key for unsaved input. Each list has its own. */
+/** Returns the key under which unsaved input is stored. Each list of memories has its own. */
 export const memoryFormPlace = (connectionKey: string | undefined, projectId: string | undefined) =>
   `${connectionKey ?? ''} ${projectId ?? ''}`

@@ -22,7 +22,7 @@ export type PluginHost = {
   openPluginsFolder?: (() => Promise<unknown>) | undefined
   /** The folder of the focused project on a paired host. */
   projectFsPath?: string | undefined
-  /** The settings of a paired host. Those of this machine are in the settings store. */
+  /** The plugins that are installed on a paired host. Those of this machine are in the settings store. */
   installedPlugins?: InstalledPlugins
   disabledBuiltInMcpServers?: Readonly<Record<string, boolean>>
   pluginCatalog: (action: PluginCatalogAction) => Promise<PluginCatalogResult>

@@ -59,7 +59,7 @@ export function usePluginMarketplace(
   const [busy, setBusy] = useState(true)
   const [error, setError] = useState<string>()
   const [review, setReview] = useState<PluginMarketplace['review']>()
-  /** A ref, because the state is outdated until the next render. */
+  /** Prevents two actions at a time. A ref, because the state is outdated until the next render. */
   const lock = useRef({ busy: true, generation: 0 })
 
   const open = useEffectEvent(async (isWanted: () => boolean) => {

@@ -95,7 +95,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
       entryCategory: category ? pluginCategoryLabel(category) : listed?.category,
       onReview() {
         open({ entry: { catalogId, entryName } })
-        // Reload the catalog, because this package may have changed since.
+        // Reload the catalog, because it may contain a newer version of this package by now.
         if (listed) void catalog.run({ action: 'refresh', catalogId })
       },
       onRemove: () =>

@@ -95,7 +95,7 @@ export function listPluginRows(input: Input): (PluginRow | CatalogEntryRow)[] {
       const installation = installations.find(
         ({ catalogId, entryName }) => catalogId === catalog.id && entryName === entry.name,
       )
-      // The installed plugin already has its own row.
+      // Skip this entry of the catalog, because the installed plugin already has its own row.
       if (installation && isListed(installation.pluginName)) return []
       if (!isShown(catalog.id, installation !== undefined)) return []
       if (!matches(entry.name, entry.description, entry.category, catalog.name)) return []

@@ -100,7 +100,8 @@ export function SkillFileViewer(props: Props) {
   const isEdited = isEditing && isLoaded && draft !== asTyped(file.content)
   typedSkillFile.useKept(
     formPlace,
-    // Until the file is loaded, keep the stored input, because the changes can't be determined.
+    // Keep the stored input until the file is loaded, because it can't be compared with the file's text
+    // before.
     isEdited
       ? { skill, targetId, draft, modifiedAtMs: writtenAtMs ?? file.modifiedAtMs }
       : isLoaded

@@ -120,7 +120,7 @@ export function SkillsSettings({
     try {
       await work()
     } catch (reason) {
-      // The change may have been refused because another window was faster.
+      // Show the error, then reload the skills, because another window may have changed them first.
       showFailure(reason)
     }
     await reload()

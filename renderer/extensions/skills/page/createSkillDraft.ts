@@ -48,7 +48,7 @@ async function findHomeProject(
   try {
     return app.ensureHomeProject(await callHost('getHomeScopeLocation'))
   } catch {
-    // The caller shows the error.
+    // The caller shows an error if there is no project.
     return undefined
   }
 }

@@ -39,8 +39,9 @@ export function findSkillTarget(
 type Place = { projectLocation?: ProjectLocation; wslDistro?: string }
 
 /**
- * Returns the location of these skills for requests to the host. With a `connectionKey`, the request already
- * goes to the right host, so the location must not name that host again.
+ * Returns the location of a project, a WSL distribution or a whole machine, for requests about its skills.
+ * With a `connectionKey`, the request already goes to the right host, so the location must not name that host
+ * again.
  */
 export function skillTargetLocation(
   { project, wslDistro }: SkillTarget,
