@@ -25,8 +25,8 @@ export function FileEditorPanel() {
   }, [hasKeys])
   useEffect(() => {
     if (!isOpen) return
-    // Close when the user opens another view, such as the schedules, because it would be hidden below. Tabs
-    // and unsaved text stay.
+    // If the user opens another view, such as the schedules, close the editor, because it would cover that
+    // view. Tabs and unsaved text stay.
     const stopWatching = useAppStore.subscribe(({ view }, before) => {
       if (view.kind !== before.view.kind) useFileEditorStore.getState().setOverlayMode(null)
     })
@@ -69,6 +69,6 @@ function closeOnEscape(event: KeyboardEvent): void {
   )
   if (event.key !== 'Escape' || event.defaultPrevented || isComposingKey(event) || isCovered) return
   event.preventDefault()
-  // Close anything above the editor first.
+  // Escape first closes whatever covers the editor. Only if nothing does, it closes the editor.
   if (!uncoverMainArea()) close()
 }

@@ -18,7 +18,7 @@ const LOOK_AGAIN_MS = 10_000
 const answers = new Map<string, FoundPath | null>()
 const waiting = new Map<string, { location: ProjectLocation; paths: Set<string> }>()
 
-/** The folders that were searched recently, and whether their files have changed since. */
+/** The folders that were searched recently, and whether their files have changed since the last search. */
 const resting = new Map<string, boolean>()
 
 const EVERYWHERE = ''

@@ -2,7 +2,7 @@ import { uncoverMainArea } from '../shell/layout/dismissSidePanel.ts'
 import type { PanelState } from '../state/panels/panelState.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 
-/** The state of the side panel before it was closed for a file. */
+/** The state of the side panel before it was closed to make room for a file. */
 let replaced: Partial<PanelState> | undefined
 
 /**
@@ -15,7 +15,7 @@ export function makeRoomForFile(): void {
   const now: PanelState = usePanelStore.getState()
   const names = Object.keys(before) as (keyof PanelState)[]
   const closed = names.filter((name) => before[name] !== now[name]).map((name) => [name, before[name]])
-  // Always store the tab, because the user may select another one while the file is open.
+  // Always store the panel's selected tab, because the user may select another one while the file is open.
   replaced = { ...Object.fromEntries(closed), rightPanelTab: before.rightPanelTab }
 }
 

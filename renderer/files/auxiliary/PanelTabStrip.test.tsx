@@ -23,7 +23,7 @@ it('opens no file when a finger taps beside the menu of tabs to close it', async
   await page.getByRole('button', { name: 'More tabs' }).click()
   const notes = page.getByText('Notes')
   await expect.element(notes).toBeVisible()
-  // An immediate second press would count as a double-click.
+  // An immediate second press would count as a double-click, so simulate that a second has passed.
   const now = Date.now
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 1000)
   onTestFinished(() => clock.mockRestore())

@@ -3,7 +3,10 @@ import type { RightPanelTab } from '../../state/panels/panelState.ts'
 /** `lock` is the button that makes the panel follow the focused thread. */
 export type StripItem = RightPanelTab | 'lock'
 
-/** The buttons that can move into the menu, in this order. All others always stay visible. */
+/**
+ * The buttons of the tab strip that move into its menu when space is short, in this order. All others always
+ * stay visible.
+ */
 const PANEL_TAB_OVERFLOW_ORDER: readonly StripItem[] = [
   'lock',
   'browser',

@@ -16,7 +16,7 @@ export function usePanelTabStripWidth(strip: RefObject<HTMLElement | null>) {
     let timer: ReturnType<typeof setTimeout> | undefined
     const measure = () => {
       setWidth((before) => element.clientWidth || before)
-      // If no button fits, keep the last measured width.
+      // If the strip is too narrow for any button, keep the button width that was measured last.
       const button = element.querySelector<HTMLElement>('[role=button], button')
       setButtonPx((before) => button?.offsetWidth || before)
     }

@@ -17,7 +17,10 @@ const GROUP = 'thread-dock-order'
 
 type Props = { thread: Thread; visible: boolean }
 
-/** Shows all docks of a thread that have content, such as its plan and pictures, in the user's order. */
+/**
+ * Shows the sections (docks) of a thread's overview that have content, such as its plan and pictures, in the
+ * user's order.
+ */
 export function ThreadDocksOverview(props: Props) {
   return (
     <PanelActivity visible={props.visible}>

@@ -12,8 +12,8 @@ export function fileUriForLocationPath(location: ProjectLocation, path: string):
 }
 
 /**
- * Converts the decoded path of a URI back to the editor's path. It is relative if the file is inside the
- * root.
+ * Converts the decoded path of a URI back to the editor's path. It is relative if the file is inside the root
+ * folder.
  */
 export function editorPathOfUriPath(rootPath: string, filePath: string): string {
   const withoutDriveSlash = (path: string) =>

@@ -18,6 +18,6 @@ const TABLES: Record<string, () => Promise<unknown>> = {
  * reads them only once. So a change of the language applies after the next start.
  */
 export async function loadEditorTexts(): Promise<void> {
-  // Falls back to English.
+  // If the texts can't be loaded, the editor uses its English ones.
   await TABLES[i18n.locale]?.().catch(() => {})
 }

@@ -43,7 +43,7 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   stickyScroll: { enabled: false },
 }
 
-/** The same colors as in diffs and in the code of answers. */
+/** The same colors as in diffs and in the code blocks of an agent's answer. */
 const TOKEN_COLORS = [
   { tokens: ['keyword'], light: 'b91c28', dark: 'ff7b72' },
   {

@@ -1,4 +1,6 @@
-/** The editor converts touches to this event, but its code lenses don't handle it. */
+/**
+ * The editor converts taps to this event, but its code lenses (the buttons between lines) don't handle it.
+ */
 const TAP = '-monaco-gesturetap'
 
 /** Makes code lenses work on touch screens, such as the buttons above a merge conflict. */
@@ -14,7 +16,7 @@ export function pressLensesByFinger(box: HTMLElement): void {
       const { x, y } = link.getBoundingClientRect()
       for (const type of ['mousedown', 'mouseup'])
         link.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: x + 1, clientY: y + 1 }))
-      // The press has moved the focus to the text, which would open the keyboard.
+      // The press has moved the focus to the text, which would open the on-screen keyboard, so undo that.
       if (document.activeElement !== focused) (document.activeElement as HTMLElement).blur()
     },
     { capture: true },

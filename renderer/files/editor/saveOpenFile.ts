@@ -25,8 +25,8 @@ async function save(path: string): Promise<void> {
     const buffer = bufferAt(buffers, path)
     if (!root || !buffer) return
     seen = await findEditorFile(root, path)
-    // Nothing would be lost if the file contains a text that this editor already has. This happens after
-    // switching to another branch and back.
+    // If the file now contains a text that this editor already has, such as after switching to another branch
+    // and back, nothing would be lost. So overwrite it without asking.
     const known = [buffer.content, buffer.savedContent]
     const isKnown = seen.status === 'ready' && known.includes(seen.content ?? '')
     if (isKnown) continue

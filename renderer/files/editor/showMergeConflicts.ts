@@ -29,7 +29,7 @@ const CHOICES = [
   },
 ] as const
 
-/** The editor and the latest conflicts of each visible model, by its URI. */
+/** The editor and the latest conflicts of each visible file, keyed by the URI of its text model. */
 const shown = new Map<string, { codeEditor: editor.ICodeEditor; blocks: ConflictRegion[] }>()
 let lensChanges: (() => void) | undefined
 

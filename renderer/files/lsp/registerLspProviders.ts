@@ -12,7 +12,7 @@ import {
 import type { RegisterProviders } from './LspSessionManager.ts'
 import { editorLanguagesForServer } from './serverLanguages.ts'
 
-/** Registers a server's features for the files below one root. */
+/** Registers the features of a language server for the files in one root folder. */
 export const registerLspProviders: RegisterProviders = (transport, serverLanguage, location) => {
   const root = `${Uri.parse(fileUriForLocationPath(location, '')).toString().replace(/\/$/, '')}/`
   const isOurs = (model: editor.ITextModel) => !model.isDisposed() && model.uri.toString().startsWith(root)

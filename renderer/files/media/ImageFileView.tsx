@@ -37,7 +37,7 @@ export function ImageFileView({ src, fileName, sizeBytes, fallback }: Props) {
   )
 }
 
-/** Renders the drawing as an image, so that its scripts don't run. */
+/** Renders an SVG file as an image, so that its scripts don't run. */
 export function SvgPreview({ path, text }: { path: string; text: string }) {
   return (
     <ImageFileView

@@ -13,7 +13,10 @@ import './notesEditor.css'
 import { seedComposerFromNote } from './seedComposerFromNote.ts'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
-/** Shows the menu below the selected text. Above the first line, it would cover the panel's buttons. */
+/**
+ * Shows the menu for the selected text below it. Above the first line, it would cover the panel's
+ * buttons.
+ */
 const BELOW = { placement: 'bottom' } as const
 
 /**

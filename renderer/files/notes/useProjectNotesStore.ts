@@ -159,7 +159,8 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const save = { projectId, baseRevision: state.revision, replacement, writer }
   try {
     const { status, notes } = await withOneRetry(() => callHost('dbSetProjectNotes', save))
-    // The first attempt may have succeeded although its answer was lost.
+    // The first attempt to save may have succeeded although its answer was lost. The host then has this
+    // window's own notes.
     const isOurs = notes && isSameData({ doc: notes.doc, todos: notes.todos }, save.replacement)
     if (status === 'conflict' && !isOurs) takeOver(projectId, notes)
     else if (notes?.projectId === projectId)
@@ -227,7 +228,8 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
     else await saveProjectNotes(projectId)
   } catch (error) {
     showFailure(error)
-    // If the notes couldn't be read, there is no revision, so the host refuses to overwrite them.
+    // The notes couldn't be read, so continue with the last known ones. Without a revision, the host refuses
+    // a save that would overwrite other notes.
     state.confirmed ??= unsaved ? { status: 'ready', ...unsaved.base } : NO_NOTES
     put(projectId, before ?? (unsaved ? { status: 'ready', ...unsaved.mine } : NO_NOTES))
   }
@@ -242,7 +244,8 @@ async function catchUpWithHost(projectId: string): Promise<void> {
   if (entry?.status !== 'ready' || entry.conflict) return
   if ((notes?.revision ?? null) === revision)
     return entry === state.refused ? undefined : saveProjectNotes(projectId)
-  // A save has started or finished since. Its own answer may be newer than this one.
+  // Ignore these notes if a save has started or finished since they were requested, because its answer may be
+  // newer.
   if (state.isSaving || state.revision !== revision) return
   takeOver(projectId, notes)
   if (entryOf(projectId) !== state.confirmed) await saveProjectNotes(projectId)

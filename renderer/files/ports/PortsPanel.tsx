@@ -10,7 +10,7 @@ const PairedPortsView = createDeferredComponent(
   async () => (await import('./PairedPortsView.tsx')).PairedPortsView,
 )
 
-/** Shows the ports that are in use on this machine, or in a browser on its host. */
+/** Shows the ports that are in use on this machine or, if the app runs in a browser, on its host. */
 export function PortsPanel() {
   const [View] = useState(() => (hasClientCapability('nativeShell') ? LocalPortsView : PairedPortsView))
   return (

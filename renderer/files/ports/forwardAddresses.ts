@@ -15,7 +15,9 @@ export function rawForwardAddress(host: string, port: number): string {
   return `http://${name.includes(':') && !name.startsWith('[') ? `[${name}]` : name}:${port}/`
 }
 
-/** Appends a path to the host's address, and keeps the prefix of a relay. */
+/**
+ * Appends a path to the host's address. Keeps the path in that address, which identifies the host on a relay.
+ */
 export function joinEndpointPath(endpoint: string, path: string): string {
   const { origin, pathname } = new URL(endpoint)
   return origin + pathname.replace(/\/+$/, '') + path

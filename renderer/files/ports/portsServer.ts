@@ -1,7 +1,7 @@
 import { selectBrowserBridgeClientServer } from '../../remote/browserClient/selectBoundServer.ts'
 import type { RemoteServer, RemoteServersState } from '../../remote/servers/types.ts'
 
-/** Returns the host whose ports a browser shows. */
+/** Returns the host whose ports are shown when the app runs in a browser. */
 export const selectPortsServer = (state: RemoteServersState): RemoteServer | undefined =>
   selectBrowserBridgeClientServer(state) ?? state.servers[0]
 

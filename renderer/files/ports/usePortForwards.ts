@@ -104,7 +104,8 @@ export function usePortForwards(server: RemoteServer) {
     stop: ({ id }: PortForward) =>
       during('stopping', id, async () => {
         await withClient(key, (client) => client.stopPortForward(id)).catch((failure: unknown) => {
-          // If the host doesn't have this forward any more, it has already stopped.
+          // If the host no longer has this forwarded port, there is nothing left to stop, so ignore that
+          // error.
           if (!hasCode(failure, 'forward_not_found')) throw failure
         })
         setForwards((forwards) => forwards.filter((held) => held.id !== id))

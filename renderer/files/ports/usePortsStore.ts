@@ -4,7 +4,7 @@ import { create } from 'zustand'
 interface PortsState {
   /** Incremented when the user reloads the ports. */
   refreshVersion: number
-  /** Incremented when the user wants to forward a port by its number. */
+  /** Incremented to open the form in which the user forwards a port by its number. */
   manualForwardVersion: number
   loading: boolean
   requestRefresh: () => void

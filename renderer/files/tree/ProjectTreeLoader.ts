@@ -18,7 +18,7 @@ export class ProjectTreeLoader {
   disposed = false
 
   readonly #source: FolderSource
-  /** The views, and whether each is visible. */
+  /** The views that use this loader, and whether each is visible. */
   readonly #owners = new Map<object, boolean>()
   readonly #pending = new Set<string>()
   readonly #marked = new Set<string>()
@@ -49,7 +49,8 @@ export class ProjectTreeLoader {
   release(owner: object): void {
     this.#owners.delete(owner)
     if (!this.#isActive) this.#rest()
-    // Wait for the end of the current task, so that a view that is only remounted keeps everything.
+    // Wait for the end of the current task. A view that is only being remounted has registered again by then,
+    // so the loaded folders are kept.
     queueMicrotask(() => {
       if (this.#owners.size === 0) this.dispose()
       else if (!this.#isActive) this.#isStale = true

@@ -44,7 +44,7 @@ export type ProjectTreeViewProps = {
 
 /** The file tree of a project or worktree. */
 export function ProjectTreeView(props: ProjectTreeViewProps) {
-  // The key resets the search when the root changes.
+  // The key resets the search when the tree shows another root folder.
   return <RootTree key={rootKeyOf(props.rootContext)} {...props} />
 }
 

@@ -14,8 +14,8 @@ type Props = {
 
 export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
   /**
-   * The last commit, so that Enter and the following blur don't commit twice. If the user leaves a refused
-   * name, it is dropped.
+   * The last submitted name, so that Enter and the following blur don't submit it twice. If the user leaves
+   * the field after the name was refused, the name is dropped.
    */
   const last = useRef<{ name: string; state: 'running' | 'refused' } | 'cancelled'>(undefined)
   const takeFocus = useCallback((input: HTMLInputElement | null) => {

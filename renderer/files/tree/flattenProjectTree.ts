@@ -2,7 +2,7 @@ import type { ProjectTreeEntry } from '../../contracts/records/projects/projectF
 
 export type EntryType = 'file' | 'directory'
 
-/** The name that the user is currently typing. */
+/** A new or existing file or folder whose name the user is currently typing. */
 export type TreeDraft =
   | { mode: 'create'; type: EntryType; parentPath: string }
   | { mode: 'rename'; path: string }
@@ -23,7 +23,7 @@ type Tree = {
 export function flattenProjectTree(tree: Tree, draft: TreeDraft | undefined): TreeRow[] {
   const rows: TreeRow[] = []
   function walk(parentPath: string, depth: number) {
-    // The keys start with a slash, so that they never equal a path.
+    // The key of the row for a new entry starts with a slash, so that it never equals the path of a file.
     if (draft?.mode === 'create' && draft.parentPath === parentPath) {
       rows.push({
         kind: 'draft',

@@ -23,7 +23,7 @@ export type TreeView = {
 }
 
 export type ProjectTreeActions = ReturnType<typeof projectTreeActions>
-/** The root has an empty path. */
+/** An entry of the file tree. The root folder has an empty path. */
 export type TreeTarget = Pick<ProjectTreeEntry, 'path' | 'type'>
 
 /**

@@ -13,7 +13,7 @@ let windowLoader: ProjectTreeLoader | undefined
  */
 let loadedFolder = ''
 
-/** Returns undefined while the tree store contains another root. */
+/** Returns undefined while the tree store contains another root folder. */
 export function treeLoaderOf(root: FilesRootContext): ProjectTreeLoader | undefined {
   return useProjectTreeStore.getState().rootKey === rootKeyOf(root) ? windowLoader : undefined
 }
@@ -22,7 +22,8 @@ export const rootKeyOf = ({ projectId, worktreePath }: FilesRootContext) =>
   projectTreeRootKey(projectId, worktreePath)
 
 /**
- * Loads this root into the tree store while the view is visible. A hidden view never replaces another root.
+ * Loads this root folder into the tree store while the view is visible. A hidden view never replaces the
+ * folder that is loaded.
  */
 export function useProjectTreeLoader(root: FilesRootContext, isVisible: boolean): void {
   const rootKey = rootKeyOf(root)

@@ -33,7 +33,10 @@ function stopVisionPictureInPicture(mirror: Mirror): void {
   tell()
 }
 
-/** Closes the window if it shows this thread, and otherwise opens it. Rejects if the browser refuses. */
+/**
+ * Closes the picture-in-picture window if it shows this thread, and otherwise opens it. Rejects if the
+ * browser refuses.
+ */
 export async function toggleVisionPictureInPicture(
   ownerId: string | undefined,
   hostThreadId: string,
@@ -90,7 +93,7 @@ export async function toggleVisionPictureInPicture(
     stopVisionPictureInPicture(mirror)
   } catch (error) {
     stopVisionPictureInPicture(mirror)
-    // Ignore the error if a newer toggle has stopped this video.
+    // If the user has toggled the window again, this video was stopped on purpose, so ignore its error.
     if (isNewest()) throw error
   }
 }
