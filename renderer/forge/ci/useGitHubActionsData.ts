@@ -234,7 +234,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     const request = { ...inProject(), runId: doomed.id }
     if (!(await act(doomed, () => callHost('ghDeleteWorkflowRun', request), t('Run deleted')))) return
     runs.change((held) => held.filter(({ id }) => id !== doomed.id))
-    // A list that was requested before the deletion may still contain the run.
+    // Remember the deleted run, because a list that was requested earlier may still contain it.
     setDeleted((before) => [...before, doomed.id])
     amend({ doomedRun: undefined, ...(runId === doomed.id && { runId: undefined, workflowId }) })
   }

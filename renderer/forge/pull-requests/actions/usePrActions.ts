@@ -109,7 +109,7 @@ export function usePrActions(options: Options) {
     } catch (error) {
       if (!isSamePr(pr)) return undefined
       handleError(error)
-      // Reload the pull request, because the action may have succeeded anyway.
+      // Reload the pull request, because the action may have succeeded despite the error.
       if (isOutcomeUncertainError(error)) onRefresh()
       return undefined
     } finally {
@@ -239,8 +239,8 @@ export function usePrActions(options: Options) {
     const headBranch =
       (projectId && store().prDetails[prDetailsKey(projectId, pr.number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
-    // If the host found the pull request by the name of this checkout's branch, the names are enough to
-    // compare.
+    // The host may have found the pull request by the name of this checkout's branch. In that case, comparing
+    // the names of the branches is enough.
     const ofCheckout = [checkoutKey, mainBranchPrKey(checkoutKey), branchPrKey(checkoutKey, status.branch)]
     const foundFor = branch ?? (prKey && ofCheckout.includes(prKey) ? headBranch : undefined)
     if (foundFor && status.branch === foundFor) return status

@@ -144,7 +144,7 @@ export const PrListFilterMenu = ({ controller, trigger }: MenuProps) => (
   />
 )
 
-/** The selected state, with the number of active filters. */
+/** The state that the list shows, such as open pull requests, with the number of active filters. */
 export function filterSummary({ state, filterCount }: PrListController): string {
   const title = t(PR_STATE_TITLES[state])
   if (filterCount === 0) return title

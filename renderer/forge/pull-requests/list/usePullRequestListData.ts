@@ -23,7 +23,7 @@ import {
 export type PrListFailure = { project: Project; message: string }
 
 export type PrListData = {
-  /** The projects that were read, in order. */
+  /** The projects from which pull requests are loaded: one for each repository. */
   projects: readonly Project[]
   entries: readonly PrListEntry[]
   /** Whether a project has older pull requests that weren't read. */

@@ -52,7 +52,8 @@ export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
     const isSaved = await onSave!(text, before).finally(() => setSaving(false))
     if (isSaved) setEdited(undefined)
   }
-  // Don't move the focus or the page when a text that was already edited is shown again.
+  // If the form is shown again with a text that the user has already edited, don't move the focus or scroll
+  // the page.
   const isNew = edited.text === edited.before
   return (
     // This attribute keeps Escape from closing the whole pull request while the user is editing.

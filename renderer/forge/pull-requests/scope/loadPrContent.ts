@@ -31,8 +31,8 @@ export type PrContentOutcome =
 const store = useGitStatusStore.getState
 
 /**
- * Loads a pull request into the git status store. Returns undefined without writing anything if the store has
- * another pull request, repository or commit for this key by then.
+ * Loads a pull request into the git status store. Returns undefined without writing anything if the store
+ * contains another pull request, repository or commit under this key once the answer arrives.
  */
 export async function loadPrContent(
   request: PrContentRequest,

@@ -131,7 +131,7 @@ export function usePrOverlayScope(input: Input | undefined, onClose: () => void)
 export const forgeSourceOf = (source: PrSource | undefined): ScopedPrSource | undefined =>
   source?.account && source.repository ? (source as ScopedPrSource) : undefined
 
-/** The key for viewed files that are stored on this device. */
+/** The key under which this device stores which files of a pull request the user has viewed. */
 const prViewedScopeKey = (source: PrSource | undefined, projectId: string, prNumber: number) =>
   `${prSourceKey(source) ?? `project:${projectId}`}#${prNumber}`
 

@@ -23,7 +23,7 @@ export function compareFingerprints(marked: string | undefined, current: string)
   return isVague && countsOf(marked) === countsOf(current) ? 'viewed' : 'changed'
 }
 
-/** Converts the forge's state of a file. */
+/** Converts the forge's state of a file, which says whether the user has viewed it. */
 export const forgeViewedState = (state: string | undefined): PrViewedState =>
   state === 'VIEWED' ? 'viewed' : state === 'DISMISSED' ? 'changed' : 'unread'
 
@@ -42,7 +42,8 @@ export function readDeviceMarks(): DeviceMarks {
 }
 
 /**
- * Updates the marks of one pull request. If there are too many, drops those that were changed longest ago.
+ * Stores which files of one pull request are marked as viewed. If there are too many pull requests, drops
+ * those that were changed longest ago.
  */
 export function withDeviceMarks(all: DeviceMarks, scopeKey: string, marks: ViewedMarks): DeviceMarks {
   const next = new Map(all)

@@ -133,7 +133,10 @@ function Content({
   )
 }
 
-/** Returns the name of the agent that fixes the pull request, or that would. */
+/**
+ * Returns the name of the agent that fixes problems of the pull request, or that would if this were turned
+ * on.
+ */
 function useFixAgentLabel(projectId: string, watch: PrWatch | null | undefined): string | undefined {
   const project = getProject(projectId)
   // Ignore errors here: other parts of the window show that the host is unreachable.

@@ -37,7 +37,10 @@ export function choosePrFixAgent(
   return config?.model ? { agentKind: agent!.kind, config } : undefined
 }
 
-/** Uses the agents and settings of the project's host, because the agent runs there. */
+/**
+ * Chooses the agent that fixes pull requests. Uses the agents and settings of the project's host, because the
+ * agent runs there.
+ */
 export function choosePrFixAgentOnHost(project: Project, settings: SharedSettings): PrFixAgent | undefined {
   const { windows, wsl } = getHostAgentStatusLists(projectConnectionKey(project))
   return choosePrFixAgent(project, windows, wsl, settings)

@@ -98,7 +98,7 @@ function PrAskComposer({ session, isPage }: { session: PrAskSession; isPage: boo
   })
   const status = statusOf(session, readOnly)
   const place = useRef<HTMLDivElement>(null)
-  // Don't focus the panel while it slides in.
+  // Wait until the panel has opened before focusing its text field.
   const isMoving = use(PanelMotionContext)
   useEffect(() => {
     if (!isPage && !isMoving) place.current?.querySelector('textarea')?.focus()

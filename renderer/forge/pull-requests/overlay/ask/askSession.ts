@@ -16,7 +16,7 @@ export type PrAskSession = {
   busy: boolean
   draft: string
   setDraft: (text: string) => void
-  /** `uncertain` if the agent may have started anyway. */
+  /** `uncertain` if the agent may have started despite the error. */
   error: { message: string; uncertain: boolean } | undefined
   retry: () => void
   /** Undefined while there is no thread yet. */

@@ -12,7 +12,7 @@ import type { PrAskAgent } from './choosePrAskAgent.ts'
 
 export class PrAskLaunchError extends Error {
   override name = 'PrAskLaunchError'
-  /** Whether the agent may have started anyway. */
+  /** Whether the agent may have started despite the error. */
   readonly uncertain: boolean
 
   constructor(cause: unknown) {
@@ -29,7 +29,7 @@ type Launch = {
   worktreePath: string | undefined
   /** The thread of an earlier attempt. */
   threadId: string | undefined
-  /** Called with the id before the thread exists. */
+  /** Called with the thread's id before the thread is created. */
   reserve: (threadId: string) => void
 }
 

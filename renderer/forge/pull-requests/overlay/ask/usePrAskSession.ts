@@ -167,8 +167,8 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
       if (!available || !failure) return
       void once(() => launch(failure.prompt)).then((isSent) => isSent && forgetAsked(failure.prompt))
     },
-    // Also available after a failure: the thread has the question, and the user can select another agent
-    // there.
+    // The thread can also be opened after a failure: it contains the question, and the user can select
+    // another agent there.
     openAsThread: thread && !own.isStarting ? () => openAsThread(thread.id) : undefined,
   }
 }

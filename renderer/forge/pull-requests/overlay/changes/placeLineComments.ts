@@ -40,8 +40,8 @@ export function placeLineComments(
   }
   return {
     placed,
-    // The line number of an outdated thread refers to an older version of the file, so it may be another line
-    // now.
+    // The line number of an outdated thread refers to an older version of the file. Show the thread
+    // separately, because that may be another line now.
     unplacedThreads: threads.filter(
       (thread) => thread.isOutdated || !at(thread.side, thread.line)?.threads.push(thread),
     ),

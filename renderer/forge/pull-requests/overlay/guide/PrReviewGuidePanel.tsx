@@ -17,7 +17,7 @@ type Props = {
   disabled: boolean
   readOnly: boolean
   reserveAskButtonSpace: boolean
-  /** The hash of the current changes. */
+  /** The hash of the current diff. A guide that was written for another diff is shown as outdated. */
   diffHash: string | undefined
   onAskAgent: ((material: string) => void) | undefined
   onSelectFile: (path: string) => void

@@ -54,8 +54,8 @@ async function readReviewsAgain({ on, source }: Review): Promise<readonly PrRevi
 }
 
 async function send({ on, source, decision, body, drafts, headSha }: Review): Promise<void> {
-  // An approval must not include commits that the user hasn't seen. For a plain comment, the commit doesn't
-  // matter.
+  // An approval must not include commits that the user hasn't seen, and comments on lines belong to one
+  // commit. For a plain comment, the commit doesn't matter.
   const isOfHead = drafts.length > 0 || (decision === 'approve' && source?.capabilities.reviewDrafts)
   if (!isOfHead || !source || !headSha) {
     await pullRequestApi(source).review({ ...on, decision, body })

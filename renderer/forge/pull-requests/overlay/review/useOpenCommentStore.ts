@@ -34,7 +34,7 @@ type OpenCommentState = {
   begin: (draftKey: string, comment: OpenComment, text?: string) => void
   type: (id: string, text: string) => void
   end: (draftKey: string, id: string) => void
-  /** Closes the forms without text. */
+  /** Closes the comment forms of a file that contain no text. */
   endEmpty: (draftKey: string, path: string) => void
 }
 

@@ -39,7 +39,7 @@ const StoredSchema = z
 /** All fields are keyed by draft key, which identifies a pull request. */
 type Stored = {
   drafts: Readonly<Record<string, readonly PrDraftComment[]>>
-  /** The text of the review as a whole. */
+  /** The texts of the reviews as a whole, as opposed to their comments on lines. */
   bodies: Readonly<Record<string, string>>
   /** Reviews that were sent, but not confirmed yet. */
   sent: Readonly<Record<string, SentReview>>

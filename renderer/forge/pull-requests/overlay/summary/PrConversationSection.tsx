@@ -21,7 +21,7 @@ const FILTERS: Readonly<Record<ConversationFilter, Message>> = {
   reviews: msg('Reviews'),
 }
 
-/** The comments and reviews of the pull request by time. */
+/** The comments and reviews of the pull request, sorted by time. */
 export function PrConversationSection() {
   const { cacheKey, loading, readOnly } = usePrScope()
   const details = usePrDetails(cacheKey)

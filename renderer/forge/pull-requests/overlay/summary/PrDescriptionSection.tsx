@@ -70,7 +70,7 @@ export function PrDescriptionSection() {
         // This attribute keeps Escape from closing the whole pull request while the user is editing.
         <form data-overlay-escape-owner className="flex flex-col gap-2" onSubmit={submit}>
           <TextArea
-            // Don't take the focus when a text that was already edited is shown again.
+            // If the form is shown again with a text that the user has already edited, don't take the focus.
             autoFocus={edited.text === edited.before}
             autoSize
             fullWidth

@@ -34,6 +34,6 @@ export function buildConversationEntries(details: PrDetails | undefined): Conver
 
 export type ConversationFilter = 'all' | 'comments' | 'reviews'
 
-/** Threads match both filters: they contain comments, and belong to a review. */
+/** Review threads match both filters, because they contain comments and belong to a review. */
 export const matchesConversationFilter = ({ kind }: ConversationEntry, filter: ConversationFilter): boolean =>
   filter === 'all' || kind === 'thread' || (filter === 'comments') === (kind === 'comment')

@@ -1,7 +1,7 @@
 import type { PrReaction } from '../../../../contracts/records/git/pullRequest.ts'
 import { type Message, msg } from '../../../../frame/text/t.ts'
 
-/** The reactions by the forge's name for them. */
+/** The reactions, keyed by the names that forges use for them. */
 export const REACTIONS: Readonly<Record<string, { emoji: string; name: Message }>> = {
   THUMBS_UP: { emoji: '👍', name: msg('Thumbs up', 'reaction') },
   THUMBS_DOWN: { emoji: '👎', name: msg('Thumbs down', 'reaction') },

@@ -28,7 +28,7 @@ export function usePrReactions(
   const { cacheKey, prNumber, location, scoped, readOnly, loading } = usePrScope()
   const details = usePrDetails(cacheKey)
   const [pending, setPending] = useState<ReadonlySet<string>>(new Set())
-  /** The viewer's own changes. Kept until a reload is certain to include them. */
+  /** The viewer's own changes to the reactions. Kept until a reload is certain to include them. */
   const intents = useRef(new Map<string, Intent>())
   const isLoading = useRef(loading)
 
