@@ -12,7 +12,7 @@ export interface PixelLoaderProps {
   size?: keyof typeof SIZES
   color?: string
   pattern?: PixelPattern
-  /** Milliseconds per step. */
+  /** Milliseconds per step of the animation. */
   speed?: number
   isAnimated?: boolean
   className?: string

@@ -44,7 +44,7 @@ function isAt(element: Element, x: number, y: number): boolean {
 }
 
 function enterAt(field: HTMLElement, pressed: Element, x: number, y: number): void {
-  // Only focuses the web page, without repeating the press: there may be a button at that place.
+  // Only focus the embedded web page. Repeating the user's press there could activate a button of the page.
   if (field.matches(WEB_PAGE)) return focusPage(field, field.dataset.tabId ?? null)
   if (!isTextField(field)) {
     const press = { bubbles: true, cancelable: true, view: window, clientX: x, clientY: y, detail: 1 }

@@ -3,7 +3,7 @@ import { DIALOG } from './keepFocusInDialogs.ts'
 
 /** Longer than the pauses within a word, and than most pauses between words. */
 const PAUSE_MS = 700
-/** A user who typed this recently will probably go on, or send the text. */
+/** A user who has typed something within this time will probably go on, or send the text. */
 const THINKING_MS = 3000
 
 /**
@@ -20,7 +20,7 @@ export function keepTypingOutOfDialogs(): () => void {
    */
   const isTypedIn = (dialog: Element) => dialog === typed?.dialog || dialog.contains(typed?.field ?? null)
 
-  /** Restarts the pause when a dialog opens, so that the user has time to see it. */
+  /** A new dialog restarts the pause during which it gets no keys, so that the user has time to see it. */
   function enter({ target, timeStamp: at }: FocusEvent) {
     const dialog = target instanceof Element && target.closest(DIALOG)
     if (typed && dialog && !isTypedIn(dialog) && at - typed.at < THINKING_MS) typed.at = at
@@ -36,8 +36,8 @@ export function keepTypingOutOfDialogs(): () => void {
       event.stopImmediatePropagation()
       typed!.at = at
     } else if (!isTyping(event)) {
-      // The key isn't text. If a dialog opens after a shortcut, for example, the user has opened it on
-      // purpose.
+      // A key that isn't text ends the typing. If a dialog opens after a shortcut, for example, the user has
+      // opened it on purpose.
       typed = undefined
     } else if (isTextField(target)) typed = { at, field: target, dialog }
     // While the focus is moving to a dialog, the page receives the keys, but they are still part of the typed

@@ -111,7 +111,7 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
   await page.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await expect.element(name).toHaveValue('Oven')
-  // The question returns the focus only with the next frame.
+  // The closed confirmation dialog returns the focus only in the next frame.
   await expect.poll(() => document.activeElement).not.toBe(document.body)
   const staysAtReload = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(staysAtReload()).toBe(true)

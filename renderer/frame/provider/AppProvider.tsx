@@ -89,7 +89,7 @@ function useTheme(
     document.documentElement.dataset.sidebarGlass = hasGlass ? 'on' : 'off'
   }, [hasGlass])
 
-  // Tools that control the window from outside wait for this attribute.
+  // Tools that control the window from outside wait for the attribute `data-content-ready`.
   useEffect(() => {
     document.documentElement.toggleAttribute('data-content-ready', contentReady)
   }, [contentReady])

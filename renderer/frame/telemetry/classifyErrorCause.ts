@@ -48,7 +48,7 @@ function* causeChain(thrown: unknown): Generator<Level> {
   }
 }
 
-/** Returns the tags that the thrower, for example the host, has already determined. */
+/** Returns the error's own tags, if the host or the code that threw it has already determined them. */
 function classifiedBefore({ diagnosticCause }: Level): CauseTags | undefined {
   if (typeof diagnosticCause !== 'object' || diagnosticCause === null) return undefined
   const known = Object.entries(diagnosticCause).filter(([name, value]) => isCauseTag(name, value))

@@ -14,7 +14,7 @@ export type AnalyticsDependencies = {
   buildBaseProperties: (sessionId: string) => AnalyticsProperties
   createEventId: () => string
   createSessionId: () => string
-  /** ISO 8601. */
+  /** Returns the current time in ISO 8601 format. */
   now: () => string
   fetch: typeof fetch
   isConsentGranted: () => boolean
@@ -76,8 +76,8 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
     const batch = buffer.splice(0, ANALYTICS_BATCH_SIZE)
     const forgottenBefore = forgotten
     if (await post(active, batch)) return true
-    // Puts the batch back in front, because its events are older. They go out with the next batch: there is
-    // no automatic retry.
+    // After a failure, put the batch back in front of the newer events. It is sent together with them: there
+    // is no automatic retry.
     const isStillWanted = isConsentGranted() && forgotten === forgottenBefore
     if (isStillWanted) buffer = [...batch, ...buffer].slice(0, ANALYTICS_BUFFER_LIMIT)
     return false

@@ -70,7 +70,7 @@ const codeOf = (error: unknown): unknown =>
 
 /** Returns the git hook that failed according to a text, or "pre-commit" if the text doesn't name it. */
 function findFailedHook(output: string): string | undefined {
-  // In hints, git also names hooks that it skipped because they aren't executable.
+  // Ignore git's hints, because they also name hooks that were skipped because they aren't executable.
   const text = output.replace(/^hint: .*$/gm, '')
   const managed = /husky\s*-\s*([\w.-]+)\s+hook/i.exec(text)
   if (managed) return managed[1]

@@ -41,7 +41,7 @@ const CONTROLS = `button, ${CONTROL_ROLES.map((role) => `[role="${role}"]`).join
 const TEXT_BLOCKS = 'pre, code, p, li, td, th, blockquote, h1, h2, h3, h4, h5, h6, [data-chat-virtual-row]'
 const WHOLE_WINDOW = 'html, body, #root, .quorvane-shell'
 
-/** Returns undefined where this menu doesn't open. */
+/** Returns undefined where the menu for text doesn't open. */
 export function readTextMenuTargets(target: HTMLElement): TextMenuTargets | undefined {
   if (target.closest(FOREIGN_SURFACES)) return undefined
   const selection = readSelection()

@@ -56,7 +56,9 @@ function hiddenByKeyboard(): DOMRect[] {
   return top < innerHeight ? [new DOMRect(0, top, innerWidth, innerHeight - top)] : []
 }
 
-/** Returns the lowest position for the bottom edge of the toasts at which they cover none of the boxes. */
+/**
+ * Returns the lowest position for the bottom edge of the toasts at which they cover none of these controls.
+ */
 function freeBottom(corner: number, height: number, boxes: DOMRect[]): number {
   let bottom = corner
   for (const box of boxes.toSorted((a, b) => b.bottom - a.bottom)) {

@@ -19,7 +19,10 @@ export type FailureOptions = ToastOptions &
 const SEEN_AFTER_MS = 3000
 const LEFT_TIMEOUT_MS = 8000
 
-/** The toasts that the user only needs to read, and when each one appeared. */
+/**
+ * The failure toasts that need no answer, and when each one appeared. They close after the user has left the
+ * thread.
+ */
 const unread = new Map<string, number>()
 
 /**

@@ -14,7 +14,10 @@ export function showSubjectFailure(subject: string, title: string, options?: Toa
   return key
 }
 
-/** Closes the message about the subject. Call this when the subject works again, or is being retried. */
+/**
+ * Closes the toast about a failed subject, such as the microphone. Call this when the subject works again, or
+ * is being retried.
+ */
 export function clearSubjectFailure(subject: string): void {
   const key = told.get(subject)
   told.delete(subject)

@@ -15,7 +15,7 @@ export function prepareAnnouncements(): HTMLElement {
   region = document.createElement('div')
   region.className = 'sr-only'
   region.ariaLive = 'polite'
-  // This attribute keeps the component library's dialogs from hiding the region.
+  // This attribute keeps the component library's dialogs from hiding the announcements from screen readers.
   region.dataset.liveAnnouncer = 'true'
   document.body.append(region)
   return region

@@ -4,8 +4,8 @@
  * would leave out the empty lines.
  */
 export function copyAsWritten(): void {
-  // The browser reads the selection after the last "copy" listener, but before any other task. So only undo
-  // the changes to the page in the next task.
+  // The browser reads the selection after the last "copy" listener, but before any other task. So show the
+  // plain text now, and restore the page in the next task.
   document.addEventListener('copy', () => void setTimeout(showAsWritten()))
 }
 

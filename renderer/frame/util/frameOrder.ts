@@ -18,8 +18,8 @@ export function updateInNextFrame(update: () => void): number {
       isUpdating = false
     }
   })
-  // Requests the drawing again, so that it runs after the updates. While updates are being applied, the
-  // pending drawing already belongs to the same frame.
+  // Request the pending drawing again, so that it runs after these updates. If other updates are just being
+  // applied, the drawing belongs to them and still runs in this frame.
   if (frame !== undefined && !isUpdating) {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(drawAll)

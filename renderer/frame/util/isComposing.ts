@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 
-/** Safari marks the key that ends a composition only by its key code. */
+/** Safari marks the key that ends the composition of an input method only by its key code. */
 export const isComposingKey = ({ isComposing, keyCode }: globalThis.KeyboardEvent): boolean =>
   isComposing || keyCode === 229
 

@@ -1,6 +1,6 @@
 import { mimeTypeForPath, pathBaseName, pathExtension } from '../../runtime/values/fileTypes.ts'
 
-/* Paths come from machines of any system, so both separators are always accepted. */
+/* Paths come from machines of any system, so slashes and backslashes are always accepted as separators. */
 
 export const pathBasename = pathBaseName
 

@@ -12,7 +12,7 @@ export interface SelectorPayload extends Record<string, unknown> {
   selector: string
   /** The page the element was picked from. */
   url?: string
-  /** The attachment's name. */
+  /** The name of the attached picture of the element. */
   name?: string
 }
 
@@ -32,7 +32,10 @@ export function extractSelectorPayloads(message: string): SelectorPayload[] {
   )
 }
 
-/** Removes the blocks, and the line breaks around them, which would otherwise leave empty lines. */
+/**
+ * Removes the blocks that describe picked elements, and the line breaks around them, which would otherwise
+ * leave empty lines.
+ */
 export const stripSelectorBlocks = (message: string): string => message.replace(SET_APART, '')
 
 /** Describes a picked element in a prompt for a terminal. */

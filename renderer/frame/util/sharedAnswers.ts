@@ -51,7 +51,7 @@ export function createSharedAnswers<Value>({ lifetimeMs = Infinity, freshMs = 0,
       const entry = kept.get(key)
       if (entry) kept.set(key, { ...entry, value: next(entry.value) })
     },
-    /** Makes every view read again. */
+    /** Makes every view that uses this cache load its data again. */
     invalidate(): void {
       revision += 1
       for (const listener of listeners) listener()

@@ -19,7 +19,10 @@ const subscribe = (listener: () => void) => {
 }
 
 export const webAppInstallOffer = {
-  /** Starts listening. Call it early: the browser makes its offer before any screen asks for it. */
+  /**
+   * Starts to listen for the browser's offer to install the app. Call it early, because the browser makes the
+   * offer before any screen needs it.
+   */
   watch(): void {
     window.addEventListener('beforeinstallprompt', (event) => {
       event.preventDefault() // Otherwise, the browser shows a banner of its own.

@@ -104,7 +104,8 @@ it('closes by a tap beside it, which presses nothing there', async () => {
   for (const [index, name] of ['Open', 'Delete'].entries()) {
     await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
     await expect.element(item('Rename')).toBeVisible()
-    // On a slow device, the component library presses its button before the tap's own click arrives.
+    // Simulate a slow device, where the component library presses the button before the browser's own click
+    // event arrives.
     const button = page.getByRole('button', { name }).element() as HTMLElement
     button.addEventListener('pointerup', () => button.click(), { once: true })
     await tap(name)

@@ -14,7 +14,7 @@ const MOST_UPWARD_PX = 28
 export const dragOffset = (delta: number): number =>
   delta >= 0 ? delta : Math.max(delta * UPWARD_GIVE, -MOST_UPWARD_PX)
 
-/** Returns what happens when the user releases the grabber. */
+/** Returns what happens when the user releases the sheet's grabber. */
 export function endOfDrag({ startY, lastY, wasExpanded }: SheetDrag, isFullScreen: boolean): SheetDragEnd {
   const delta = lastY - startY
   if (isFullScreen) return delta > 120 ? 'close' : 'stay'
