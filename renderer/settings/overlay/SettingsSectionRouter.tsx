@@ -6,7 +6,7 @@ import { AgentKindPage, type ArchivedMachineProps, SETTINGS_SECTION_PAGES as Pag
 
 export type SectionRouterProps = {
   section: SettingsSectionId
-  /** Opens a section. The back button still leads to the same place as before. */
+  /** Opens a section without adding a step for the back button. */
   openSection: (section: SettingsSectionId) => void
   openDesktopSettings: (desktopId?: string) => void
   archivedMachineProps: ArchivedMachineProps

@@ -1,6 +1,6 @@
 import { HOST_LEVEL_SECTIONS, isSettingsSectionId, type SettingsSectionId } from '../sections.ts'
 
-/** A request from the panel store to show a section or row. */
+/** A request to show a section or row of the settings. It comes from the panel store. */
 export type SettingsRequest = {
   section: string | null
   anchor: string | null

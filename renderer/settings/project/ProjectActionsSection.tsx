@@ -22,7 +22,7 @@ import { changeGroupProjectAction, removeGroupProjectAction, setGroupProjectActi
 import { SettingDifferenceNotice } from './SettingDifferenceNotice.tsx'
 import { SettingScopeNote } from './SettingScopeNote.tsx'
 
-/** How long to wait for a pause in typing, because each write goes to every machine. */
+/** How long to wait for a pause in typing before saving, because each save goes to every synced machine. */
 const REST_MS = 300
 const CARD_CLASS = 'group space-y-2 rounded-md border border-border p-2'
 const EMPTY_ACTION = { name: '', command: '', icon: 'play' }

@@ -73,7 +73,9 @@ export function changeGroupProjectAction(projectId: string, change: ProjectActio
   }))
 }
 
-/** Removes an action. Returns a function that restores it on the machines that had it. */
+/**
+ * Removes one of a project's saved commands. Returns a function that restores it on the machines that had it.
+ */
 export function removeGroupProjectAction(projectId: string, actionId: string): () => void {
   const removed = syncedProjectMembers(projectId).flatMap(({ id, scripts }) => {
     const at = scripts?.actions?.findIndex((action) => action.id === actionId) ?? -1

@@ -18,7 +18,7 @@ export type Installers = {
   afterNpm?: string
   /** Printed when the npm install fails. It is put between single quotes, so it must not contain any. */
   npmFailure?: string
-  /** The tool to try before all others. */
+  /** The installation tool to try first, such as npm. */
   prefer?: Tool
 }
 
@@ -43,8 +43,8 @@ export function installCommandOf(installers: Installers, name = 'this agent'): I
     const ordered = tools.toSorted(
       (a, b) => Number(b === installers.prefer) - Number(a === installers.prefer),
     )
-    // Without any usable tool the command must fail: after a success the terminal would close and hide the
-    // message.
+    // Without any usable tool the command must fail. After a success, the terminal would close and hide the
+    // message about the missing tool.
     if (platform === 'win32') {
       const steps = ordered.map(
         (tool) => `if (Get-Command ${tool} -ErrorAction SilentlyContinue) { ${actions[tool]} }`,

@@ -12,7 +12,7 @@ export type InstallOption = {
   installCommand?: InstallCommand
   /** Which runtime `installCommand` installs, if this option installs several runtimes in different ways. */
   commandRuntimeId?: string
-  /** A registry agent that the host installs, after the command if there is one. */
+  /** A registry agent that the host installs. If there is also an `installCommand`, that runs first. */
   registryAgentId?: string
 }
 
@@ -46,7 +46,7 @@ export type RuntimeSlot = InstallOption & {
 
 /** An agent that comes as more than one program. */
 export type AgentRuntimeSlots = {
-  /** Whether the user sees all runtimes as one agent, which needs every one of them. */
+  /** Whether all runtimes (programs) together form a single agent, which needs every one of them. */
   unifiedAgent?: boolean
   separateEnvironmentRows?: boolean
   /** The runtime whose row shows the account. Defaults to the first one. */
@@ -65,8 +65,8 @@ export function usableRuntimes(slots: AgentRuntimeSlots | undefined, status: Age
 }
 
 /**
- * Lists the ways to install the missing runtimes, the preferred one first. While all are missing, that is the
- * bundle, which installs them together.
+ * Lists the ways to install the missing runtimes (the agent's programs), the preferred one first. While all
+ * are missing, that is the bundle, which installs them together.
  */
 export function slotInstallOptions(
   slots: AgentRuntimeSlots,

@@ -69,7 +69,7 @@ export async function saveLocalAgentSettings(
   } catch (error) {
     for (const [key, value] of Object.entries(values)) {
       const { agentSettings } = store()
-      // Don't roll back a value that the user has changed again since.
+      // Don't roll back a value that the user has changed again while it was being saved.
       if (agentSettings[kind]?.[key] !== value) continue
       const former = before[key] ?? (typeof value === 'string' ? '' : undefined)
       if (former !== undefined) store().setAgentSetting(kind, key, former)

@@ -52,7 +52,7 @@ export function loadRemoteAgentProfiles(hostId: string, generation: number): voi
   if (!isHostGenerationCurrent(hostId, generation) || pendingLoads.get(hostId) === generation) return
   pendingLoads.set(hostId, generation)
   void inTurn(hostId, async () => {
-    // This read may miss changes from now on, so let the next request queue another one.
+    // This read may miss changes that are made from now on, so requests from now on must queue another read.
     if (pendingLoads.get(hostId) === generation) pendingLoads.end(hostId)
     try {
       remember(hostId, { generation, profiles: await withClient(hostId, (client) => client.agentProfiles()) })

@@ -12,7 +12,7 @@ export function isOllamaModelName(name: string): boolean {
   return name.length <= MODEL_NAME_LIMIT && /^[a-z0-9][\w./-]*(?::\w[\w.-]*)?$/i.test(name)
 }
 
-/** Extracts the tag from a whole command, because Ollama's website offers "ollama run …" to copy. */
+/** Extracts a model's tag from a whole command, because Ollama's website offers "ollama run …" to copy. */
 export function normalizeOllamaTag(text: string): string {
   return text.trim().replace(/^ollama\s+(?:pull|run)\s+/, '')
 }

@@ -58,7 +58,7 @@ export function AgentProfileList({
 
   function refresh() {
     const { connectionKey: key } = host
-    // This button is the only way to retry if the profiles couldn't be read, so read them again, too.
+    // If the profiles couldn't be read, the user can only retry with this refresh, so it reloads them, too.
     if (key) loadRemoteAgentProfiles(key, connectionGeneration(key))
     void runRefresh('all', () => host.rediscoverAgents())
   }
@@ -66,7 +66,7 @@ export function AgentProfileList({
   function handleCreated(kind: string) {
     setOpeningKind(kind)
     refreshProfileKind(host, kind)
-      // Don't open the profile if the user has left the page meanwhile.
+      // Don't open the new profile if the user has left the page while its status was being loaded.
       .then(() => addButton.current && onOpenProfile?.(kind))
       .catch(showFailure)
       .finally(() => setOpeningKind(undefined))

@@ -144,7 +144,7 @@ export const PROFILE_SUPPORTS: Readonly<Record<string, ProfileSupport>> = Object
 )
 
 /**
- * Lists the installed agents whose profiles are created in the dialog. Agents that aren't installed have no
+ * Lists the installed agents for which the dialog can create a profile. Agents that aren't installed have no
  * page that would show the new profile.
  */
 export function listProfileHarnesses(

@@ -12,7 +12,10 @@ export type PlacedAgent = {
   aliasKind: string | undefined
   hasNativeSupport: boolean
   record: InstalledAcpAgent | undefined
-  /** The statuses of the installed agent, both as a registry agent and as a built-in one. */
+  /**
+   * The agent's statuses. There are several if it is installed both from the registry and as a built-in
+   * agent.
+   */
   statuses: AgentStatus[]
   isFromRegistry: boolean
   installedVersion: string | undefined
@@ -81,8 +84,8 @@ function place(agent: AcpRegistryAgent, { statuses, records, environment }: Mach
 }
 
 /**
- * Returns the version installed in an environment. Without `installations`, the record describes the
- * installation outside WSL.
+ * Returns the version of a registry agent that is installed in an environment. Without `installations`, the
+ * record describes the installation outside WSL.
  */
 function versionIn(
   { version, installations }: InstalledAcpAgent,

@@ -215,7 +215,7 @@ function CustomModelProviderForm({ formPlace, provider, catalog, isBusy, onSave,
   })
   const [typed] = useState(() => {
     const kept = typedModelProvider.read(formPlace)
-    // Ignore input for another provider, such as one that another device has removed.
+    // Ignore unsaved input for another provider, such as one that another device has removed.
     return kept?.of === (provider?.id ?? NEW) ? kept : undefined
   })
   const [choice, setChoice] = useState(typed?.choice ?? stored.choice)

@@ -93,7 +93,9 @@ export function useAgentPlugins(agentKind: string, env: AgentEnvironment) {
   }
 }
 
-/** Keeps the known latest versions, because only a check for updates returns them. */
+/**
+ * Keeps the latest versions of the plugins if they are known, because only a check for updates returns them.
+ */
 function keepLatestVersions(next: readonly AgentPluginPackage[], before: readonly AgentPluginPackage[] = []) {
   return next.map((each) => ({
     ...each,

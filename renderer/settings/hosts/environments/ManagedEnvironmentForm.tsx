@@ -15,7 +15,7 @@ type Props = {
   initial: EnvironmentForm
   submitLabel: string
   isBusy: boolean
-  /** The error of the last attempt. */
+  /** The error of the last attempt to save the form. */
   error?: string | null | undefined
   onSubmit: (form: EnvironmentForm) => void
   onCancel: () => void

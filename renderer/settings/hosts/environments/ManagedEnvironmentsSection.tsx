@@ -26,9 +26,7 @@ import {
 
 type Props = { parent: EnvironmentParentRef; parentScopes: readonly Scope[]; compact?: boolean }
 type Asked = { what: EnvironmentAsk; environment: ManagedEnvironment }
-/**
- * Where an operation was started: in the form for a new environment, or in a dialog about an existing one.
- */
+/** Where an operation was started: in the form for a new machine, or in a dialog about an existing one. */
 type Place = 'add' | Asked
 
 /** Lists the machines that a host connects to over SSH. Each of them runs its own host. */

@@ -21,7 +21,7 @@ import { type EnvironmentController, environmentStateLabel } from './useManagedE
 
 const PAIR_OFFER_MS = 20_000
 
-/** The dialogs that a row can open. */
+/** The dialogs that the row of a machine can open. */
 export type EnvironmentAsk = 'edit' | 'delete' | 'upgrade' | 'adopt'
 
 export type EnvironmentAction = {
@@ -98,7 +98,8 @@ export function useEnvironmentActions(
     try {
       await controller.acceptTrust(id, fingerprint)
     } catch (error) {
-      // The machine's key has changed since it was read, so the user has to check the new fingerprint.
+      // The machine's SSH key has changed since its fingerprint was shown, so the user has to check the new
+      // one.
       if (error instanceof RemoteRequestError && error.code === 'ssh_host_key_changed') {
         setFingerprint(undefined)
       }

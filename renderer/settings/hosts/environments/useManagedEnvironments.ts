@@ -12,7 +12,7 @@ import type { EnvironmentParentRef } from '../../../runtime/managed/authority.ts
 import { requireSshTarget } from './requireSshTarget.ts'
 import { type ParentEnvironments, useManagedEnvironmentsStore } from './useManagedEnvironmentsStore.ts'
 
-/** The text in the fields of the form. */
+/** The text in the fields of the form for a machine that a host reaches over SSH. */
 export type EnvironmentForm = { label: string; target: string; port: string; credentialRef: string }
 
 export const EMPTY_ENVIRONMENT_FORM: EnvironmentForm = { label: '', target: '', port: '', credentialRef: '' }

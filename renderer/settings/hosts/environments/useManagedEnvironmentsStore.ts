@@ -158,7 +158,7 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
         const entry = entryOf(parent)
         const environments = entry.environments.filter(({ environmentId }) => environmentId !== id)
         setEntry(parent, { ...entry, environments })
-        // Remove the paired server, too: it can't be reached any more, and adding the same machine again
+        // Also remove the machine from the paired hosts. It can't be reached any more, and adding it again
         // creates a new environment.
         const server = findEnvironmentServer(parent, id)
         if (server) await removeServer(remoteServerConnectionKey(server))

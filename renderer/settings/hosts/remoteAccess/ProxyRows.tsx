@@ -143,7 +143,7 @@ function PublicAddressRow({ take }: Props) {
   const [edit, setEdit] = useState<{ of: string; text: string }>()
   const [isSaving, setSaving] = useState(false)
   const complaint = useRef('')
-  // Ignore unsaved input if the stored address has changed since.
+  // Ignore unsaved input if the stored address has changed since the user typed it.
   const text = edit?.of === stored ? edit.text : stored
 
   async function save(): Promise<void> {

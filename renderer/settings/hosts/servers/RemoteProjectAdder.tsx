@@ -44,7 +44,8 @@ export function RemoteProjectAdder({
   const change = (patch: Partial<Fields>) => setFields({ ...fields, ...patch })
 
   function end(): void {
-    // Clear the kept input, too: if the dialog was closed meanwhile, it would show the finished form again.
+    // Clear the stored input, too. If the user has closed the dialog by now, it would open with the same
+    // input again.
     typedHostProjectFields.forget(connectionKey)
     setMode(undefined)
     setFields(EMPTY)

@@ -31,7 +31,7 @@ export function RemoteServerDialog({ server, onClose, onRemove }: Props) {
   )
   const isUpdatable =
     (server.hostCapabilities?.autoUpdate || hasUpdate) && canManage && !isEnvironmentServer(server)
-  // Over SSH, a host that is too old to connect can still be updated.
+  // A host that is too old for a connection can still be updated over SSH, so it counts as reachable.
   const isReached = isOnline || (server.transport?.kind === 'ssh' && status === 'error')
   return (
     <Modal

@@ -122,7 +122,7 @@ function useMicrophones(chosenId: string): { microphones: SelectOption[]; refres
     media?.addEventListener('devicechange', list, { signal: closed.signal })
     return () => closed.abort()
   }, [allowances])
-  // Devices have no ids until the user allows the use of a microphone. No event reports that.
+  // Skip devices without an id. Browsers hide the ids until the user allows the use of a microphone.
   const inputs = devices.filter(
     ({ kind, deviceId }) => kind === 'audioinput' && deviceId && deviceId !== 'default',
   )

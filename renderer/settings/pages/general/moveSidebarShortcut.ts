@@ -5,9 +5,9 @@ import type { SidebarShortcutId } from '../../../contracts/settings/sidebarShort
 type Stored = Pick<SharedSettings, 'sidebarShortcutOrder' | 'sidebarHiddenShortcuts'>
 
 /**
- * Moves an entry of the picker's list. Stored shortcuts that the picker doesn't offer now keep their
- * positions. Entries without a stored position get one, and are marked as hidden, because they would
- * otherwise appear in the sidebar.
+ * Moves an entry in the list in which the user picks the sidebar's shortcuts. Stored shortcuts that the list
+ * doesn't contain now keep their positions. Entries without a stored position get one, and are marked as
+ * hidden, because they would otherwise appear in the sidebar.
  */
 export function moveSidebarShortcut(
   stored: Stored,

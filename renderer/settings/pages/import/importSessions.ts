@@ -131,8 +131,8 @@ async function importSessionAsThread(
     const didArrive =
       wasReserved && error instanceof RemoteRequestError && error.code === 'thread_already_exists'
     if (!didArrive) {
-      // A definite failure doesn't release a reserved id, because an earlier attempt may still have
-      // succeeded.
+      // If this attempt may have succeeded, the next one must use the same thread id. A definite failure
+      // doesn't remove an id that is already stored, because an earlier attempt may have succeeded.
       if (isOutcomeUncertainError(error)) reservedThreadIds.set(claimKey, threadId)
       showFailure(error)
       return undefined

@@ -41,8 +41,8 @@ export function CredentialsCard({ page: { host, actions, signIn }, status, agent
         event.preventDefault()
         if (canSave) send(typed)
       }}
-      // Show the masks again when the user leaves the card without having typed anything. Closing a phone's
-      // keyboard counts as leaving it, switching to another window doesn't.
+      // Mask the stored credentials again when the user leaves the card without having typed anything.
+      // Closing a phone's keyboard counts as leaving it, switching to another window doesn't.
       onBlur={({ currentTarget, relatedTarget }) => {
         const isLeft = document.hasFocus() && !currentTarget.contains(relatedTarget)
         if (isLeft && typed.length === 0) setEntries({})

@@ -48,7 +48,7 @@ export function agentCanSignOut(status: AgentStatus, registryId: string | undefi
   return status.authState === 'authenticated' && (status.authLogoutSupported === true || hasCredentials)
 }
 
-/** Returns the agent's status as if it consisted of only this runtime. */
+/** Returns the agent's status as if this runtime were its only program. */
 export function runtimeVariantStatus(status: AgentStatus, runtimeId: string): AgentStatus {
   const variant = status.runtimeVariants?.[runtimeId]
   return {

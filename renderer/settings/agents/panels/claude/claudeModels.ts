@@ -10,7 +10,7 @@ export type ModelRow = { rowId: string; id: string; label: string; efforts?: rea
 
 type ModelChoices = Pick<ClaudeProfileConfig, 'models' | 'efforts' | 'modelEfforts' | 'defaultEffort'>
 
-/** A provider that serves its own models to Claude. */
+/** A preset for running Claude with the models of another provider. */
 export type ClaudeProfilePreset = ModelChoices & PresetVariables & { id: string; label: Message }
 
 /** A preset decides where the user's key is sent, so add only what the provider documents. */
@@ -56,7 +56,7 @@ function servedBy(address: string, { keyName, model, quickModel = model }: Servi
   const otherKey = keyName === 'ANTHROPIC_API_KEY' ? 'ANTHROPIC_AUTH_TOKEN' : 'ANTHROPIC_API_KEY'
   const open = {
     ANTHROPIC_BASE_URL: address,
-    // Cleared, because the provider would otherwise receive a key from the user's shell.
+    // Clear the other variable for a key. Otherwise, the provider would receive a key from the user's shell.
     [otherKey]: '',
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,

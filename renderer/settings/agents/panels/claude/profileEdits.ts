@@ -36,7 +36,7 @@ function rebaseRows<Row extends { rowId: string }>(
 ): readonly Row[] {
   const known = new Set(opened.map(({ rowId }) => rowId))
   const names = new Set(draft.map((row) => nameOf(row).trim()))
-  // Skip rows that the user added here. Once they are saved, the host returns them with another id, and they
+  // Skip the stored copies of rows that the user has added here. The host gives them another id, so they
   // would appear twice.
   const others = latest.filter((row) => known.has(row.rowId) || !names.has(nameOf(row)))
   const [mine, before, theirs] = [draft, opened, others].map((rows) =>

@@ -144,7 +144,7 @@ export function CursorSettingsPanel(props: AgentPanelProps) {
 function describeRuntime(statuses: readonly AgentStatus[], runtime: Runtime) {
   const has = (each: AgentStatus | undefined) => cursorRuntimeStatus(each)[`${runtime}Installed`]
   const status = statuses.find(has) ?? statuses[0]
-  // Some hosts report no separate runtimes. Their status is that of the program itself.
+  // Some hosts don't report the agent's programs separately. Its status then describes the `acp` program.
   const facts = status?.runtimeVariants?.[runtime] ?? (runtime === 'acp' ? status : undefined)
   const account = runtime === 'sdk' && facts?.providerMetadata?.authenticatedAs?.trim()
   const signIn = {
