@@ -29,7 +29,9 @@ const fixedLengths = new Map([
   ['weekly-fable', week],
 ])
 
-/** Returns the length of a usage window. It can only be derived from the window's id. */
+/**
+ * Returns the length of a limit's period. Providers don't report it, so it is derived from the limit's id.
+ */
 export function usageWindowLength(id: string, resetsAt: number): number | undefined {
   if (id.startsWith('gemini:')) return day
   const last = id.slice(id.lastIndexOf(':') + 1)

@@ -119,7 +119,7 @@ it('leaves the buttons of a row usable that has no place of its own', async () =
       onToggleCollapse={() => {}}
     />,
   )
-  // The row gets its attributes after the first render.
+  // Wait for the next frame, because the row gets its attributes only after the first render.
   await new Promise(requestAnimationFrame)
   const usable = page.getByRole('button', { name: 'Refresh the usage of Claude', disabled: false })
   await expect.element(usable.first()).toBeVisible()

@@ -56,7 +56,7 @@ function answerNavigation(event: FetchEvent, url: URL): Promise<Response> {
 
 async function fetchPage(request: Request): Promise<Response> {
   const response = await fetch(request)
-  // If the host is off, a proxy answers immediately with an error.
+  // If the host is off, a proxy in front of it may answer with an error. Use the stored page in this case.
   if (response.status >= 500) return (await findStoredPage()) ?? response
   if (!response.ok || !isHtml(response)) return response
   // Don't store the page of a newer build, because this cache doesn't have its files.

@@ -1,6 +1,6 @@
 /*
- * The parts of its scope that the worker uses. TypeScript's own types for workers conflict with those for
- * pages, and this folder shares modules with pages.
+ * The parts of the service worker's global scope that it uses. TypeScript's own types for workers conflict
+ * with those for pages, and this folder shares modules with pages.
  */
 
 export interface ExtendableEvent extends Event {

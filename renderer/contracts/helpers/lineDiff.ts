@@ -97,7 +97,10 @@ function placesOfSingleLines(lines: readonly string[], start: number, end: numbe
   return places
 }
 
-/** Returns the longest selection of pairs with increasing new indexes. `pairs` is sorted by the old index. */
+/**
+ * Each pair has the old and the new index of a line, and `pairs` is sorted by the old one. Returns the
+ * longest selection in which the new indexes increase as well.
+ */
 function longestIncreasing(pairs: readonly Anchor[]): Anchor[] {
   // For each length, `ends` has the last pair of the best selection so far: the one with the lowest new
   // index. `previous` has the pair that comes before each pair in its selection.

@@ -9,6 +9,6 @@ export function plainWords(line: string): string {
     .replace(/(?<!`)`([^`\n]+)`(?!`)/g, '$1')
 }
 
-/** The address of a link to a file may contain spaces. */
+/** Matches a link or an image in Markdown. If the address is a file's path, it may contain spaces. */
 const LINK = /(?<![\w)\]])!?\[([^[\]\n]+)\]\((?:(?:[^()\s]|\([^()\s]*\))+|[^()\s]*[/\\][^()\n]*)\)/g
 const BOLD = /(?<![^\s("'“[])\*\*(?=[^\s*/])(.+?)(?<=\S)\*\*(?![\w/*`])/g

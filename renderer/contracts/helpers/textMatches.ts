@@ -58,7 +58,7 @@ function proseWithoutMarkup(markdown: string): string {
   return withoutMarksInWords(text)
 }
 
-/** Doesn't match `__init__`, `src/**` and `2**8`. */
+/** Matches emphasis in Markdown, but not `__init__`, `src/**` and `2**8`. */
 const EMPHASIS =
   /(?<![\p{L}\p{N}\\/*_~])(?!__[\p{L}\p{N}_]+__|_[\p{L}\p{N}]+_[\p{L}\p{N}])(\*{1,3}|_{1,3}|~~)(?=[^\s*_])([^\n]*?[^\s*_])\1(?![\p{L}\p{N}*_])/gu
 

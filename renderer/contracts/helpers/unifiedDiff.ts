@@ -48,7 +48,7 @@ export function hunkHeader(oldStart: number, oldCount: number, newStart: number,
   return `@@ -${range(oldStart, oldCount)} +${range(newStart, newCount)} @@`
 }
 
-/** The start of an empty range is the line before it. */
+/** Formats a range of lines for a hunk's header. An empty range has the number of the line before it. */
 function range(start: number, count: number): string {
   if (count === 1) return `${start}`
   return `${count === 0 ? start - 1 : start},${count}`

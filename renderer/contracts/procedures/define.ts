@@ -121,7 +121,7 @@ export function defineProcedure(
   return new Procedure(name, transport, payload, toPayload, result)
 }
 
-/** The usual form: the first argument is the payload, further ones are ignored. */
+/** Defines a procedure in the usual form: the first argument is the payload, and further ones are ignored. */
 export function defineSchemaProcedure(
   name: string,
   transport: ProcedureTransport,

@@ -2,7 +2,7 @@ import type { SettingsWrite } from './settingsWrite.ts'
 
 /** The calls with which this window reads and changes the settings of its host. */
 export interface SettingsHost {
-  /** Returns the document as stored, which may be old or damaged. */
+  /** Returns the settings document as stored, which may be old or damaged. */
   getSharedSettings: () => Promise<unknown>
   /**
    * Settings that the change doesn't include stay as they are. The change never contains agents' credentials,

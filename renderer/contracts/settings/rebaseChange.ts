@@ -34,7 +34,10 @@ function rebaseRecord(mine: Values, before: Values, theirs: Values): Values {
 
 type Entries = ReadonlyMap<string, unknown>
 
-/** Undefined if the entries have no unique ids. Such a list is replaced as a whole. */
+/**
+ * Returns the entries by id, or undefined if their ids are missing or not unique. Such a list is replaced as
+ * a whole.
+ */
 function entriesById(list: unknown): Entries | undefined {
   if (!Array.isArray(list)) return undefined
   const entries = new Map<string, unknown>()

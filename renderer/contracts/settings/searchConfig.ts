@@ -13,7 +13,7 @@ export const DEFAULT_SEARCH_EXCLUDE: SearchExcludeMap = {
   '**/.DS_Store': true,
 }
 
-/** Always excluded, whatever the maps contain. */
+/** Always excluded from searches, whatever the user has set. */
 export const LOCKED_SEARCH_EXCLUDES: readonly string[] = ['**/.git']
 
 export interface SearchConfig {

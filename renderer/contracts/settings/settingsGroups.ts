@@ -84,7 +84,7 @@ export const MemorySettingsSchema = z.object({
   enabled: flag.default(false),
   /** Whether threads may add to memory. */
   learning: flag.default(true),
-  /** Whether memory is shared with paired hosts. */
+  /** Whether hosts that are paired share what their agents remember. */
   syncEnabled: flag.default(true),
   /** The agent that reorganizes the memory. With "auto", the host chooses one. */
   dreamProvider: text.default('auto'),

@@ -135,7 +135,8 @@ it('writes one document after the other', async () => {
 it('takes over changes made elsewhere without losing its own', async () => {
   const { sync, answers, read, storeElsewhere } = setUp()
   await sync.start()
-  // An answer from before our write must not restore the old value.
+  // Answers a read that started before the window wrote its change. The old value in this answer must not
+  // replace the new one.
   let answerLate = (_document: unknown) => {}
   answers.read = () => new Promise((resolve) => (answerLate = resolve))
   storeElsewhere({ locale: 'fr' })

@@ -220,7 +220,7 @@ export class SettingsSync {
 const undoChange = (current: unknown, refused: unknown, saved: unknown) =>
   sameValue(current, refused) ? saved : rebaseChange(current, refused, saved)
 
-/** Also picks absent settings, as undefined, so that a setting can be removed. */
+/** Returns the `wanted` settings. Absent ones are included as undefined, so that a setting can be removed. */
 export function pickSettings(
   settings: Partial<SharedSettings>,
   wanted: (key: keyof SharedSettings) => boolean,

@@ -31,7 +31,8 @@ export function rebaseWrite<Settings extends Partial<SharedSettings>>(
   for (const key of SHARED_SETTINGS_KEYS) {
     if (!changedFrom?.[key] || change[key] === undefined) continue
     const rebased = rebaseChange(change[key], changedFrom[key], stored[key])
-    // The merged value can be invalid, for example if two writers each add the last entry that fits.
+    // Leave out a merged value that is invalid, for example because two writers each added the last entry
+    // that fits.
     if (SETTINGS[key].schema.safeParse(rebased).success) change[key] = rebased
   }
   return change as Partial<SharedSettings>

@@ -72,7 +72,7 @@ export interface NativeHost {
 
   /** If the thread already has a window, brings it to the front. */
   openThreadWindow: (thread: ThreadWindowInfo) => Promise<void>
-  /** Returns whether the thread has a window. */
+  /** Brings the thread's window to the front. Returns false if it has none. */
   focusThreadWindow: (threadId: string) => Promise<boolean>
   closeThreadWindow: (threadId: string) => Promise<void>
   /** Closes the thread's window and shows the thread in the main window. */

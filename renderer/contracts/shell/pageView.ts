@@ -9,7 +9,10 @@ import { type BrowserFrameMetadata, type PageQuestion, PageSizeSchema } from '..
  */
 
 const point = { x: z.number(), y: z.number() }
-/** Bit flags of the debugging protocol: Alt 1, Control 2, Meta 4, Shift 8. */
+/**
+ * The pressed modifier keys as bit flags, as in the browser's debugging protocol: Alt 1, Control 2, Meta 4,
+ * Shift 8.
+ */
 const modifiers = count
 
 /** Coordinates are in pixels of the page, according to the metadata of the last image. */

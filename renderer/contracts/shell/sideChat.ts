@@ -38,7 +38,9 @@ export type WindowPanelStateMessage = {
   panel?: SideChatEntry | null
   panels?: SideChatEntry[]
   detachedIds?: string[]
-  /** Closed side chats whose threads must be deleted. The shell repeats them, even after the deletion. */
+  /**
+   * Closed side chats whose threads must be deleted. The shell keeps listing them here after the deletion.
+   */
   disposing?: SideChatEntry[]
   closedThreadId?: string
 }

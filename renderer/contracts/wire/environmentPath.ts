@@ -46,7 +46,8 @@ export function parseEnvironmentProxyPath(request: string): EnvironmentProxyPath
 
 function isUnsafeProxyChildPath(path: string): boolean {
   if (!path.startsWith('/') || path.startsWith('//')) return true
-  // `%25` in front means encoded twice, so that only the last server would see the dot or slash.
+  // Also reject what was encoded several times (`%25…`), because only the last server would see the dot or
+  // slash.
   if (/\\|%(25)*(2f|5c)|%(25)+2e/i.test(path)) return true
   if (/[\u0000-\u001f\u007f]/.test(path)) return true
   return path.split('/').some((segment) => isDotSegment(segment.replaceAll(/%2e/gi, '.')))

@@ -6,7 +6,7 @@
 /** The size of the response, and its size in memory after parsing. */
 export const NEGOTIATED_READ_LIMITS = { maxBytes: 8 * 1024 * 1024, maxDecodeBytes: 32 * 1024 * 1024 }
 
-/** For reads that can't be split into pages. */
+/** Limits the size in memory of an answer that can't be split into pages. */
 export const WHOLE_READ_MAX_DECODE_BYTES = 256 * 1024 * 1024
 
 /** Enough to find out whether a thread exists and what its state is. */

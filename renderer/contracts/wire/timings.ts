@@ -75,7 +75,7 @@ export class ReconnectBackoff {
     return jitteredBackoffDelay(this.#attempt++, this.#baseMs, this.#maxMs)
   }
 
-  /** Call when the connection has opened. */
+  /** Starts again with the shortest delay. Call this when the connection has opened. */
   reset(): void {
     this.#attempt = 0
   }

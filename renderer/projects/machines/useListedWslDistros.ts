@@ -6,8 +6,8 @@ const shared = createSharedAnswers<readonly string[]>({ freshMs: 60_000 })
 const NONE: readonly string[] = []
 
 /**
- * Returns all WSL distributions of this computer, or an empty list if the request fails. To be safe, add
- * those that contain projects or agents.
+ * Returns all WSL distributions of this computer. The list is empty if the request fails, so callers should
+ * also show those that contain projects or agents.
  */
 export function useListedWslDistros(isAsked = true): readonly string[] {
   const subject = isAsked && isWindowsPlatform() && 'distros'

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { SidebarListEntry } from '../model/listEntries.ts'
 import { SidebarListRow } from '../rows/SidebarListRow.tsx'
 
-/** Longer than the transition in `sidebar.css`. */
+/** Removed rows stay mounted this long. Must be longer than the transition in `sidebar.css`. */
 const EXIT_MS = 200
 
 type Item = { row: SidebarListEntry; isNew?: boolean; isLeaving?: boolean }

@@ -95,8 +95,8 @@ const starredFirst = (entries: readonly SidebarGroupingEntry[]) => {
 }
 
 /**
- * Groups threads that share a worktree, or else a thread group, if there are at least two. A group takes the
- * place of its first thread.
+ * Groups threads that share a worktree or that the user has grouped, if there are at least two. A group takes
+ * the place of its first thread.
  */
 export function groupThreadsForSidebar(threads: readonly Thread[]): SidebarGroupingEntry[] {
   const byWorktree = collect(threads, threadWorktreeKey)

@@ -28,7 +28,7 @@ export function dissolveThreadGroup(groupId: string): void {
   leaveGroupView(groupId)
 }
 
-/** Dissolves a group and archives its threads, unless the user decides not to stop an agent at work there. */
+/** Dissolves a group and archives its threads. If an agent in it is still working, asks the user first. */
 export const archiveThreadGroup = ({ groupId, threads }: { groupId: string; threads: readonly Thread[] }) =>
   archiveThreadsCommand(threads, () => dissolveThreadGroup(groupId))
 

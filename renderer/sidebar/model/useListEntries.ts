@@ -12,7 +12,7 @@ export const defaultLimitOf = (listId: string) => (listId.startsWith(FLAT_LIST_I
 export const useListLimit = (key: string) =>
   useSidebarUiStore((ui) => ui.threadListLimits[key] ?? defaultLimitOf(key))
 
-/** Returns the rows of a project's list, or of the flat one. */
+/** Returns the rows of a project's list, or of the list with the threads of all projects. */
 export function useListEntries(projectId: string, projectThreads: readonly Thread[]): SidebarListEntry[] {
   const sortMode = usePanelStore((panels) => panels.threadSortMode)
   const collapsedWorktrees = useSidebarUiStore((ui) => ui.collapsedWorktrees)

@@ -63,7 +63,7 @@ export class CursorSyncedTerminalWatch {
     return this.#stoppedWith
   }
 
-  /** Call this when a socket has connected or reconnected. */
+  /** Starts to watch the terminal again. Call this when a socket has connected or reconnected. */
   rearm(): void {
     this.#stoppedWith = undefined
     this.#retries = this.#resyncs = 0

@@ -31,7 +31,7 @@ export function encodeTypedKey(character: string, modifiers: readonly KeyModifie
   const only = modifiers.length === 1 ? modifiers[0] : undefined
   if (only === 'shift') return character.toUpperCase()
   if (only === 'ctrl' && character === ' ') return '\0'
-  // Digits and most symbols have no control character.
+  // Digits and most symbols have no control character, so type them unchanged.
   if (only === 'ctrl' && !/[@-_a-z]/.test(character)) return character
   return encodeAccessoryKey(character, modifiers)
 }

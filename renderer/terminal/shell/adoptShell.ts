@@ -15,7 +15,10 @@ export function adoptShell(shellId: string, connectionKey: string | undefined): 
   if (desktopId) shellOwners.adopt(shellId, shellOwnerFor(paired ? 'paired' : 'managed-loopback', desktopId))
 }
 
-/** Restores which host runs the shells in a tab. The tab's project may no longer be in the list. */
+/**
+ * After a reload, restores which host runs the shells of a tab. This works even if the tab's project is no
+ * longer in the list.
+ */
 export function adoptTab({ id, splitId, projectId }: ShellTab): void {
   const project = getProject(projectId)
   const owner = project ? projectConnectionKey(project) : parseRemoteEntityId(projectId, 'project')?.desktopId

@@ -1,6 +1,6 @@
 import { watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
 
-/** Resolves as soon as the shell's host can be reached. */
+/** Whether the shell is still running. Resolves as soon as its host can be reached. */
 export async function isShellRunning(shellId: string, owner: string | undefined): Promise<boolean> {
   let stopWatching = () => {}
   const answer = await new Promise<boolean>((resolve) => {

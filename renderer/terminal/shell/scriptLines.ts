@@ -49,7 +49,8 @@ export function scriptLineThatExits(script: string, isWindows: boolean): string 
 export function inBash(script: string, flags = '-c'): string {
   const text = script.replaceAll('\r\n', '\n').trimEnd()
   if (!/[\0-\t\v-\x1f\x7f]/.test(text)) return `command bash ${flags} ${quotePosixArgument(text)}`
-  // If these characters were typed directly, a tab would complete a word, and others would edit the line.
+  // Escape control characters. If they were typed directly, a tab would complete a word, and others would
+  // edit the line.
   const escaped = text.replace(
     /[\0-\x1f\x7f\\]/g,
     (each) => `\\x${each.charCodeAt(0).toString(16).padStart(2, '0')}`,

@@ -230,8 +230,8 @@ export const useShellTabStore = create<ShellTabs>()(
   }),
 )
 
-// Shells outlive a page reload. Their tabs reconnect when they are shown, because the host doesn't start a
-// shell whose id already exists.
+// Shells outlive a page reload, so keep their tabs, too. The tabs reconnect when they are shown, because the
+// host doesn't start a shell whose id already exists.
 keepInSession(
   useShellTabStore,
   'quorvane-shell-tabs',

@@ -11,7 +11,7 @@ type TerminalOutputs = {
 
 const buffers = new Map<string, TerminalOutputBuffer>()
 
-/** The output of terminals, for views that open later. Open views receive the output directly. */
+/** Stores the output of terminals for views that are opened later. Open views receive the output directly. */
 export const useTerminalOutputStore = create<TerminalOutputs>()(() => ({
   appendOutput: (terminalId, text) => {
     let buffer = buffers.get(terminalId)

@@ -20,7 +20,7 @@ type Options = {
 const LONG_BUFFER_LINES = 200
 const REPORT_DELAY_MS = 100
 const IDLE_MS = 3000
-/** Output for the old size may still arrive after the host has confirmed the new one. */
+/** How long output for the old size may still arrive after the host has confirmed the new one. */
 const LATE_OUTPUT_MS = 1000
 const SMALLEST_FONT = 4
 

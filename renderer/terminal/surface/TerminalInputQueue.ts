@@ -1,4 +1,7 @@
-/** Enough for any pasted text, but less than the limit of a request to the host. */
+/**
+ * Maximum length of the input that waits to be sent. Enough for any pasted text, but less than the limit of a
+ * request to the host.
+ */
 const MAX_BUFFERED_UNITS = 2_000_000
 
 type Options = {

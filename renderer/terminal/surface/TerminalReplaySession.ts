@@ -61,8 +61,8 @@ export class TerminalReplaySession {
   }
 
   /**
-   * Clears the widget and writes the pieces, after everything that it still has to parse. A newer replay
-   * replaces this one.
+   * Clears the widget and writes the pieces of old output, once the widget has handled everything that it got
+   * before. A newer replay replaces this one.
    */
   begin(pieces: readonly ReplayPiece[], onComplete: () => void): void {
     const replay = (this.#current = Symbol('replay'))

@@ -310,7 +310,7 @@ export class TerminalSession {
   }
 }
 
-/** Translates the host's notes, which are in English. */
+/** Translates the English notes that the host adds to a terminal's output. */
 function translateNotes(output: string): string {
   const translate = (line: string) => translateKnownMessage(line)
   return output
@@ -319,7 +319,10 @@ function translateNotes(output: string): string {
     .join(HOST_NOTE_START)
 }
 
-/** Moves the cursor below the last line, and resets the scroll region. The program may have changed both. */
+/**
+ * Returns the sequences that move the cursor below the last line and reset the scroll region, because the
+ * program may have changed both.
+ */
 function toLastLine({ buffer: { active }, rows }: ReplayWidget): string {
   let row = rows
   while (row > 1 && !active.getLine(active.baseY + row - 1)?.translateToString(true)) row -= 1

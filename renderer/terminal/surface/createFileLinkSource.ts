@@ -63,8 +63,8 @@ async function findMeantFile(
     const { found } = await callHost('findProjectPaths', { projectLocation, paths })
     const file = found.find((each) => each?.type === 'file')
     if (file) return file.path
-    // A program that runs for each package of a project changes the folder itself, so search by the end of
-    // the path.
+    // Search by the end of the path, because it may be relative to a subfolder. For example, some programs
+    // run in each package of a project.
     const { entries } = await callHost('searchProjectFiles', { projectLocation, query: path, limit: 5 })
     const ending = entries.filter((entry) => entry.type === 'file' && entry.path.endsWith(`/${path}`))
     return ending.length === 1 ? ending[0]!.path : path

@@ -32,7 +32,8 @@ export function followTappedLink(
   { clientX, clientY }: Pick<Touch, 'clientX' | 'clientY'>,
 ): boolean {
   const screen = widget.element?.querySelector('.xterm-screen')
-  // These events don't bubble, so that no parent starts a selection or sends them to the program.
+  // Without bubbling, no parent element receives these events, starts a selection or sends them to the
+  // program.
   const tell = (type: string) => screen?.dispatchEvent(new MouseEvent(type, { clientX, clientY }))
   tell('mousemove')
   if (!screen?.classList.contains('xterm-cursor-pointer')) return false

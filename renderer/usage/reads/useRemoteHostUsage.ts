@@ -59,7 +59,7 @@ export function useRemoteHostUsage(key: string, options: ReadOptions = {}): Remo
   }, [key, server, isReadable])
 
   useEffect(() => {
-    // The host is too old to refresh the usage. Load what it has cached instead, but only once.
+    // If the host is too old to refresh its usage, load what it has cached instead, but only once.
     const isUnread = lastReadRequest <= readMark.current
     if (updateRequired && !pending && isUnread && isReadable) void fetchRemoteProviderUsage(key)
   }, [key, updateRequired, pending, lastReadRequest, isReadable])

@@ -47,7 +47,7 @@ const stashOutcome = () =>
     stashPreserved: flag.optional(),
     /** Commit id of the stash, if the stash still has all of the changes. */
     keptStash: text.optional(),
-    /** The files that weren't restored from the stash, if the others were. */
+    /** Files whose stashed changes couldn't be restored. Those of all other files were. */
     leftInStash: z.array(text).optional(),
   })
 
@@ -214,11 +214,13 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         addAll: flag,
         /** The stash to restore after the commit, if the changes were stashed for a merge. */
         reapplyStashCommit: nonEmpty.optional(),
-        /** Identifies the commit in `gitCommitOutcome`. */
+        /**
+         * With this id, `gitCommitOutcome` can look up the result later, for example if the answer was lost.
+         */
         requestId: nonEmpty.optional(),
         /**
-         * As returned by `generateCommitMessage`. The commit then has exactly these changes, whatever was
-         * staged or written since.
+         * The changes to commit, as returned by `generateCommitMessage`. The commit then has exactly these
+         * changes, whatever was staged or written since.
          */
         contents: commitContents().optional(),
       }),
@@ -231,14 +233,15 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       inProject.extend({
         requestId: nonEmpty,
         /**
-         * If the host has forgotten the request, it searches the history for the commit. `after` is the
-         * commit that was checked out before. Only older hosts use the message.
+         * What the client sent with `gitCommit`. If the host has forgotten the request, it uses this to
+         * search the history for the commit. `after` is the commit that was checked out before. Only older
+         * hosts use the message.
          */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
       }),
     /**
-     * `made` is the result of the commit. It is absent if the host doesn't know the request. `isMissing`
-     * means that there is no such commit.
+     * `made` is the result of the commit, or absent if the host doesn't know the request. `isMissing` is set
+     * if the host has searched the history and found no such commit.
      */
     result: () => z.object({ made: commitOutcome().optional(), isMissing: flag.optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),

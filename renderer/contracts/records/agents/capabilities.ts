@@ -66,7 +66,7 @@ export const ModelFamilySchema = lazy(() =>
       .array(
         z.object({
           model: nonEmpty,
-          /** The options that select this model, as a map from the selector's id to the option's id. */
+          /** The options that a user selects to get this model, each keyed by the id of its selector. */
           selections: textMap,
           effort: text.optional(),
           fast: flag.optional(),

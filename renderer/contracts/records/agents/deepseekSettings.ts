@@ -22,7 +22,9 @@ export const DEEPSEEK_DEFAULTS = Object.freeze({
 export type DeepseekSettingKey = keyof typeof DEEPSEEK_DEFAULTS
 export const DEEPSEEK_SETTING_KEYS = Object.keys(DEEPSEEK_DEFAULTS) as DeepseekSettingKey[]
 
-/** Listed in a status's `unusedSettings` if the host doesn't manage the agent's model providers. */
+/**
+ * The key of the agent's model providers. A host that doesn't manage them lists this key in `unusedSettings`.
+ */
 export const MODEL_PROVIDERS_KEY = 'modelProviders'
 
 export const DEEPSEEK_NUMBER_LIMITS = {

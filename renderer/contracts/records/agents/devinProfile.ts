@@ -85,7 +85,10 @@ export function readDevinProfileConfig(stored: unknown): DevinProfileConfigReadR
   }
 }
 
-/** Whether other profiles can share this profile's sign-in. Only a separate one can be shared. */
+/**
+ * Whether other profiles can share this profile's sign-in. They can only share a sign-in that was made
+ * separately for this profile.
+ */
 export function isDevinLoginOwner(profile: { config?: unknown }): boolean {
   const result = readDevinProfileConfig(profile.config)
   return result.status === 'ok' && result.config.auth.kind === 'isolated-owner'

@@ -80,7 +80,10 @@ export type RoutingOverride = z.infer<typeof RoutingOverrideSchema>
 export const ModelPreferenceSchema = lazy(() => z.object({ effort: text.optional(), fast: flag.optional() }))
 export type ModelPreference = z.infer<typeof ModelPreferenceSchema>
 
-/** What the agent's hook plugin supports, according to the last check. */
+/**
+ * What an agent's hook plugin supports, according to the last check. This plugin reports what the agent does
+ * in a terminal.
+ */
 export const HookSupportSchema = lazy(() =>
   z.object({
     agentBinaryVersion: text,

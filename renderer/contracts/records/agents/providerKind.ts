@@ -23,7 +23,7 @@ export type ProviderKind = (typeof PROVIDER_KINDS)[number]
 
 const REGISTRY_AGENT_KIND = 'acp-generic'
 
-/** Former kinds that stored data may still contain. */
+/** Maps former agent kinds, which stored data may still contain, to the current ones. */
 const formerKinds: ReadonlyMap<string, ProviderKind> = new Map([
   ['acp-generic:antigravity-acp', 'antigravity'],
   ['opencode2', 'opencode'],
@@ -47,8 +47,8 @@ export function isGenericAgentKind(kind: string): boolean {
 }
 
 /**
- * Removes the protocol's name, which registries add to labels but means nothing to users. Empty if only the
- * kind is left.
+ * Removes "ACP" from a label. Registries add this name of the protocol, but it means nothing to users.
+ * Returns an empty text if only the kind is left.
  */
 export function genericAgentDisplayName(label: string, kind: string): string {
   const name = label.trim().replace(/\s*\(?\bACP\)?$/i, '')

@@ -86,7 +86,8 @@ const DEFAULT_SCHEDULE_AUTOMATION: ScheduleAutomation = {
   maxRuntimeSeconds: 3600,
   maxIterations: null,
   stopOnError: true,
-  // The computer is often asleep at the scheduled time, and the user still wants the result after waking it.
+  // Runs the schedule once after missed times, because the computer is often asleep at the scheduled time,
+  // and the user still wants the result after waking it.
   misfirePolicy: 'coalesce',
   retryPolicy: { kind: 'none' },
   completionPolicy: { kind: 'none' },

@@ -12,7 +12,10 @@ export const McpAppDescriptorSchema = lazy(() =>
 )
 export type McpAppDescriptor = z.infer<typeof McpAppDescriptorSchema>
 
-/** Reads the descriptor from the record of a tool call. Undefined if the client can't show any. */
+/**
+ * Returns the descriptor of the user interface that a tool call came with. Undefined if there is none that
+ * the client can show.
+ */
 export function readMcpAppDescriptor(tool: unknown): McpAppDescriptor | undefined {
   const meta = member(tool, '_meta')
   const parsed = McpAppDescriptorSchema.safeParse(member(meta, 'com.quorvane/mcp-app'))

@@ -19,7 +19,7 @@ export const GitFileChangeSchema = lazy(() =>
      * outer repository can't include these changes, but they block a merge.
      */
     hasOnlyOwnChanges: flag.optional(),
-    /** Whether this is a repository inside this one, such as a submodule. */
+    /** Whether the changed path is a repository inside the outer one, such as a submodule. */
     isRepository: flag.optional(),
   }),
 )

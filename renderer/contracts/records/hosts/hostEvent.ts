@@ -127,7 +127,10 @@ export const hostEventSchema = lazy(() =>
       keptStash: text.optional(),
       leftInStash: z.array(text).optional(),
     }),
-    /** The host can't store what agents write, so it doesn't show it either. Null once it can again. */
+    /**
+     * The host can't store what agents write, so it doesn't show new output either. `reason` is null once the
+     * host can store it again.
+     */
     z.object({ type: z.literal('history-stalled'), reason: text.nullable() }),
     /** The running host has found that a part of its data can't be read. */
     z.object({ type: z.literal('data-damaged'), reason: text }),

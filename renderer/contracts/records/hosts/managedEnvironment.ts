@@ -56,7 +56,7 @@ export type EnvironmentTrust = z.infer<typeof EnvironmentTrustSchema>
 export const EnvironmentAdoptionSchema = lazy(() => z.object({ ...revised, legacyConnectionId: nonEmpty }))
 export type EnvironmentAdoption = z.infer<typeof EnvironmentAdoptionSchema>
 
-/** The host key that the machine presents now. */
+/** The SSH host key that the machine presents now. */
 export const EnvironmentTrustProbeSchema = lazy(() => z.looseObject({ fingerprint: nonEmpty }))
 export type EnvironmentTrustProbe = z.infer<typeof EnvironmentTrustProbeSchema>
 

@@ -45,8 +45,8 @@ export const ClientContextSchema = lazy(() =>
 export type ClientContext = z.infer<typeof ClientContextSchema>
 
 /**
- * The answer to an agent's open request that a message implies. For example, a message to an agent that waits
- * for a permission denies it.
+ * A message can also answer an open request from the agent. For example, if the agent waits for a permission,
+ * a message denies it.
  */
 export const MessageAnswerSchema = lazy(() => z.object({ requestId: nonEmpty, response: z.unknown() }))
 export type MessageAnswer = z.infer<typeof MessageAnswerSchema>
@@ -67,7 +67,10 @@ export const SteerInputSchema = lazy(() =>
      */
     keepsPermissions: z.literal(true).optional(),
     clientContext: ClientContextSchema.optional(),
-    /** Also the command id on a paired host, so that a retry doesn't send the message twice. */
+    /**
+     * The id of the message. A paired host also uses it as the command's id, so that a retry doesn't send the
+     * message twice.
+     */
     userMessageItemId: nonEmpty.optional(),
     /**
      * The answer to an open request that this message implies. The host answers the request after storing the

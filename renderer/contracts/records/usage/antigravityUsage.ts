@@ -45,7 +45,7 @@ export function groupAntigravityUsageWindows(windows: readonly UsageWindow[]): r
   return [...groups.values()].map(fillBothRings)
 }
 
-/** If all limits of a group belong to the same ring, distributes them over both. */
+/** If the same usage ring would show all limits of a group, distributes them over both rings. */
 function fillBothRings(group: MutableGroup): UsageRingGroup {
   if (defaultKeys.has(group.key)) return group
   const [first, ...rest] = [...group.outer, ...group.inner]

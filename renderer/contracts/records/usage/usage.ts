@@ -13,7 +13,7 @@ export type UsageProviderDescriptor = {
   id: string
   label: string
   mechanism: 'oauth-endpoint' | 'cli-jsonrpc' | 'cookie' | 'api-key' | 'local-log'
-  /** Whether the user has to sign in here separately from the agent. */
+  /** Whether the user has to sign in to the provider in this app, in addition to the agent's own sign-in. */
   needsLogin: boolean
   /** Ids of the provider's usage limits, in display order. */
   windowIds: readonly string[]
@@ -171,7 +171,10 @@ export function listUsageProviders(): readonly UsageProviderDescriptor[] {
   return providers
 }
 
-/** The account of an agent profile has the id `<provider>:<profile>` and is read like the provider's own. */
+/**
+ * Returns the provider that an account belongs to. The account of an agent profile has the id
+ * `<provider>:<profile>`, and its usage is read like that of the provider's own account.
+ */
 export function findUsageProvider(id: string): UsageProviderDescriptor | undefined {
   const base = id.split(':', 1)[0]
   return (

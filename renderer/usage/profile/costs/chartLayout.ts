@@ -25,7 +25,7 @@ export const pointY = (value: number, max: number): number => EDGE + (1 - value 
 
 export type Run = { line: string; area: string | undefined; points: readonly PlotPoint[] }
 
-/** Splits a line where days have no value. */
+/** Splits a chart's line into parts, with a gap where days have no value. */
 export function buildRuns(values: readonly (number | undefined)[], max: number): Run[] {
   const runs: PlotPoint[][] = []
   values.forEach((value, index) => {

@@ -10,7 +10,7 @@ export type CostBasis = {
   currency: string
   /** Undefined if the record has no cost of this kind. */
   amountOf: (totals: CostTotals) => number | undefined
-  /** The number of tokens that the amount covers. */
+  /** The number of tokens whose cost `amountOf` includes. */
   coveredTokensOf: (totals: CostTotals) => number
   formatCost: (totals: CostTotals) => string
 }

@@ -165,7 +165,7 @@ function usePairedDevices() {
   return useMemo(() => buildRemoteProfileDevices(servers, statuses, own), [servers, statuses, own])
 }
 
-/** Loads the devices and the identity. Ignores failures, because the statistics contain both, too. */
+/** Loads the user's devices and identity. Ignores failures, because the statistics contain both, too. */
 function useDevices(scope: string, connection: number | undefined): void {
   useEffect(() => {
     let isWanted = true
