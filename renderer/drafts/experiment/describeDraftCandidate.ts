@@ -7,7 +7,7 @@ import type { DraftExperimentCandidate } from './useDraftExperiment.ts'
 
 const MAX_ICONS = 4
 
-/** Counts the agents of all candidates, including the sub-agents in their crews. */
+/** Counts all agents of an experiment, including the sub-agents in their crews. */
 export function countAgents(candidates: readonly DraftExperimentCandidate[]): number {
   return candidates.reduce((count, candidate) => count + 1 + countMembers(candidate), 0)
 }

@@ -24,7 +24,7 @@ const isStarting = ({ state, content }: ClientSubmission) =>
   state === 'dispatching' && content.intent === 'experiment'
 
 async function resume(id: string): Promise<void> {
-  // Waits for a window that is still starting the experiment.
+  // Another window may still be starting the experiment, so wait until it has finished.
   await beginAttempt(id)
   try {
     const record = await readClientSubmission(id)

@@ -14,7 +14,9 @@ export type DraftExperimentCandidate = ExperimentCandidateSpec & {
   modelLabel: string
 }
 
-/** Settings that the list of candidates doesn't show. All candidates of the same agent share them. */
+/**
+ * Settings that the list of an experiment's agents doesn't show. All entries with the same agent share them.
+ */
 const SHARED_KEYS = [
   'mode',
   'approvalPolicy',
@@ -28,9 +30,7 @@ const SHARED_KEYS = [
 
 export type DraftExperiment = ReturnType<typeof useDraftExperiment>
 
-/**
- * Manages experiment mode, in which a draft collects several candidates and sends its prompt to all of them.
- */
+/** Manages experiment mode, in which the prompt of a draft is sent to several agents. */
 export function useDraftExperiment(
   props: ThreadDraftViewProps,
   { agent, selection, launchConfig }: DraftSelectionState,
@@ -42,9 +42,9 @@ export function useDraftExperiment(
   const setCandidates = (next: readonly DraftExperimentCandidate[] | undefined) =>
     setDraftChoices(project.id, { candidates: next })
 
-  // Apply the shared settings to existing candidates, too. Otherwise an agent that was added before the user
-  // chose plan mode or stricter permissions could act freely. Only for the same presentation mode, because a
-  // terminal has other settings than a chat.
+  // Apply the shared settings to the agents that are already in the list, too. Otherwise an agent that was
+  // added before the user chose plan mode or stricter permissions could act freely. Only for the same
+  // presentation mode, because a terminal has other settings than a chat.
   useEffect(() => {
     if (!candidates || !selection || !launchConfig) return
     const shared = Object.fromEntries(SHARED_KEYS.map((key) => [key, launchConfig[key]]))
@@ -76,15 +76,15 @@ export function useDraftExperiment(
   }
 
   return {
-    // The quick composer can't start experiments. It still shows the list of candidates if the draft already
-    // has one, so that its text isn't sent to a single agent.
+    // The quick composer can't start experiments. It still shows the list of agents if the draft already has
+    // one, so that its text isn't sent to a single agent.
     isOffered:
       candidates !== undefined || (isReady && isOwnDraft && !props.quickComposer && !isHomeProject(project)),
     candidates,
     /**
-     * Starts experiment mode with the composer's selection as the first candidate. If the user has just ended
-     * it, restores the previous list: after removing a candidate, the pointer is above the button that ends
-     * the mode, so users press it by mistake.
+     * Starts experiment mode, with the composer's selection as the first agent in the list. If the user has
+     * just ended it, restores the previous list: after removing an agent, the pointer is above the button
+     * that ends the mode, so users press it by mistake.
      */
     begin: () => setCandidates(endedCandidates.length > 1 ? endedCandidates : chosenCandidate()),
     end: () => setDraftChoices(project.id, { candidates: undefined, endedCandidates: candidates }),

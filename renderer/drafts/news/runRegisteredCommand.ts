@@ -2,7 +2,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 
 /** Runs a command of the command palette, if it exists and is enabled. */
 export function runRegisteredCommand(id: string): void {
-  // Imported here, because the commands depend on the whole app, including this view.
+  // Import the commands only when one is run. They depend on the whole app, including this view.
   const run = async () => {
     const [{ listCommands }, { isCommandEnabled, runCommand }, { buildWhenClauseContext }] =
       await Promise.all([

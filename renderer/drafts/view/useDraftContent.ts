@@ -25,8 +25,8 @@ export function useDraftContent(
         listener(isolatedDraft.initialContent)
         return () => undefined
       }
-      // This composer loads the stored draft. If the user has just discarded it, that is already empty, so
-      // nothing remains to be cleared.
+      // This composer loads the stored draft. If the user has just discarded the draft, the stored one is
+      // already empty, so drop the request to clear the composer.
       useAppStore.getState().consumeDraftContentDiscard(projectId)
       return watchStoredDraft('project', projectId, listener, () => reloadProjectDraft(projectId))
     },

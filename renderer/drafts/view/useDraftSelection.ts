@@ -72,7 +72,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
       : storedSelection(project.id),
   )
   const known = useRef(own)
-  /** The agent and configuration for the next text, after another window has sent the current one. */
+  /** The agent and configuration for the next draft, after another window has sent the current one. */
   const [next, setNext] = useState<DraftSelection>()
   const last = own ?? next ?? props.lastDraftConfig
   const [standIn, setStandIn] = useState(() => (draftSelection ? undefined : storedStandIn(project.id)))

@@ -22,7 +22,7 @@ export type DraftWorktree = ReturnType<typeof useDraftWorktree>
 export function useDraftWorktree(
   { project, isolatedDraft }: ThreadDraftViewProps,
   choice: DraftSelectionState,
-  /** In an experiment, each candidate gets a new worktree, so only the base branch can be selected. */
+  /** In an experiment, each agent gets a new worktree, so only the base branch can be selected. */
   isExperiment: boolean,
 ) {
   const { id: projectId } = project

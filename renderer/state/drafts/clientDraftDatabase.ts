@@ -42,7 +42,7 @@ export interface ClientDraftDatabase {
   reclaimAssets: (paths: readonly string[]) => void
   /** Prevents the deletion of a stored file until the returned function is called. */
   retainAsset: (path: string) => () => void
-  /** `saved` rejects if the file couldn't be stored. */
+  /** Stores a copy of a file in this browser. `saved` rejects if that fails. */
   stageAsset: (
     content: Blob | (() => Promise<Blob>),
     name: string,

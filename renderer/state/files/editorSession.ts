@@ -7,8 +7,8 @@ export type EditorOverlayMode = 'modal' | 'fullscreen'
 /** The window's one editor session. Changing its root folder ends the session and discards its state. */
 export type EditorSession = {
   /**
-   * Each session has its own object, so that late results of an earlier session can be recognised by
-   * identity.
+   * The folder that the editor works in. Each session has its own object, so that late results of an earlier
+   * session can be recognised by identity.
    */
   rootContext: FilesRootContext | null
   /** How the editor covers the window. Null while it is closed. */
@@ -61,7 +61,7 @@ export function moveSession(session: EditorSession, rootContext: FilesRootContex
   }
 }
 
-/** Looks up a buffer by path. `hasOwn`, because a file may be called `constructor` or `toString`. */
+/** Looks up a buffer by path. Checks `hasOwn`, because a file may be called `constructor` or `toString`. */
 export function bufferAt(buffers: EditorSession['buffers'], path: string): FileEditorBuffer | undefined {
   return Object.hasOwn(buffers, path) ? buffers[path] : undefined
 }

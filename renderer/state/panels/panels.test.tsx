@@ -202,7 +202,8 @@ it.each([
 it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
   terminal.setState({ isOpen: true, activeProjectId: 'p1' })
   const { act } = await renderHook(() => useRightPanelThreadLock())
-  // The panel waits for a frame, and skips a folder that the user has left by then.
+  // The terminal panel waits for a frame before it switches to a folder. It skips one that the user has left
+  // by then.
   await expect.poll(() => scopes.length).toBe(1)
   await act(() => useAppStore.getState().setFocusedPane('b'))
   await expect

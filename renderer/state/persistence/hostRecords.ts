@@ -13,7 +13,9 @@ export async function readHostRecord(name: string): Promise<unknown> {
   return text ? parseJsonText(text) : undefined
 }
 
-/** Like `readHostRecord`, but also migrates a record stored under the product's former name. */
+/**
+ * Reads a record from the host. If there is none, migrates the one stored under the product's former name.
+ */
 export async function readHostRecordWithLegacy(name: string): Promise<unknown> {
   const text = (await callHost('dbGetState', name)) || (await moveLegacyRecord(name))
   return text ? parseJsonText(text) : undefined

@@ -24,7 +24,9 @@ export class HostStateWriteQueue {
     this.performWrite = performWrite
   }
 
-  /** Call after a read, with the record that the host has stored. */
+  /**
+   * Call after a read, with the record that the host has stored, so that the same record isn't written again.
+   */
   remember(record: PersistedAppState): void {
     this.lastPersisted = record
   }

@@ -7,7 +7,7 @@ type Options<State, Saved> = {
   name: string
   version: number
   storage: StoreStorage<Saved>
-  /** Must return the same object while nothing saved has changed. */
+  /** Selects the part of the state to save. Must return the same object while that part hasn't changed. */
   partialize: (state: State) => Saved
   merge: (saved: unknown, current: State) => State
   migrate?: (saved: unknown, version: number) => Saved

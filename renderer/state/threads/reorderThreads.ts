@@ -6,7 +6,7 @@ import { type Placement, reorderIds } from '../projects/reorderIds.ts'
  * others, so the project's threads are redistributed over the positions that they already have.
  */
 
-/** Like the functions below, returns the same list if nothing moves. */
+/** Moves a thread before or after another one of its project. Returns the same list if nothing moves. */
 export function reorderThreadsWithinProject(
   threads: Thread[],
   movedId: string,
@@ -38,7 +38,7 @@ export function reorderThreadBlockWithinProject(
   return refillProject(threads, siblings, [...others.slice(0, index), ...moving, ...others.slice(index)])
 }
 
-/** For a single list of all projects, where the moved thread simply takes its new position. */
+/** Moves a thread in a single list of all projects, where it simply takes its new position. */
 export function reorderThreadsAcrossProjectsList(
   threads: Thread[],
   movedId: string,

@@ -28,7 +28,7 @@ export function insertPaneAtTarget(
   })
 }
 
-/** Splits the place of a pane between it and a new one. */
+/** Splits the space of a pane between it and a new one. */
 export function splitPaneAtEdge(
   layout: PaneLayout,
   targetPaneId: string,
@@ -43,13 +43,13 @@ export function splitPaneAtEdge(
   return insertPaneAtTarget(layout, { path, axis, index }, paneId, slotId)
 }
 
-/** The target for a pane without a given place: to the right of all others. */
+/** Returns where to add a pane if no other place is given: to the right of all others. */
 export function rightmostColumn(layout: PaneLayout): PaneLayoutTarget {
   const isRowOfColumns = layout.kind === 'split' && layout.axis === 'vertical'
   return { path: [], axis: 'vertical', index: isRowOfColumns ? layout.children.length : 1 }
 }
 
-/** The target for a pane that should come right before another one in the order of the tree. */
+/** Returns where to add a pane that should come right before another one in the order of the tree. */
 export function placeBefore(layout: PaneLayout, paneId: string): PaneLayoutTarget {
   const path = findPanePath(layout, paneId) ?? []
   const parent = findLayoutNode(layout, path.slice(0, -1))

@@ -87,7 +87,10 @@ export function renamePaneSizeKeys(newIds: ReadonlyMap<string, string>): void {
   for (const { newKey, value } of moved) writeStoredText(newKey, value)
 }
 
-/** Finds the split that this one continues. It has the same axis and at least two children in common. */
+/**
+ * Finds the split of the former layout that this one continues. It has the same axis, and the most children
+ * in common, but at least two.
+ */
 function findOrigin(oldSplits: readonly SplitEntry[], entry: SplitEntry): SplitEntry | undefined {
   let origin: SplitEntry | undefined
   let most = 1

@@ -8,7 +8,7 @@ export function shownPanes(view: WorkspaceView): string[] {
   return view.kind === 'thread' ? view.panes : []
 }
 
-/** Returns the view with its panes arranged by a tree. */
+/** Returns the view with its panes arranged by this tree of rows and columns. */
 export function withPaneLayout(view: ThreadView, paneLayout: PaneLayout): ThreadView {
   const { rowLayout: _rows, ...rest } = view
   return { ...rest, panes: listLayoutPaneIds(paneLayout), paneLayout }

@@ -96,7 +96,7 @@ function initialViewState(): ViewState {
 }
 
 export const createViewSlice: Slice<ViewSlice> = (set, get) => {
-  /** For changes after which the remaining panes should keep their proportions. */
+  /** Applies a change after which the remaining panes should keep their proportions. */
   const setKeepingSizes = (patch: Partial<AppState>) => {
     if (patch.view) carrySplitSizes(layoutOf(get().view), layoutOf(patch.view))
     set(patch)

@@ -29,7 +29,7 @@ const PLACES: Record<KnownRuntimeItemType, ItemPlace> = {
 }
 const places: ReadonlyMap<string, ItemPlace> = new Map(Object.entries(PLACES))
 
-/** Undefined for a kind that only newer hosts know. */
+/** Returns where a conversation shows an item. Undefined for a type that only newer hosts know. */
 export const itemPlace = ({ type }: RuntimeItem): ItemPlace | undefined => places.get(type)
 
 export const isToolLikeItem = (item: RuntimeItem): boolean => itemPlace(item) === 'tool'

@@ -37,7 +37,10 @@ export function createProjectionCache<T>(limit = 500): ProjectionCache<T> {
   return cache
 }
 
-/** Call after a thread's items were dropped or replaced as a whole. */
+/**
+ * Drops everything that was derived from a thread's items. Call after they were dropped or replaced as a
+ * whole.
+ */
 export function forgetThreadRuntimeCaches(threadId: string): void {
   clearStructuralChangeLog(threadId)
   for (const cache of caches) cache.forget(threadId)

@@ -44,7 +44,7 @@ export async function fetchBranchPullRequest(
   return pullRequestOfBranch(prs, branch) ?? null
 }
 
-/** `hasOwn`, because a branch may be called "constructor". */
+/** Checks `hasOwn`, because a branch may be called "constructor". */
 export function pullRequestOfBranch(prs: Record<string, PrSummary>, branch: string): PrSummary | undefined {
   return Object.hasOwn(prs, branch) ? prs[branch] : undefined
 }

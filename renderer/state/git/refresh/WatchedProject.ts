@@ -55,7 +55,7 @@ export class WatchedProject {
     this.#isStopped = true
     for (const { timer } of this.#pending.values()) clearTimeout(timer)
     forgetGitPollingState(projectId)
-    // Uses the same queue as the calls that start watching, so that they stay in order.
+    // Unwatch the project in the same queue as the calls that start watching, so that they stay in order.
     this.#inTurn('initial', async () => {
       if (isReachable && this.#isRegistered) await callHost('gitUnwatchProject', { projectId })
     })

@@ -42,7 +42,8 @@ export async function readSnapshot(read: GitRead): Promise<boolean> {
     ...(status && isNewest(id) && { status }),
     ...(branches && { branches }),
     ...(worktrees && { worktrees }),
-    // Never reset this: one failed check would remove all pull requests from the screen.
+    // Never set `ghAvailable` to false again: one failed check would remove all pull requests from the
+    // screen.
     ...(snapshot.ghAvailable && { ghAvailable: true }),
   })
   return worktrees !== undefined

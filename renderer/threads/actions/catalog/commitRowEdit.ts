@@ -91,7 +91,7 @@ function changedFields<Row extends object>(before: Row, after: Row): Partial<Row
   return pickFields(after, Object.fromEntries(changed.map((field) => [field, true])))
 }
 
-/** Fields that the row lacks are included as undefined. */
+/** Returns the row's values of the keys in `fields`. Includes missing ones as undefined. */
 function pickFields<Row extends object>(row: Row, fields: object): Partial<Row> {
   return Object.fromEntries(
     Object.keys(fields).map((field) => [field, row[field as keyof Row]]),

@@ -18,10 +18,16 @@ export type ThreadOrderFence = {
 
 type WithClient = <Result>(work: (client: RemoteHostClient) => Promise<Result>) => Promise<Result>
 
-/** The answers of hosts for `supportsFlatThreadReorder`. Each host is asked only once per connection. */
+/**
+ * Whether each host can sort the threads of different projects in one list. A host is asked only once per
+ * connection.
+ */
 const flatReorderAnswers = new Map<string, { generation: unknown; answer: Promise<boolean> }>()
 
-/** `generation` changes when the connection is replaced, because another host may answer then. */
+/**
+ * Returns what the sidebar needs from a host when the user sorts projects or threads. `generation` changes
+ * when the connection is replaced, because another host may answer then.
+ */
 export function makeThreadOrderFence(
   connectionKey: string,
   generation: unknown,

@@ -22,7 +22,7 @@ export type OptimisticInput = ShownMessage & {
   releaseUnconsumed: () => void
 }
 
-/** Messages that no send has taken over yet. */
+/** Messages that are shown, but that no call has begun to send. */
 const waiting = new Set<OptimisticInput>()
 
 export function insertSendUserMessage(

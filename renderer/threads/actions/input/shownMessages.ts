@@ -35,7 +35,10 @@ const failed: ShownState = { status: 'error', attention: 'error', interruptedTur
 /** Messages whose outcome is still unknown, oldest first. */
 const openByThread = new Map<string, ShownMessage[]>()
 
-/** False for terminals, which show the input themselves, and for empty prompts. */
+/**
+ * Whether a message is shown in the timeline as soon as it is sent. False for terminals, which show the input
+ * themselves, and for empty prompts.
+ */
 export function showsUserMessage(
   { presentationMode }: Thread,
   prompt: string,

@@ -1,6 +1,9 @@
 import { useAppStore } from '../../../state/app/store.ts'
 
-/** Call once the files of a message are uploaded, because no agent was working on the message until then. */
+/**
+ * Restarts the clock of a thread's turn. Call once the files of a message are uploaded, because no agent was
+ * working on the message until then.
+ */
 export function restartTurnClock(threadId: string): void {
   const activeTurnStartedAt = new Date().toISOString()
   useAppStore.setState(({ threads }) => ({

@@ -9,12 +9,12 @@ import { withTimeLimit } from '../outcomes/withTimeLimit.ts'
  */
 
 /**
- * Large repositories may need longer. The message is then sent anyway, and the checkpoint may include
- * the agent's first changes.
+ * How long a message waits for the checkpoint of the project's files. Large repositories may need longer. The
+ * message is then sent anyway, and the checkpoint may include the agent's first changes.
  */
 const CAPTURE_WAIT_MS = 5_000
 
-/** Call and await this before the agent may change the files. */
+/** Stores a checkpoint of the project's files. Await this before the agent may change them. */
 export function captureThreadFileCheckpoint(
   request: ProcedurePayload<'createFileCheckpoint'>,
 ): Promise<void> {

@@ -24,7 +24,7 @@ export function cycleThread(thread: Thread, direction: Direction): void {
   openNeighbour(listWorkspaceThreads(), thread, direction)
 }
 
-/** Like `cycleThread`, but within the thread's project. */
+/** Opens the next or previous thread of the same project, and wraps around at the ends. */
 export function cycleProjectThread(thread: Thread, direction: Direction): void {
   const isListed = listedThreads()
   const siblings = useAppStore

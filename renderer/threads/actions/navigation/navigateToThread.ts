@@ -35,7 +35,10 @@ export type NavigationOptions = {
 type Opening = NavigationOptions & { threadId: string; viewBefore: WorkspaceView; isLatest: () => boolean }
 
 let navigations = 0
-/** Cancels an opening in progress, and stops keeping the history of the thread that was opened last. */
+/**
+ * Cancels the opening of a thread that is still in progress, and stops keeping the history of the thread that
+ * was opened last.
+ */
 let leaveConversation: (() => void) | null = null
 
 /**

@@ -70,7 +70,7 @@ export function isOnlyThreadOnWorktree(
   const going = new Set(own && withSideChats([own], threads))
   const isThere = (path = '') =>
     path === worktreePath || ['/', '\\'].some((separator) => path.startsWith(worktreePath + separator))
-  // Another machine may have a worktree with the same path.
+  // Compare the hosts, too, because another machine may have a worktree with the same path.
   const isElsewhere = ({ remoteServerId }: Thread | Project) =>
     own !== undefined && remoteServerId !== own.remoteServerId
   return (

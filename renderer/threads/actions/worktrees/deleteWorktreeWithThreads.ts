@@ -26,8 +26,8 @@ export async function deleteWorktreeIfAgreed(
 }
 
 /**
- * Users who have disabled the question about threads are still asked about archived ones, which are easily
- * overlooked, about working agents, and about uncommitted files.
+ * Deletes a worktree with its threads. Users who have disabled the question about threads are still asked
+ * about archived ones, which are easily overlooked, about working agents, and about uncommitted files.
  */
 export async function deleteWorktreeWithThreads(
   projectId: string,

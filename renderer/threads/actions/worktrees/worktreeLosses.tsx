@@ -91,7 +91,7 @@ export async function confirmLosses(search: LossSearch): Promise<boolean> {
   })
 }
 
-/** Lists the losses in a question about deleting worktrees. */
+/** Lists the uncommitted work that would be lost, in the question whether to delete worktrees. */
 export function WorktreeLosses({ search }: { search: LossSearch }) {
   const { value, error } = useLoaded(search.id, () => search.found)
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { t } from '../../../../frame/text/t.ts'
 import type { CommandTitleLabels } from './renderCommandTitle.ts'
 
-/** The labels for what a command does, which tool calls use too. */
+/** Translated labels for what a command does. Tool calls use the same ones. */
 export const commandTitleLabels: CommandTitleLabels = {
   label: (name) => {
     switch (name) {

@@ -33,7 +33,10 @@ function powerShellView(script: string): CommandSummary | undefined {
     : viewSummary(lines ? path : pathBaseName(path), { path, ...(lines && { lines }) })
 }
 
-/** On Windows `type` prints a file. Elsewhere it describes a command, whose name never looks like a file. */
+/**
+ * Describes `type`, which prints a file on Windows. Elsewhere it explains a command, whose name never looks
+ * like a file.
+ */
 function windowsView(text: string): CommandSummary | undefined {
   const file = /^type\s+(\S+|"[^"]+"|'[^']+')$/i.exec(text)?.[1]?.replace(/^["']|["']$/g, '')
   return file && /[./\\]/.test(file) ? viewSummary(pathBaseName(file), { path: file }) : undefined
