@@ -47,8 +47,8 @@ export type ProviderRuntime = {
         query: NpmPackageQuery
         commandForVersion?: ((project: Project, version: string) => string | undefined) | undefined
         /**
-         * Reserves the package and returns the function that releases it. Returns undefined if another
-         * operation is using the package.
+         * Reserves the package for an installation or update, and returns the function that releases it.
+         * Returns undefined if another operation is using the package.
          */
         reservePackage?: ((hostId: string | undefined) => (() => void) | undefined) | undefined
       }

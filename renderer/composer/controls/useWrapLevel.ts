@@ -18,8 +18,8 @@ export function useWrapLevel(layoutKey: string) {
     const measure = () => void (state = measureWrapLevel(toolbar, row, state))
     measure()
 
-    // Measure in the next frame, because it resizes the observed elements, which browsers don't allow in the
-    // same one.
+    // Measure in the next frame: measuring resizes the observed elements, which browsers don't allow in the
+    // same frame.
     let frame = 0
     const observer = new ResizeObserver(() => {
       cancelAnimationFrame(frame)

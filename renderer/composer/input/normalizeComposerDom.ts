@@ -33,7 +33,7 @@ function flattenBlocks(root: HTMLElement): void {
   let [node, offset] = [selection?.focusNode, selection?.focusOffset ?? 0]
   const hadCaret = root.contains(node ?? null)
   for (const block of [...root.children].filter(isBlock)) {
-    // The BR in an empty block only gives it its height.
+    // Remove the BR of an empty block. It isn't content: the browser only adds it to give the block a height.
     if (block.lastChild instanceof HTMLBRElement) block.lastChild.remove()
     const lineFeed = new Text(block.previousSibling ? '\n' : '')
     if (node === block) [node, offset] = [lineFeed, lineFeed.length]

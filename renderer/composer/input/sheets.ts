@@ -59,8 +59,8 @@ export function endLinesOfSheets(root: HTMLElement): void {
 }
 
 /**
- * Returns a function that updates the division of a long text into sheets after an edit. Undefined if nothing
- * has to change, as with most texts. The caller must restore the caret.
+ * Long texts are divided into blocks, called sheets. Returns a function that repairs this division after an
+ * edit, or undefined if nothing has to change, as with most texts. The caller must restore the caret.
  */
 export function sheetRepairs(root: HTMLElement): (() => void) | undefined {
   const children = [...root.childNodes]

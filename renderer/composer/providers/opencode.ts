@@ -16,7 +16,7 @@ registerUtilityTaskDefaults('opencode', {
 registerStandardComposer('opencode', (context) => [
   ...planModeControls(context),
   ...fullAccessControls(context, 'yolo').map((control) =>
-    // What OpenCode calls modes are agents, each with its own permissions.
+    // What OpenCode calls modes are agents, each with its own permissions, so label the control accordingly.
     isMenuControl(control) ? { ...control, icon: createElement(Bot), placeholder: t('Agent') } : control,
   ),
 ])

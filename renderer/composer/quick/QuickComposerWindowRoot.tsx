@@ -81,7 +81,8 @@ function QuickComposerPanel() {
     const projectId = whereTextWaits(lastShownId)
     setSelectedId(projectId)
     if (!projectId || pending) return
-    // The user may have selected another model or worktree for this draft in the main window.
+    // Read the chosen model and worktree again, because the user may have changed them for this draft in the
+    // main window.
     readDraftChoicesAnew(projectId)
     setTextVisit((count) => count + 1)
   })
@@ -121,8 +122,8 @@ function QuickComposerPanel() {
 }
 
 /**
- * Returns the project if it has an unsent draft, so that the window opens with that text. Undefined lets the
- * window select a project again, whatever was used for the last thread.
+ * Returns the id of the last project if it has an unsent draft, so that the window opens with that text.
+ * Otherwise, the window selects a project again.
  */
 function whereTextWaits(projectId: string | undefined): string | undefined {
   const draft = useAppStore.getState().draftContents[projectId ?? '']

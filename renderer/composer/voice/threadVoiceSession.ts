@@ -15,7 +15,9 @@ const GATHERING_LIMIT_MS = 8000
 
 type VoiceState = {
   threadId?: string
-  /** Where the conversation is shown: its thread, or the draft that will become it. */
+  /**
+   * Id of the thread in which the voice conversation is shown, or of the draft that will become this thread.
+   */
   scopeId?: string
   phase: 'idle' | 'connecting' | 'connected'
   muted: boolean
