@@ -132,7 +132,10 @@ export function statusErrorDockState(
   return { sourceItemId: `${STATUS_ERROR}${message}`, message }
 }
 
-/** Call when the thread has continued, so that the same failure is shown again if it recurs. */
+/**
+ * Removes the thread's failures from the dismissed errors, so that they are shown again if they recur. Call
+ * when the thread has continued.
+ */
 export const withoutStatusErrors = (dismissedIds: readonly string[]): readonly string[] =>
   dismissedIds.some((id) => id.startsWith(STATUS_ERROR))
     ? dismissedIds.filter((id) => !id.startsWith(STATUS_ERROR))

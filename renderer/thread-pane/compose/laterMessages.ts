@@ -34,7 +34,7 @@ export function holdLaterMessages(threadId: string, fate: Promise<MessageFate | 
   void held.then(() => pendingFates.get(threadId) === held && pendingFates.delete(threadId))
 }
 
-/** Whether a message would have to wait until more is known about an earlier one. */
+/** Whether a message would have to wait until it is known whether an earlier one has arrived. */
 export const isHeldBack = (threadId: string): boolean => pendingFates.has(threadId)
 
 async function hostHadTime(threadId: string): Promise<void> {

@@ -26,8 +26,8 @@ export function whenMessageFateKnown(message: ShownMessage, onKnown: (fate: Mess
       stop()
       onKnown(fate)
     }
-    // Stop if the thread's history was removed from memory. Check that a little later, because reading the
-    // history again also clears it, but restores unconfirmed messages at once.
+    // Stop if the thread's history was removed from memory. Check that a little later: when the history is
+    // read again, it is also cleared first, but unconfirmed messages are restored at once.
     else if (!isHeld()) queueMicrotask(() => isHeld() || stop())
   }
   check()

@@ -47,8 +47,8 @@ export function resumeInterruptedTurn(
 }
 
 /**
- * The same id on all devices, so that the host accepts the message only once, even if the button
- * was pressed on two of them.
+ * Returns the same id on all devices, so that the host accepts the message only once, even if the user has
+ * pressed the button to continue on two of them.
  */
 function continuationId(messageId: string, startedAt = ''): string {
   const [, first, count = '1'] = /^(.*?)(?:~(\d+)~[^~]*)?$/s.exec(messageId)!

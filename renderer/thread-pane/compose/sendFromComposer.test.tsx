@@ -44,7 +44,8 @@ function answerToCome() {
 const recordedStateOf = async (messageId: string) =>
   (await listClientSubmissions()).find(({ id }) => submissionMessageId(id) === messageId)?.state
 
-// Some agents end their turn when a request is refused, so a steering message must arrive before that.
+// Some agents end their turn when a request is refused, so a message to the working agent must arrive before
+// that.
 it.each([
   ['send', [ANSWER, 'sendThreadInput']],
   ['steer', ['setPendingSteer', ANSWER]],

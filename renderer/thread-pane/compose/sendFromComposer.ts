@@ -79,7 +79,10 @@ type Press = {
   clientContext: Promise<ClientContext | undefined> | undefined
 }
 
-/** What a delivery has created so far. */
+/**
+ * What has been created so far for a message that is being sent: its stored copy, and its item in the
+ * conversation.
+ */
 type Progress = {
   submission?: PreparedSubmission
   shown?: OptimisticInput | undefined

@@ -30,7 +30,9 @@ import { useCrewControls } from '../crews/useCrewControls.ts'
 import { crewScopeFor } from '../crews/useCrewsForScope.ts'
 import { canOpenSideChat } from '../side-chat/openSideChat.ts'
 
-/** Model, effort, mode and the agent's own controls, each with the signal that opens it. */
+/**
+ * Returns the composer's controls: model, effort, mode and the agent's own. Each has a signal that opens it.
+ */
 export function useThreadComposerControls(
   thread: Thread,
   agentStatus: AgentStatus | undefined,

@@ -16,7 +16,7 @@ export type ThreadBodyProps = Pick<HostFileAccess, 'pickFiles' | 'importFiles'> 
   /** Shown until the store has the thread. */
   fallbackThread: Thread
   agentStatus: AgentStatus | undefined
-  /** The thread's worktree, if it has one. */
+  /** The folder in which the thread's agent works: its worktree, or else the project's folder. */
   projectLocation: ProjectLocation
   hidden?: boolean | undefined
   /** Replaces the usual way of sending a message. */

@@ -19,7 +19,7 @@ const PlanReview = createDeferredComponent(
 )
 
 export type PlanApprovalActions = {
-  /** Called before the answer is sent, and not undone if that fails. */
+  /** Called before the answer is sent. Its effect isn't undone if sending fails. */
   onPlanApproved?: (optionId: string) => void
   onOpenPlanFile?: ((path: string) => void) | undefined
   onSubmitPlanFeedback?: (prompt: string) => Promise<void>

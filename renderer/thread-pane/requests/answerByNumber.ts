@@ -12,7 +12,10 @@ const ANSWERS = '[data-approval-option], [data-question-option]'
  */
 const UNREAD_MS = 1000
 
-/** Id of the request for which the user was told that the number would answer it. */
+/**
+ * Id of the new request that the user was just told about. If the user sends the number again, it answers
+ * this request.
+ */
 let newsTold: string | undefined
 
 /**

@@ -73,7 +73,7 @@ export async function answerRequest(
     throw error
   }
   useAnswers.setState({ [key]: { outcome, isTaken: true } })
-  // Normally, an event from the host closes the request. If it was lost, read the history instead.
+  // Normally, an event from the host closes the request. If that event got lost, read the history instead.
   setTimeout(() => {
     forget()
     const open = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []

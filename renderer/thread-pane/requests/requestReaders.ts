@@ -94,8 +94,8 @@ function withoutShellQuotes(command: string): string {
 }
 
 /**
- * Matches only if nothing else follows, such as a file for the output, because the user must
- * see the whole command.
+ * Matches several quoted pieces, but only if nothing else follows, such as a file for the output, because the
+ * user must see the whole command.
  */
 const QUOTED_PIECES = /^(?:"(?:[^"\\]|\\[^])*"|'[^']*'){2}(?:"(?:[^"\\]|\\[^])*"|'[^']*'|[\w@%+=:,./-])*$/
 
@@ -161,7 +161,7 @@ export const isOutsideFolderRequest = ({ input }: ToolDetails): boolean =>
   textOf(input.parentDir) !== undefined
 
 /**
- * A task that an agent wants to give to another one. Only this is shown, because the tool's name and its
+ * A task that an agent wants to give to another one. Only the task is shown, because the tool's name and its
  * other input are meant for models.
  */
 export function handedTask({

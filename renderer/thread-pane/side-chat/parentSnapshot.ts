@@ -46,7 +46,9 @@ export async function captureParentConversationContext(source: Thread): Promise<
   }
 }
 
-/** Includes the first request, and as many of the newest items as fit. Stops reading after that. */
+/**
+ * Includes the first request, and as many of the newest items as fit into `budget`. Stops reading after that.
+ */
 export async function buildParentConversationSnapshot(
   newestFirst: AsyncIterable<HostRuntimeItem> | Iterable<HostRuntimeItem>,
   budget: number,

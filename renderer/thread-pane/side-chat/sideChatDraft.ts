@@ -61,8 +61,8 @@ export function sideChatPromptFromDraft({ segments, attachments }: DraftContent)
 
 /**
  * Starts the side chat outside plan mode, because a question needs an answer, not a plan. The user hasn't
- * granted this agent the permissions that apply once a plan is approved, so it must ask. An agent that
- * can't ask stays in plan mode.
+ * granted this agent the permissions that apply once a plan is approved, so the agent must ask before it
+ * acts. An agent that can't ask stays in plan mode.
  */
 export function initialSideChatSelection(
   { selection, source }: SideChatEntry,

@@ -119,8 +119,8 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
     busy,
     start,
     /**
-     * Call if the window was closed before the host received the question, so that the user can
-     * send it again.
+     * Puts the side chat's question back into its draft, so that the user can send it again. Call if the
+     * window was closed before the host received the question.
      */
     returnToDraft() {
       hasStarted.current = false

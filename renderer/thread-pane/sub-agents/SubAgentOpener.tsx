@@ -31,7 +31,7 @@ export function SubAgentOpener({
   }
   function handleKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return
-    // Escape must not also close what is below, such as a conversation in a panel.
+    // Keep Escape from also closing the view behind this one, such as a conversation in a panel.
     event.preventDefault()
     close()
   }

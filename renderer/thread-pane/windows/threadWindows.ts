@@ -6,7 +6,10 @@ export function canOpenThreadWindows(): boolean {
   return readBridge()?.openThreadWindow !== undefined
 }
 
-/** The main window closes the thread's pane when the shell reports the new window. */
+/**
+ * Opens a thread in its own window. The main window closes the thread's pane when the shell reports the new
+ * window.
+ */
 export async function openThreadWindow(threadId: string): Promise<void> {
   const thread = getThread(threadId)
   if (!thread) return

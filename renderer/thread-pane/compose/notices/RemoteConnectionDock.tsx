@@ -59,7 +59,8 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
   return (
     <ComposerNotice
       message={isConnecting ? t('Connecting to the host…') : lost}
-      // The reason why a host can't be used may be too long for one line on a phone.
+      // Let the user expand the reason why a host can't be used, because it may be too long for one line on a
+      // phone.
       isExpandable={!isConnecting && host?.status === 'error'}
       action={
         <Button size="sm" variant="ghost" preventFocusOnPress isDisabled={isConnecting} onPress={reconnect}>

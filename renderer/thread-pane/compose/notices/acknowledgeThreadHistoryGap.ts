@@ -6,8 +6,8 @@ import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOut
 import { reloadThreadHistory } from '../../../threads/history/hydration.ts'
 
 /**
- * Ids of commands that the host may already have executed, keyed by the gap that they acknowledge. A retry
- * must use the same id.
+ * Ids of the commands with which the user acknowledges a gap in a history, keyed by that gap. The host may
+ * already have executed a command whose response was lost, so a retry must use the same id.
  */
 const commandIds = new Map<string, string>()
 

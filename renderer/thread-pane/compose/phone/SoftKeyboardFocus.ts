@@ -19,7 +19,10 @@ const RISING_KEYBOARD_HEIGHT = 24
 const STABLE_MS = 80
 const PROBE_LIMIT_MS = 700
 const SETTLE_MS = 500
-/** One touch causes both a `touchstart` and a `pointerdown` event. */
+/**
+ * Within this time, events count as the same touch, because one touch causes both a `touchstart` and a
+ * `pointerdown` event.
+ */
 const SAME_TOUCH_MS = 700
 
 const INPUT_ANCHOR = '[data-composer-input-anchor]'
@@ -73,7 +76,7 @@ export class SoftKeyboardFocus {
   #settling: number | undefined
   #focusedByTouchAt = -Infinity
   #controlPressedAt = -Infinity
-  /** False if the focus went to something else. A keyboard that opens or closes then isn't the composer's. */
+  /** Whether the keyboard was opened for the composer. False if the focus went to something else. */
   #ownsKeyboard: boolean
 
   constructor(root: HTMLElement, host: SoftKeyboardHost) {

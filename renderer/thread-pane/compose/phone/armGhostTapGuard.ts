@@ -30,8 +30,8 @@ export function armGhostTapGuard(): void {
 }
 
 /**
- * Call when the layout has moved again for the same touch. No-op if its click has come, or
- * another touch has begun.
+ * Keeps cancelling the click of the current touch, because the layout has moved again. Does nothing if that
+ * click has already come, or another touch has begun.
  */
 export function prolongGhostTapGuard(): void {
   if (disarm) armGhostTapGuard()

@@ -49,7 +49,8 @@ export function DepartingMessagesDock({ threadId, shownSteer }: Props) {
 }
 
 /**
- * Keeps the id that the message had while it was being sent, so that it stays in place when the host has it.
+ * Keeps the id that the message had while it was being sent, so that its row stays in place once the host has
+ * the message.
  */
 const asDeparted = (steering: FollowUp): FollowUp =>
   typeof steering.userMessageItemId === 'string' ? { ...steering, id: steering.userMessageItemId } : steering

@@ -118,7 +118,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
       <ThreadDockHeader
         icon={ListOrdered}
         title={title}
-        // A paused queue sends nothing until it is resumed.
+        // Show that the queue is paused, because it sends nothing until it is resumed.
         countLabel={queue?.paused ? <span className="text-warning">{t('Paused')}</span> : items.length}
         actions={
           queue?.paused && (

@@ -99,7 +99,7 @@ async function reachMatch(
 ): Promise<boolean | HostRuntimeItem[]> {
   await ensureThreadHistoryHydrated(threadId)
   const loaded = readRuntimeItem(threadId, itemId)
-  // The list has no rows for the messages of sub-agents.
+  // The list has no rows for the messages of sub-agents, so these messages are read separately.
   if (!loaded || loaded.parentItemId) {
     const readers = createConversationSearchMatchReaders(threadId, itemId)
     const found = await readFocusedHistoryWindow(threadId, itemId, isCurrent, signal, readers)

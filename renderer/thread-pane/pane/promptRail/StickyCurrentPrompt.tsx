@@ -14,8 +14,8 @@ import { previewOf, type RailPrompt } from './railPrompts.ts'
 import { drawnRows, watchRows } from './useVisibleEntryRange.ts'
 
 /**
- * Distance to the next prompt at which the bar starts to move out. The bar is then gone before that prompt
- * reaches the place to which a new message scrolls.
+ * Distance to the next prompt at which the bar with the current prompt starts to move out. The bar has then
+ * disappeared before the next prompt reaches the place to which a new message scrolls.
  */
 const HAND_OVER_SPACING = 36
 

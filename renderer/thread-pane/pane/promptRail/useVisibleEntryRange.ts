@@ -3,8 +3,8 @@ import type { TimelineEntry } from '../../../state/conversation/projection/timel
 import { FrameChain } from '../../../timeline/scroll/FrameChain.ts'
 
 /**
- * Rows that reach less far into the view don't count as visible. After a message is sent, a little of the row
- * above it stays in view.
+ * A row must reach this far into the view to count as visible, because a little of the previous row stays in
+ * view above a message that was just sent.
  */
 const INSET = 20
 

@@ -11,7 +11,10 @@ export const typedHandoff = createTypedForm(
   'handoff',
   lazy(() =>
     z.object({
-      /** The prompt is stored under this id like the draft of a thread, because that also keeps its files. */
+      /**
+       * The prompt is stored under this id, in the same way as the draft of a thread, so that its files are
+       * kept too.
+       */
       draftId: nonEmpty,
       mode: z.enum(['switch', 'fork']),
       selection: z

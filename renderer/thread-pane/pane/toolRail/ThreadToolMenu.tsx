@@ -49,8 +49,8 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
           id={`thread-tools-${threadId}`}
           label={label}
           aria-expanded={closesPanel || isOpen}
-          // With the focus, the next space that the user types would close the panel. On a touch device, the
-          // button takes the focus to close the keyboard.
+          // Don't take the focus, because the next space that the user types would close the panel. On a
+          // touch device, the button takes the focus to close the keyboard.
           preventFocusOnPress={!isCompact && !hasOnScreenKeyboard}
           onPressStart={noteWhereFrom}
           onPress={closesPanel ? onHidePanel : () => changeOpen(true)}
@@ -70,7 +70,8 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
             key={id}
             textValue={name}
             className="flex h-row items-center gap-2 rounded-md px-2 text-sm outline-none data-focused:bg-default-soft"
-            // Ignore a tool that is already open for this pane, because some tools would close their view.
+            // Ignore a tool that is already open for this pane, because selecting some tools again would
+            // close their view.
             onAction={isEntering && active && id !== 'terminal' ? undefined : activate}
           >
             <Icon aria-hidden className="size-4 text-muted" />

@@ -14,7 +14,7 @@ import { ThreadToolMenu } from './ThreadToolMenu.tsx'
 import { type ThreadTool, type ThreadToolScope, useThreadTools } from './useThreadTools.ts'
 import { useToolRailDrag } from './useToolRailDrag.ts'
 
-/** The width of the conversation's text, with room for a column of buttons beside it. */
+/** The minimum width at which a pane has room for a column of buttons beside the conversation's text. */
 const MIN_SIDE_RAIL_PANE_WIDTH = 1000
 
 type Props = ThreadToolScope & { paneCount: number }

@@ -37,7 +37,7 @@ it('selects the line whose number is pressed, though a comment was open above it
     number.element().dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }))
   press('mousedown')
   await expect.element(number).toHaveAttribute('aria-pressed', 'true')
-  // If the line moved, the pointer would be over another one, which would count as dragging.
+  // The line must not move. Otherwise, the pointer would be over another line, which would count as dragging.
   expect(number.element().getBoundingClientRect().top).toBe(top)
   press('mouseup')
   await expect.element(comment(6)).toBeVisible()

@@ -34,5 +34,5 @@ export function usePlanReviewNotes(threadId: string, requestId: string, latestPl
   }
 }
 
-/** Call when the notes are being sent to the agent. */
+/** Deletes the comments on a plan. Call when they are being sent to the agent. */
 export const clearPlanReviewNotes = dropRequestDraft

@@ -26,8 +26,8 @@ export function withWritten(
 }
 
 /**
- * What is stored of a plan's review, because a phone may reload the page, and another device may answer
- * meanwhile.
+ * The comments on a plan. They are stored outside the component, because a phone may reload the page, and
+ * another device may answer while the user is writing.
  */
 export type PlanNotes = {
   notes: readonly PlanLineComment[]

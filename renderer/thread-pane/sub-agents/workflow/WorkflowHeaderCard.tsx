@@ -5,7 +5,10 @@ import type { SubAgentProgress } from '../../../timeline/rows/subAgentRun/subAge
 
 type Props = { workflow: WorkflowView; progress: SubAgentProgress; isRunning: boolean }
 
-/** The plan of a workflow whose run can't be followed. */
+/**
+ * Shows a workflow's plan if the run itself can't be read, because the agent hasn't reported where the run is
+ * stored.
+ */
 export function WorkflowHeaderCard({ workflow: { description, phases, runId }, progress, isRunning }: Props) {
   if (phases.length === 0 && !description && !runId) return null
   const { lastToolName, stepCount } = progress
