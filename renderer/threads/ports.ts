@@ -128,8 +128,8 @@ export type OlderHistoryPage = {
 }
 
 /**
- * Read a message found by search and the messages around it, from the host that owned the thread when
- * these functions were created.
+ * Functions that read a message found by search and the messages around it. They read from the host that
+ * owned the thread when these functions were created.
  */
 export type ConversationSearchMatchReaders = {
   readLocatedItem: (signal?: AbortSignal) => Promise<{ item: HostRuntimeItem; position?: number }>

@@ -82,7 +82,7 @@ export class TestThreadHost {
     this.#send({ type: 'thread-state', status, attention: 'none', canResumeWithConfig: true })
   }
 
-  /** Restarts the thread's runtime. Its history stays. */
+  /** Sends the event with which a host reports that it has reset a thread. The thread's history stays. */
   reset(): void {
     this.#send({ type: 'thread-reset' })
   }
@@ -178,7 +178,7 @@ export function shownItems(threadId = 't1'): RuntimeItem[] {
   return (runtimeItemIdsByThread[threadId] ?? []).map((id) => runtimeItemsByIdByThread[threadId]![id]!)
 }
 
-/** What users see of items, for comparisons. */
+/** Returns what users see of these items, so that tests can compare histories. */
 export function transcript(items: readonly RuntimeItem[]): string[] {
   return items.map(
     ({ id, state, streams }) =>

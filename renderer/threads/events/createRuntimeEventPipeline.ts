@@ -69,7 +69,7 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
   const applyHostEvent = createHostEventRouter(options, queue, recoveries, states.note)
   let stopScheduling: (() => void) | undefined
 
-  /** Returns whether events are left that may be applied. */
+  /** Applies queued events for a limited time. Returns whether events are left that may be applied. */
   function flush(mayDrain: ThreadFilter, budgetMs: number): boolean {
     const statistics: DrainStatistics = { drainedThreads: 0, drainedEvents: 0 }
     let hasMore = false

@@ -56,7 +56,8 @@ export function ClientSubmissionRecoveryNotice(props: Props) {
 function OpenSubmission(props: Props) {
   const record = useOpenSubmission(props.kind, props.ownerId)
   const isAsking = useAskingHost(record)
-  // The first message of a thread is offered with its project's draft instead, where new threads begin.
+  // If the first message of a thread wasn't sent, its text is offered with the project's draft instead, where
+  // new threads begin.
   if (!record || isAsking || (props.kind === 'thread' && record.content.intent === 'launch')) return null
   return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
 }

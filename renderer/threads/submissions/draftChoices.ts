@@ -178,7 +178,7 @@ export function reloadProjectDraft(projectId: string): void {
   const before = read()
   useAppStore.getState().catchUpDraftContent('project', projectId)
   const now = read()
-  // Forget the chosen worktree and tools only in this window. In the other one, the user may be about to
+  // Forget the chosen worktree and tools only in this window. In the other window, the user may be about to
   // write a new text.
   if (!isEmptyDraft(before.text) && (isEmptyDraft(now.text) || now.id !== before.id))
     useChoicesStore.setState((all) => dropKey(all, projectId), true)

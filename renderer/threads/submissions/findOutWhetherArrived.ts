@@ -74,8 +74,9 @@ async function hasMessage(
     throw error
   })
   if (!host.isCurrent()) return undefined
-  // Older hosts assigned their own ids to queued messages, and created threads before they were started. So
-  // they may have a message that can't be found, or a thread without its message.
+  // Older hosts gave queued messages other ids, so these messages can't be found. They also created a thread
+  // before starting it, so a thread may exist without its message. In both cases, it stays unknown whether
+  // the message has arrived.
   const isOpenOnOlder = isLaunch ? isThere && isInTerminal : !isThere && intent !== 'send'
   if (isOpenOnOlder && !(await hostTakesFirstMessages(host))) return undefined
   // This window is just trying again to create the thread, so the host may still get it.

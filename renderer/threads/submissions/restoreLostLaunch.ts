@@ -80,7 +80,7 @@ function removeItsThread(record: ClientSubmission): DraftContent {
   const later = threadDraftContents[threadId]
   const row = getThread(threadId)
   if (row) {
-    // If other panes are open, close only this one, because the user may be writing in another.
+    // If other panes are open, close only the one of this thread, because the user may be writing in another.
     const isAlone = shownPanes(view).join() === threadId
     deleteThread(threadId)
     if (isAlone) openDraft(row.projectId)

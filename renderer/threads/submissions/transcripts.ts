@@ -16,7 +16,10 @@ import type { RuntimeItem } from '../../state/conversation/items/types.ts'
  */
 
 export const TRANSCRIPT_BUDGET_CHARS = 400_000
-/** Maximum lengths of a message. The first one at which all messages fit is used, or else the last. */
+/**
+ * Maximum lengths of a single message in a transcript. Uses the first one with which all messages fit, or
+ * else the last.
+ */
 const ENTRY_CAPS = [Infinity, 100_000, 25_000, 6000] as const
 const SMALLEST_CAP = ENTRY_CAPS[3]
 const TRANSCRIPT_ACTIVITY_MAX_CHARS = 500

@@ -27,8 +27,8 @@ export function registerClientDraftWindow(): void {
 }
 
 /**
- * Holds a lock while this window is open. If that isn't possible, the key keeps the value "active", and other
- * windows never treat this one as closed.
+ * Holds a lock while this window is open. If locks aren't available, the window's key in web storage keeps
+ * the value "active", and other windows never treat this one as closed.
  */
 function holdOwnLock(key: string, ended: AbortSignal): Promise<unknown> {
   return new Promise<void>((settled) => {

@@ -142,7 +142,7 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
           />
           {found && hasAgents && (
             <MoveAgentPicker
-              // Start over for each machine, because it has its own agents.
+              // Reset the choices when another machine is selected, because each machine has its own agents.
               key={`${destination.member.id}:${preview.attempt}`}
               thread={thread}
               location={destination.member.location}

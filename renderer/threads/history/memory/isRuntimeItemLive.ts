@@ -55,7 +55,10 @@ export function isRuntimeItemLive(item: RuntimeItem, index: number, context: Liv
   )
 }
 
-/** The tool call that starts a workflow completes long before the workflow's agents do. */
+/**
+ * Whether the agents of a workflow may still be working. The tool call that started the workflow has
+ * completed long before.
+ */
 function isWorkflowGoingOn(item: RuntimeItem): boolean {
   if (!workflowToolInfo(item.payload)) return false
   const run = useWorkflowRunStore.getState().byItemId[item.id]?.run

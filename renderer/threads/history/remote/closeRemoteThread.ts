@@ -8,7 +8,7 @@ export function closeRemoteThread(): void {
   remoteServers.setState({ openThread: null })
 }
 
-/** Returns a function that checks whether nothing was opened or closed since. */
+/** Returns a function that checks whether no other thread was opened or closed since this call. */
 export function beginOpeningRemoteThread(): () => boolean {
   const token = ++openToken
   return () => openToken === token

@@ -81,7 +81,8 @@ export async function installRemoteThreadHistory(
     }
     if (!adapter.isCurrent() || !isCurrent()) return stale
     if (adapter.session.resumeFence !== fence) {
-      // The host restarted its event numbering during the read, so this page can't be ordered against events.
+      // The host restarted its event numbering during the read, so this page can't be ordered against newer
+      // events. Read it again, unless it is no longer wanted.
       if (signal?.aborted) return stale
       const { page: _old, ...again } = options
       return await installRemoteThreadHistory(thread, again)

@@ -18,7 +18,10 @@ type OpenRemoteThreadOptions = {
   onAbsent?: () => void
 }
 
-/** Opens a thread by its host's id, even if no list has it yet. Resolves false if that failed. */
+/**
+ * Opens a thread of a paired host by the id that it has there, even if no list contains the thread yet.
+ * Resolves false if that failed.
+ */
 export async function openRemoteThread(
   key: string,
   hostThreadId: string,

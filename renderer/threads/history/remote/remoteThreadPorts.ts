@@ -39,7 +39,8 @@ async function loadThreadHistory(
     if (!thread || options.signal.aborted) return { kind: 'stale' }
     const { page, ...again } = options
     outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
-    // The host's events still arrive and only this request got lost, so no reconnect will load the history.
+    // Only this request got lost, while the host's events still arrive. No reconnect will load the history,
+    // so repeat the request.
     const isLost = outcome.kind === 'offline' && isConnectionLive(thread.remoteServerId ?? '')
     if (!isLost && outcome.kind !== 'stale') break
     if (isLost && attempt < MAX_ATTEMPTS - 1) await pause(FIRST_PAUSE_MS * 2 ** attempt)

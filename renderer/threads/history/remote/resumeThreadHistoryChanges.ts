@@ -134,7 +134,10 @@ export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
   return advanceRuntimeHistoryScan(threadId, captured, runtimeResumeCursor ?? captured.cursor, snapshotSeq)
 }
 
-/** A snapshot with only the thread's own data and its turns. Everything else is already up to date. */
+/**
+ * Returns a snapshot with only the thread's own data and its turns, because everything else is already up to
+ * date.
+ */
 function snapshotOfRow(
   threadId: string,
   { thread, snapshotSeq, completedTurns = [] }: Extract<HistoryResume, { kind: 'events' }>,

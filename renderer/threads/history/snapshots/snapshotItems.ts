@@ -55,8 +55,8 @@ export function hasNewerLiveTail(snapshot: readonly RuntimeItem[], held: HeldIte
 }
 
 /**
- * The snapshot's item with the details that only this window has. Returns the window's own item if nothing
- * changed.
+ * Returns the snapshot's item, with the details added that only this window has. Returns the window's own
+ * item if nothing changed.
  */
 export function withLocalDetails(item: RuntimeItem, held: RuntimeItem | undefined): RuntimeItem {
   if (!held) return item

@@ -3,7 +3,10 @@ import { runtimeRequestPayloadSchema } from '../../../contracts/records/threads/
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { RuntimeItem, RuntimeRequest } from '../../../state/conversation/items/types.ts'
 
-/** The open request that a snapshot item represents, if any. Such items aren't part of the conversation. */
+/**
+ * Returns the agent's open request if this item of a snapshot represents one. Such items aren't part of the
+ * conversation.
+ */
 export function openRequestOf(
   item: RuntimeItem,
   threadId: string,
@@ -33,7 +36,7 @@ export function reconcileOpenRequests(
   isAwaiting: boolean,
   openAtReadStart: ReadonlySet<string> | undefined,
 ): readonly RuntimeRequest[] {
-  // Not every host includes its open requests in snapshots.
+  // Keep the window's open requests, because not every host includes them in its snapshots.
   if (isAwaiting && inSnapshot.length === 0) return held
   const reported = new Set(isAwaiting ? inSnapshot.map(({ requestId }) => requestId) : [])
   const wasOpen = (requestId: string) => openAtReadStart?.has(requestId) ?? true
