@@ -167,7 +167,7 @@ export function createDownloads(options: {
       started.on('Browser.downloadProgress', follow)
       const unfinished = unfinishedDir()
       await Promise.all([mkdir(unfinished, { recursive: true }), mkdir(folder, { recursive: true })])
-      // Downloads that a previous browser left unfinished can't be continued, so delete their files.
+      // Downloads that were unfinished when the browser quit can't be continued, so delete their files.
       const left = (await readdir(unfinished)).filter((name) => !isWhole(downloads.get(name)))
       await Promise.all(left.map((name) => rm(join(unfinished, name), { recursive: true, force: true })))
       await this.allow(started)

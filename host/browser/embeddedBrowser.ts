@@ -367,7 +367,8 @@ export function createEmbeddedBrowser({
     const isAsking = new Promise<boolean>((resolve) => (settle = resolve))
     leaving.set(tabId, { isAsking, settle })
     setTimeout(settle, SILENCE_MS, false).unref()
-    // The browser ignores this command for a moment after the user has chosen to stay, so repeat it.
+    // The browser ignores this command for a moment after the user has chosen to stay on the page, so repeat
+    // it.
     const ask = () => ignoreFailure(page.target.send('Page.close'))
     const asking = setInterval(ask, ASK_AGAIN_MS)
     ask()
@@ -521,8 +522,8 @@ export function createEmbeddedBrowser({
       for (const { tabId } of ofAgent) {
         const page = await pages.get(tabId)?.catch(() => undefined)
         if (page && !page.target.profileId) continue
-        // The page may ask for confirmation because of what the agent has filled in, and only a user who sees
-        // it can answer.
+        // Before it closes, the page may ask for confirmation, because of what the agent has filled in. Only
+        // a user who sees the page can answer.
         if (isWatched(tabId)) ignoreFailure(closeUnlessAsked(tabId))
         else closeTab(tabId)
       }

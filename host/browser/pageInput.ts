@@ -141,7 +141,10 @@ function characterKey(text: string): Pick<KeyPress, 'key' | 'code' | 'keyCode' |
   return { key: text, code, keyCode: code ? text.toUpperCase().charCodeAt(0) : 0, text }
 }
 
-/** Returns an empty string for punctuation, whose key differs between keyboards. */
+/**
+ * Returns the key that types a character, or an empty string for punctuation, whose key differs between
+ * keyboards.
+ */
 function codeOf(text: string): string {
   if (text === ' ') return 'Space'
   if (/^\d$/.test(text)) return `Digit${text}`

@@ -49,12 +49,12 @@ export function createPageViews(pages: {
     tell,
     viewersOf: (tabId: string) => viewsOf(tabId).map(({ viewer }) => viewer),
     tabOf: (viewId: number) => views.get(viewId)?.tabId,
-    /** Call when pages were lost. Restarts those that are on screen. */
+    /** Call when pages were lost, as in a crash of the browser. Restarts those that are on screen. */
     lookAnew() {
       for (const view of views.values()) ignoreFailure(look(view))
     },
 
-    /** Shows or resizes a view. It stays empty until it is given a tab. */
+    /** Shows or resizes a view, which is an area for a web page. It stays empty until it is given a tab. */
     show(view: PageView): Promise<void> {
       const { viewId, width, height, pixelRatio, appearance } = view
       const known = views.get(viewId)

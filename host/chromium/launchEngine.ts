@@ -18,7 +18,7 @@ export type EngineOptions = {
   /** The page of the first window. Without it, the browser has no windows and only draws pages. */
   address?: string
   extraFlags?: readonly string[]
-  /** Added to the host's own environment. */
+  /** Environment variables, added to the host's own. */
   env?: Record<string, string>
 }
 

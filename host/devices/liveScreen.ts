@@ -82,8 +82,8 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
   }
 
   /**
-   * Starts again if the device was rotated: its screen has another size, and input for the old one no longer
-   * fits.
+   * Reads the screen's size. If the device was rotated, starts a new recording, because the screen has
+   * another size, and input for the old one no longer fits.
    */
   async function measure(): Promise<void> {
     const now = parseScreenSize(await device.run('dumpsys window displays'))

@@ -282,7 +282,8 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
         ...(port !== undefined && { port: port ?? undefined }),
         ...(credentialRef && { credentialRef }),
       })
-      // The environment now leads to another machine, so forget the key that was trusted for the former one.
+      // The environment now leads to another remote machine, so forget the key that was trusted for the
+      // former one.
       if (changed.target !== before.target || changed.port !== before.port) {
         disconnect(id)
         await rm(dirname(knownHosts(id)), { recursive: true, force: true })

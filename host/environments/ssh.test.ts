@@ -39,7 +39,7 @@ it.skipIf(process.platform === 'win32')(
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'quorvane-ssh-'))
     const program = join(folder, 'ssh')
-    // Imitates `ssh` with a ProxyCommand, which outlives it.
+    // Imitates an `ssh` whose ProxyCommand outlives it.
     writeFileSync(program, '#!/bin/sh\nsleep 60 &\nwait\n')
     chmodSync(program, 0o755)
     vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)

@@ -25,7 +25,7 @@ export async function listSshAliases(file = join(homedir(), '.ssh', 'config'), d
   return [...new Set(aliases)]
 }
 
-/** The same limit as that of `ssh`. */
+/** How deeply `Include` lines may be nested, as in `ssh` itself. */
 const MAX_INCLUDES = 16
 
 /**

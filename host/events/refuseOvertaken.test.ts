@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
-/** The event position of a window that is up to date. */
+/** Returns the number of the host's newest event, as a window that is up to date reports it. */
 async function seenNow() {
   const { snapshotSeq: seq, snapshotEpoch: epoch } = await host.client.get<{
     snapshotSeq: number

@@ -34,7 +34,7 @@ const WESTERN: Encoding = {
 /** The characters of Windows-1252 from 0x80 to 0x9f. Five are undefined and stay control characters. */
 const WINDOWS_ONLY = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
 
-/** Maps each character to its byte. */
+/** Maps each character of Windows-1252 to its byte. */
 function westernCharacters(): Map<string, number> {
   const all = Buffer.from(Array.from({ length: 256 }, (_, byte) => byte))
   return new Map(Array.from(WESTERN.decode(all), (character, byte) => [character, byte]))

@@ -10,7 +10,10 @@ const MAX_RUN_MS = 60_000
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
 /** Limits concurrent processes: the list of pull requests queries every project at once. */
 const MAX_RUNNING = 4
-/** Keeps one slot free for requests that the user is waiting for. */
+/**
+ * The maximum number of background processes. One more can always start for requests that the user is waiting
+ * for.
+ */
 const MAX_BACKGROUND = MAX_RUNNING - 1
 
 type Environment = Record<string, string>
@@ -125,7 +128,8 @@ async function readActiveLogin(program: string, host: string): Promise<string | 
 }
 
 export async function listAccounts(program: string): Promise<SignedInAccount[]> {
-  // `gh auth status` fails if any account has expired, and older versions print to stderr.
+  // `gh auth status` fails if any account has expired, and older versions print to stderr, so read both
+  // outputs in any case.
   const { output, errors } = await runGh(program, ['auth', 'status'])
   const reports = `${output}\n${errors}`.split(/^(?=.*(?:Logged in|Failed to log in) to )/m)
   return reports.flatMap((report) => {

@@ -323,7 +323,10 @@ async function namesOf({ hostname, owner, name }: Found, { query }: ForgeCall): 
   return names
 }
 
-/** When the forge last didn't find a repository. Remotes of deleted forks often stay in the clone. */
+/**
+ * When the forge last didn't find a repository, so that it isn't asked each time. Remotes of deleted forks
+ * often stay in the clone.
+ */
 const missedAt = new Map<string, number>()
 
 /**

@@ -12,8 +12,8 @@ import type { PlacedItem } from './itemStore.ts'
 import { messageText } from './messageText.ts'
 
 /**
- * Returns the messages that a search in the client would find if it had loaded them. Messages inside a
- * sub-agent's run are shown elsewhere.
+ * Returns the messages that a search in the client would find if it had loaded them. Leaves out messages
+ * inside a sub-agent's run, which are shown elsewhere.
  */
 export function findInMessages(
   messages: readonly PlacedItem[],

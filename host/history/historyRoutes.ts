@@ -83,7 +83,9 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
   const newestTurns = (threadId: string, query: URLSearchParams) =>
     histories.turns.page(threadId, pageLimit(numberOf(query, 'completedTurnsLimit'), HISTORY_PAGE_LIMIT))
 
-  /** Returns what a client needs even if it already has the conversation's items. */
+  /**
+   * Returns a thread's current state, which a client needs even if it already has the conversation's items.
+   */
   function presentState(threadId: string) {
     const thread = { ...requireThread(threadId), ...threads.liveFieldsOf(threadId) }
     const { contextUsage, backgroundTasks, followUps, pendingSteer } = histories.states.read(threadId)

@@ -82,7 +82,8 @@ export function textOfMessage({ type, payload, streams }: MessageRow): string {
 
 /**
  * Returns an index query for all words in any order. Each may be the beginning of a longer word, and
- * characters without spaces between them must be adjacent. Quotes prevent operators.
+ * characters without spaces between them must be adjacent. The words are quoted, so that none is taken for an
+ * operator.
  */
 export function matchAllWords(query: string): string {
   // Remove duplicates: the index would repeat its work for each.

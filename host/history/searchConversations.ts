@@ -17,7 +17,7 @@ const AROUND = 60
  * excerpt.
  */
 const SURROUNDINGS = 500
-/** No user searches for more. */
+/** No user types a longer query. */
 const MAX_QUERY_LENGTH = 200
 /** How long a search waits for new messages to be indexed. If there are many, clients repeat the search. */
 const INDEXING_PATIENCE_MS = 300

@@ -15,7 +15,7 @@ export function admitOtherOrigins(response: ServerResponse): void {
 export function answerPreflight({ headers }: IncomingMessage, response: ServerResponse): void {
   response.writeHead(204, {
     'access-control-allow-methods': 'GET, POST, DELETE',
-    // A wildcard wouldn't cover the `authorization` header.
+    // A wildcard wouldn't cover the `authorization` header, so list the requested headers.
     'access-control-allow-headers': headers['access-control-request-headers'] ?? '',
     'access-control-max-age': '7200',
     vary: 'access-control-request-headers',

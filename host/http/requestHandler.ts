@@ -98,7 +98,8 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
   const { route, params, url, request, response, load } = routed
   const session = authorize(route, url, request, sessions)
   if (session !== NOBODY) {
-    // Count until the response is closed: an answer that the client doesn't fetch still occupies memory.
+    // Count the request until its response is closed: an answer that the client doesn't fetch still occupies
+    // memory.
     response.once('close', () => load.requests.add(session.id, -1))
     if (load.requests.add(session.id, 1) > MAX_REQUESTS_AT_ONCE) throw tooMuch()
   }

@@ -34,13 +34,14 @@ export function createLanguageServersModule(host: HostContext): HostModule {
     host.signals.notifyWindows({ name: 'onLanguageServerEvent', value })
 
   /**
-   * Files changed by agents, git and other programs. The editor tells the servers only about its open files.
+   * Files that were changed by agents, git and other programs. The host reports these to the language
+   * servers, because the editor only reports its open files.
    */
   const written = new Map<string, FileChange>()
   let gathering: NodeJS.Timeout | undefined
   const stopListening = host.signals.onFileWritten(({ path, how }) => {
     if (sessions.size === 0) return
-    // A new file is reported twice, the second time as changed.
+    // A new file is reported twice, the second time as changed. Keep it as created.
     if (how !== 'changed' || written.get(path) !== 'created') written.set(path, how)
     gathering ??= setTimeout(tellWritten, GATHER_MS).unref()
   })
@@ -63,7 +64,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
   }
 
   async function start(sessionId: string, programs: ServerProgram[], root: string): Promise<void> {
-    // A window that was reloaded hasn't stopped its server, so stop it now.
+    // A window that was reloaded hasn't stopped its previous language server, so stop that now.
     stop(sessionId)
     const session: Session = { root, stop: new AbortController() }
     sessions.set(sessionId, session)

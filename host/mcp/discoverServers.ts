@@ -196,8 +196,8 @@ const SIGN_IN = ['oauth', 'auth', 'authProviderType', 'bearer_token_env_var']
 const TOOL_LISTS = ['includeTools', 'excludeTools', 'enabled_tools', 'disabled_tools', 'alwaysAllow', 'tools']
 
 /**
- * Returns why an entry can't be imported: something would be lost, or agents could do more than in the
- * original.
+ * Returns why a server of another agent can't be imported: something would be lost, or agents could do more
+ * than in the original.
  */
 function unsupportedReasonOf(entry: Entry): Found['unsupportedReason'] {
   const isSet = (key: string) => entry[key] !== undefined && entry[key] !== false

@@ -76,7 +76,10 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
 const additionOf = (native: NativeAgent, server: McpServerConfig) =>
   server.disabledTools?.length ? undefined : native.add(server)
 
-/** The hash of each entry that we have written. Keyed by agent, then by server name. */
+/**
+ * The hash of each server entry that we have written to an agent's configuration. Keyed by agent, then by
+ * server name.
+ */
 type Written = Record<string, Record<string, string>>
 const WRITTEN = 'native-mcp-servers'
 const hashOf = (value: unknown) => createHash('sha256').update(canonicalJson(value)).digest('hex')

@@ -72,7 +72,7 @@ export function toEntry(server: McpServerConfig, abilities: McpCapabilities | un
   if (transport.type === 'stdio') {
     if (transport.cwd === undefined)
       return { name, command: transport.command, args: transport.args, env: pairs(transport.env) }
-    // The protocol can't express a working folder, so a worker process starts the server there.
+    // The agent protocol can't express a working folder, so a worker process starts the server there.
     const config: McpStdioLaunchConfig = { version: 1, server }
     return workerEntry(name, 'mcpStdioWorker', MCP_STDIO_VARIABLE, config)
   }

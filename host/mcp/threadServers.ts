@@ -45,7 +45,7 @@ export function appPlaceOf(host: HostContext, threadId: string): AppPlace {
   return { threadId, cwd, servers: servers.filter((server) => !hasMaskedSecrets(server)) }
 }
 
-/** Looks for the apps of finished tool calls, and adds them to the timeline. */
+/** Looks for the apps (user interfaces) of finished MCP tool calls, and adds them to the timeline. */
 export function showMcpApps(
   host: HostContext,
   threadId: string,

@@ -24,7 +24,9 @@ type MayRead = MemoryKeeper['mayRead']
 
 type Asked = { thread: Thread; messages: string[]; readUntil: string }
 
-/** Messages are read only after this time. Until then, the user may add something or take them back. */
+/**
+ * How long to wait before learning from a message. Until then, the user may add something or take it back.
+ */
 const SETTLED_MS = 120_000
 const AT_ONCE = { threads: 20, characters: 40_000 }
 const LONGEST_MESSAGE = 4000

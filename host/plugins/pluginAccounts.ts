@@ -9,7 +9,9 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { scanPlugins } from './scanPlugins.ts'
 
 type StoredAccount = Pick<PluginAccount, 'id' | 'pluginName' | 'serverName' | 'label' | 'selected'> & {
-  /** The server's address. If it changes, the server doesn't get the old token. */
+  /**
+   * The server's address at the time of the login. If it changes, the new server doesn't get the old token.
+   */
   url: string
 }
 type Answer = ProcedureResult<'pluginAccounts'>

@@ -8,7 +8,7 @@ const PATIENCE_MS = 4000
 /** Asks the process that uses a port to exit, and returns whether the port is free then. */
 export async function closePort(wanted: ProcedurePayload<'closeLocalPort'>): Promise<{ closed: boolean }> {
   const holder = await findHolder(wanted)
-  // The process that used the port may have exited, and another one may have its id now.
+  // The process that used the port may have exited, and another one may have its id now, so don't end it.
   if (!holder) return { closed: false }
   if (!canClose(holder)) {
     throw new HostError(

@@ -82,8 +82,8 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     return true
   }
 
-  // Many programs that now accept only HTTPS answer an HTTP request with an error page. Check that before the
-  // browser gets the page.
+  // Many programs that have switched to HTTPS answer an HTTP request with an error page. Check for such a
+  // switch before the browser gets the page.
   proxy.on('proxyRes', (page, request, response) => {
     if (page.statusCode !== 400 || request.method !== 'GET' || page.socket instanceof TLSSocket) return
     const pass = page.pipe.bind(page)

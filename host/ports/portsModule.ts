@@ -106,8 +106,8 @@ export function createPortsModule({ dataDir, sessions, signals }: HostContext): 
 const isSecure = ({ socket }: IncomingMessage) => socket instanceof TLSSocket
 
 /**
- * Whether the client can reach the port of a forward. Through a proxy or a tunnel, it only reaches the host's
- * own port.
+ * Whether the client can reach a forwarded port. Through a proxy or a tunnel, it only reaches the host's own
+ * port.
  */
 function canFollow(request: IncomingMessage): boolean {
   const isNear = ['127.0.0.1', 'localhost', '[::1]'].includes(hostNameOf(request).toLowerCase())

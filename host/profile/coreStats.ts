@@ -165,7 +165,7 @@ function readPeriod(
   return { stats, choices }
 }
 
-/** 1 January 1970 was a Thursday. */
+/** Days are counted from 1 January 1970, which was a Thursday. */
 const isWeekend = (day: number) => [0, 6].includes((day + 4) % 7)
 
 const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)

@@ -79,7 +79,7 @@ export function serveProfile(
       post('/api/profile/identity', 'session:operate', '64 KB', ProfileIdentitySchema, ({ body }) =>
         changeIdentity(body),
       ),
-      // Reported by browsers. On a desktop, the shell records these events.
+      // Browsers report usage events here. For desktop windows, the desktop shell records them.
       post('/api/profile/usage-events', 'session:operate', '1 MB', UsageEventsSchema, ({ body }) =>
         usage.append(body.events),
       ),

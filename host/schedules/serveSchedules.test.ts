@@ -93,7 +93,7 @@ it('runs at its time, and the result lands in the inbox', async () => {
   const createSoon = () =>
     create({ ...fields, recurrence: { kind: 'once', runAt: new Date(Date.now() + 1000).toISOString() } })
   let schedule = await createSoon()
-  // On a busy machine, the time may have passed before the host gets the request.
+  // On a busy machine, the planned time may have passed before the host gets the request, so try again.
   while (!schedule.nextRunAt) schedule = await createSoon()
   const run = await schedule.ended()
   expect(run.startedAt >= schedule.nextRunAt).toBe(true)

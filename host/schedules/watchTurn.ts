@@ -65,8 +65,8 @@ const EXITED: RunEnd = { status: 'interrupted', stopReason: 'thread-exited' }
 const failed = (error = 'The agent failed without saying why.'): RunEnd => ({ status: 'failed', error })
 
 /**
- * Returns the end of a run whose agent asks a question. It stays open in the
- * thread, where the user can still answer it.
+ * Returns the end of a run whose agent asks a question. The question stays open in the thread, where the user
+ * can still answer it.
  */
 function questionOf(status: ThreadStatus): RunEnd | undefined {
   if (status === 'needs_approval') return { status: 'interrupted', stopReason: 'approval-required' }

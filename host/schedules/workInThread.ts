@@ -132,7 +132,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       onPrompted,
       onOver(told) {
         outcome = told
-        // The next message may be the user's own, so restore the config before it begins.
+        // The next message may be the user's own, so restore the thread's config before it begins.
         if (isHeartbeat) writeIfRoom(() => restoreConfig(threadId))
       },
     })
@@ -242,8 +242,8 @@ function withReport(
 }
 
 /**
- * Whether the folder is missing because its disk isn't mounted, which leaves an empty mount point. In the
- * home folder, an empty parent rather means that it contained only this project.
+ * Whether the folder is missing because its disk isn't mounted, which leaves an empty parent folder. In the
+ * user's home, an empty parent folder doesn't count: there, the project was just its only content.
  */
 function isDiskMissing(folder: string): boolean {
   try {

@@ -12,7 +12,7 @@ const MAX_SESSIONS = 2000
 /** Returns an agent's sessions from all folders, or none if it can't replay them. */
 export async function listAgentSessions(
   definition: AgentDefinition,
-  /** The folders to ask for, if the agent lists only one at a time. */
+  /** The folders whose sessions to request, if the agent lists only one folder at a time. */
   folders: readonly string[],
   appVersion: string,
   closing: AbortSignal,

@@ -36,7 +36,7 @@ export async function scanSkills({
   const folders = roots.flatMap((root) =>
     [root.path, ...foldersOfDisabled(root.path)].map((path) => ({ root, path })),
   )
-  // Profiles of an agent use the same folders.
+  // All profiles of an agent use the same folders, so ignore the name of the profile.
   const [driver] = (agentKind ?? '').split(':')
   const places = await eachPlaceOnce(folders, driver)
   const found = (await Promise.all(places.map((place) => readRoot(place, issues)))).flat()

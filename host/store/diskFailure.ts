@@ -1,6 +1,6 @@
 import { HostError } from '../http/hostError.ts'
 
-/** SQLite's READONLY, IOERR, FULL and CANTOPEN. */
+/** SQLite's error codes for READONLY, IOERR, FULL and CANTOPEN. */
 const DISK_FAILURES = new Set([8, 10, 13, 14])
 
 export function isDiskFailure(error: unknown): boolean {

@@ -14,14 +14,14 @@ export async function foregroundProgram(shellPid: number): Promise<string | null
   const group = await foregroundGroup(shellPid).catch(() => undefined)
   if (group === undefined) return ''
   if (!(group > 0) || group === shellPid) return null
-  // In a pipeline, the first program may have ended already.
+  // In a pipeline, the first program may have ended already, and its name is unknown.
   return (await findProcesses(new Set([group]))).get(group)?.name ?? ''
 }
 
 async function foregroundGroup(pid: number): Promise<number> {
   if (process.platform !== 'linux')
     return Number((await run('ps', ['-o', 'tpgid=', '-p', String(pid)])).stdout)
-  // Minimal systems lack `ps`, or have one without this option. The fields follow the program's
+  // Don't use `ps`, which minimal systems lack, or have with fewer options. The fields follow the program's
   // name, which is in parentheses.
   const stat = await readFile(`/proc/${pid}/stat`, 'utf8')
   return Number(stat.slice(stat.lastIndexOf(')')).split(' ')[6])

@@ -57,7 +57,7 @@ export class Terminal {
       free()
       endReader(this.#pty)
       forget()
-      // node-pty reports exit code 0 for killed programs.
+      // node-pty reports exit code 0 for killed programs, so look at the signal as well.
       const killedBy = this.#isClosing ? 0 : signal
       // After Ctrl+C, the user knows why the program has ended.
       if (killedBy && killedBy !== constants.signals.SIGINT) this.#append(lastWords(killedBy))

@@ -14,7 +14,7 @@ import { HostError } from '../http/hostError.ts'
  */
 
 export type PackedRepository = {
-  /** The path within the project's repository. */
+  /** The nested repository's path within the project's own repository. */
   path: string
   /** The name of the Git bundle, a file next to the package's manifest. */
   bundle: string

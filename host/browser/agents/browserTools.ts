@@ -42,7 +42,7 @@ export type ToolAnswer = { says?: string; page?: string; picture?: Buffer }
 export type BrowserTool = {
   about: string
   shape: z.ZodRawShape
-  /** Whether the tool changes nothing. */
+  /** Whether the tool only reads from the page, and changes nothing. */
   isReading?: boolean
   run(browser: AgentBrowser, input: never, gone: AbortSignal): Promise<ToolAnswer> | ToolAnswer
 }

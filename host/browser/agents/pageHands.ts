@@ -12,7 +12,10 @@ export function findElements({ page }: UsedPage, selector: string, most: number)
   return page.elements(FIND_ELEMENTS, selector, most)
 }
 
-/** Returns the element of a reference such as e12, or the first that matches a selector. */
+/**
+ * Returns the element for a reference from the page's outline, such as e12, or the first that matches a
+ * selector.
+ */
 export async function findElement(used: UsedPage, name: string): Promise<number> {
   const reference = REFERENCE.exec(name.trim())?.[1]
   if (reference) return Number(reference)

@@ -82,7 +82,7 @@ export async function mergePullRequest(
   if (obstacle && !(admin && mergeStateStatus !== 'DIRTY')) refuse('forge_not_mergeable', obstacle)
   if (isStillWanted && !isStillWanted()) return
   const wanted = { pullRequestId: id, expectedHeadOid: headRefOid }
-  // Merge queues have their own merge method.
+  // A merge queue determines the merge method itself.
   const merge =
     found.isMergeQueueEnabled && !admin
       ? mutate(forge, 'enqueuePullRequest', wanted)

@@ -95,15 +95,18 @@ export async function submitReview(forge: ForgeReach, number: number, review: Re
 type Sent = { key: string; before: readonly Written[] }
 
 /**
- * Submissions with an unknown outcome, with the comments that existed before them. A retry uses these to
- * detect whether the first attempt arrived.
+ * Comments and reviews that may not have arrived, each with the comments that existed before. A retry uses
+ * these to detect whether the first attempt arrived.
  */
 const unsure = new Map<string, readonly Written[]>()
 
 const keyOf = ({ account, repository }: ForgeReach, number: number, said: object) =>
   JSON.stringify([account, repository, number, said])
 
-/** Returns the comments from before an earlier attempt with an unknown outcome, or else the current ones. */
+/**
+ * Returns the comments from before an earlier attempt to submit, if its outcome is unknown, or else the
+ * current ones.
+ */
 function takeUnsure({ key, before }: Sent): readonly Written[] {
   const earlier = unsure.get(key)
   unsure.delete(key)

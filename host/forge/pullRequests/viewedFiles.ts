@@ -6,8 +6,8 @@ import type { ForgeReach } from '../reachForge.ts'
 type Marks = Record<string, string>
 
 /**
- * The files that the account has marked as viewed, each with a fingerprint of its content then. Stored on the
- * host, so that all of the user's devices share the marks.
+ * The files that the account has marked as viewed, each with a fingerprint of its content at that time.
+ * Stored on the host, so that all of the user's devices share the marks.
  */
 export function viewedFiles(
   store: Store,

@@ -93,7 +93,7 @@ function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'vie
     .filter(({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '')
 }
 
-/** Open review threads whose lines have changed after the comment, whether or not because of it. */
+/** Open review threads whose lines have changed since the comment, even if that had another reason. */
 const outdatedThreads = ({ threads, viewer }: SeenPullRequest) =>
   heardThreads({ threads: threads.filter(({ isOutdated, isResolved }) => isOutdated && !isResolved), viewer })
 

@@ -27,7 +27,10 @@ import type { StoredWatch, WatchStore } from './watchStore.ts'
 export const POLL_MS = 30_000
 const MINUTE_MS = 60_000
 const LONGEST_REST_MS = 4 * 60 * MINUTE_MS
-/** The delay before a retry if the user has to act on this machine first. The forge may never report that. */
+/**
+ * The delay before a retry if the user has to act on this machine first. The forge may never report that this
+ * has happened.
+ */
 const REST_FOR_USER_MS = 4 * MINUTE_MS
 const WAIT_FOR_USER = new Set(['unpushed_commits', 'uncommitted_changes'])
 

@@ -31,11 +31,14 @@ export type StoredWatch = {
    */
   oldThreads?: readonly string[]
   /**
-   * The error of the last fix. Errors in reaching the forge aren't stored here, because they are only shown
-   * as long as they last.
+   * The error of the last attempt to fix the pull request. Errors in reaching the forge aren't stored here,
+   * because they are only shown as long as they last.
    */
   fixError?: string | undefined
-  /** Consecutive attempts to fix checks that haven't all passed since. */
+  /**
+   * How many agents in a row have tried to fix failed checks. The count starts again once all checks have
+   * passed or the user has pushed.
+   */
   checkFixes?: number
   /** How often agents have answered comments since the user last took part. */
   commentFixes?: number
@@ -44,7 +47,10 @@ export type StoredWatch = {
    * a failed thread is visible to the user.
    */
   rest?: { until: number; tries: number; isShown?: boolean } | undefined
-  /** For each cause, why its agent didn't finish. The forge may not know that the work is still open. */
+  /**
+   * Why agents didn't finish, keyed by the cause for which they were started. The forge may not know that the
+   * work is still open.
+   */
   failures?: Readonly<Record<string, string>>
 }
 

@@ -26,8 +26,8 @@ export type StoredSignIn = {
 const SCOPE = 'mcp-sign-ins'
 
 /**
- * Uses the exact address. After a change of a server's address, the user has to log in again, and no other
- * server gets the old token.
+ * The key contains the server's exact address. After a change of the address, the user has to log in again,
+ * and no other server gets the old token.
  */
 export const signInKey = ({ url, account }: SignInTarget) =>
   JSON.stringify(account === undefined ? [url] : [url, account])
