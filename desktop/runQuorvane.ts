@@ -223,7 +223,10 @@ async function showDesktop(
   return desktop
 }
 
-/** Answers the requests of later starts. Returns a function that stops this, the windows and the host. */
+/**
+ * Answers the requests of later starts of Quorvane. Returns a function that stops this, the windows and the
+ * host.
+ */
 async function serve(
   dataDir: string,
   host: RunningHost,

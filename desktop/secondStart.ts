@@ -40,7 +40,7 @@ export type Reply =
 const REPLY_LIMIT_MS = 90_000
 /** How long to wait for another host that is stopping. It has ended by then, even if something delays it. */
 const END_LIMIT_MS = CLOSE_LIMIT_MS + 5000
-/** The maximum length of a socket path on all systems. */
+/** The longest socket path that all systems allow. */
 const MAX_SOCKET_PATH = 100
 
 const addressFile = (dataDir: string) => join(dataDir, 'run', 'address')
@@ -95,9 +95,9 @@ export function runsSinceBefore(file: string, dataDir: string): boolean {
 }
 
 /**
- * Answers later starts, and returns a function that stops this. Only call it while this process has locked
- * the folder's database, because it removes what a killed process has left. Requests over SSH can also
- * contain `scopes`, the rights that the returned link may grant at most.
+ * Answers later starts of Quorvane, and returns a function that stops this. Only call it while this process
+ * has locked the folder's database, because it removes what a killed process has left. Requests over SSH can
+ * also contain `scopes`, which limit the rights that the returned link grants.
  */
 export async function answerSecondStarts(
   dataDir: string,

@@ -19,7 +19,7 @@ export function bridgePorts(link: WindowLink): Omit<HttpBridgeFacade, 'remoteHtt
       addEventListener: (type: string, listener: unknown) =>
         target.addEventListener(type, listener as EventListener),
       start() {
-        // Deliver later, like a real port: the caller may still be adding listeners.
+        // Deliver the message later, like a real port, because the caller may still be adding listeners.
         queueMicrotask(() => {
           const events = early ?? []
           early = undefined

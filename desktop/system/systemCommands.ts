@@ -42,7 +42,8 @@ const linux: SystemCommands = {
   openAddress: (address) => xdgOpen(address),
   openFolder: (path) => xdgOpen(path),
   openFile: (path) => xdgOpen(path),
-  // File managers have no common way to select an entry, and opening the entry itself might run it.
+  // File managers have no common way to select an entry, and opening the entry itself might run it, so open
+  // its folder.
   reveal: (path) => xdgOpen(posix.dirname(path)),
   pickFolder: (start) => [
     command('zenity', '--file-selection', '--directory', `--filename=${posix.join(start, '/')}`),

@@ -11,7 +11,7 @@ export type GlobalShortcut = {
 
 type Options = {
   folder: string
-  /** Opens a page of the browser itself, without showing it. */
+  /** Opens one of the browser's own pages, without showing it. */
   openHidden(address: string): Promise<Target>
   onPress(): void
 }

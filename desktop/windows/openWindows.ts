@@ -42,7 +42,7 @@ export type Windows = {
   show(kind: WindowKind, key?: string): Promise<void>
   /** Resolves when the window has closed and was removed from the list. */
   gone(window: ShellWindow): Promise<void>
-  /** Opens a window for a page of the browser itself. */
+  /** Opens a window for a page that belongs to the browser itself, such as its developer tools. */
   showBrowserPage(address: string): Promise<BrowserPage>
   shortcut: GlobalShortcut
   /**

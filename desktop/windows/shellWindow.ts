@@ -76,8 +76,8 @@ export class ShellWindow {
   }
 
   /**
-   * Returns the position for the next window of this kind. Ignores the offset from other windows, unless the
-   * user has moved this one.
+   * Returns the position for the next window of this kind. Leaves out the offset that kept this window from
+   * covering another, unless the user has moved it.
    */
   async boundsToKeep(): Promise<LiveBounds> {
     const bounds = await this.bounds()
@@ -125,7 +125,7 @@ export class ShellWindow {
     await this.#send('Target.closeTarget', { targetId: (await this.#target).id })
   }
 
-  /** Like the close button of the window, this lets the page ask the user. */
+  /** Like the window's close button, lets the page ask the user for confirmation first. */
   async askToClose(): Promise<void> {
     await this.#send('Page.close')
   }
