@@ -97,7 +97,7 @@ function watchSwitch(page: Page, title: string) {
       let start = 0
       addEventListener('pointerup', ({ timeStamp }) => (start = timeStamp), { capture: true, once: true })
       new MutationObserver((_changes, observer) => {
-        // Panes of earlier threads stay in the page, but hidden.
+        // Panes of earlier threads stay in the page, but hidden, so look for the visible one.
         const panes = [...document.querySelectorAll('[data-quorvane-thread-pane]')]
         const pane = panes.find((one) => !one.closest('[inert], [data-resting]'))
         if (
