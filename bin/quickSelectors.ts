@@ -36,7 +36,7 @@ function writeOut(selector: Selector): Selector[] | undefined {
   if (list?.type !== 'pseudo-class' || (list.kind !== 'is' && list.kind !== 'where')) return undefined
   if (subject.slice(0, at).some(({ type }) => type === 'pseudo-element')) return undefined
   const { kind, selectors } = list
-  // Keep `.a :is(.b .c)`, where the `.b` may also be outside of the `.a`. In `.a .b .c`, it may not.
+  // Leave `.a :is(.b .c)` as it is: there, the `.b` may also be outside of the `.a`, but not in `.a .b .c`.
   if (start > 0 && selectors.some((one) => one.some(isCombinator))) return undefined
   const rest = subject.toSpliced(at, 1)
   if (kind === 'where') return rest.length > 0 || start > 0 ? undefined : selectors.map(withoutWeight)
