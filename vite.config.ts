@@ -64,8 +64,8 @@ export default defineConfig({
       '!*.config.ts',
       '!{bench,bin,desktop,e2e,host,main}/**',
     ],
-    // The scan reaches the host's code through test helpers. It would fail at this
-    // package, which has no version for browsers.
+    // Vite's search for packages reaches the host's code through test helpers. It would fail at this package,
+    // which has no version for browsers.
     exclude: ['vscode-jsonrpc'],
   },
   build: {

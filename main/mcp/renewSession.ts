@@ -37,7 +37,7 @@ export function renewSession(ask: FetchLike): FetchLike {
       return begin(url, init)
     const session = current
     const response = await ask(url, { ...init, headers: within(session, init) })
-    // Many servers support only `POST`, and refuse other methods with the status of a forgotten session.
+    // Many servers support only `POST`, and answer other methods as if the session was forgotten.
     if (init?.method !== 'POST' || !(await isForgotten(response))) return response
     if (session === current) await (renewal ??= beginAgain(beginning).finally(() => (renewal = undefined)))
     if (session === current) return response

@@ -54,7 +54,7 @@ export function createNoteTaker(write: (note: InterfaceNote) => void) {
         // OpenCode sends no event for the questions of a turn that the user has stopped.
         if (working.size === 0) questions.clear()
       } else if (type === 'session.error' && sessionID === session) {
-        // OpenCode also reports an error when the user stops a turn.
+        // OpenCode also reports an error when the user stops a turn, which isn't a failure.
         hasFailed = error?.name !== 'MessageAbortedError'
       } else return
       if (!session) return
