@@ -54,8 +54,8 @@ export function trackKeyboardNavigation(): void {
 
   window.addEventListener('keydown', (event) => {
     if (event.key !== 'Tab' || !isPlainKey(event) || !isTextEntry(event.target)) return
-    // The field may handle Tab itself, for example to indent. In that case, only count it if the focus has
-    // moved.
+    // The text field may handle Tab itself, for example to indent. This only counts as keyboard navigation if
+    // the focus has moved.
     if (!event.defaultPrevented || document.activeElement !== event.target) mark(true)
   })
 }

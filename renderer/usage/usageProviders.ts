@@ -111,8 +111,8 @@ function profileLabel(profile: AgentProfile): string | undefined {
 }
 
 /**
- * Returns the usage provider of a Devin profile. It may use the machine's sign-in, its own, or that of
- * another profile.
+ * Returns the usage provider of a Devin profile. The profile may use the machine's sign-in, a separate one,
+ * or that of another profile.
  */
 export function devinProfileUsageId(profile: AgentProfile, profiles: AgentProfiles): string | undefined {
   if (profile.driver !== 'devin' || profile.enabled === false) return undefined

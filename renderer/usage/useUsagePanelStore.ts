@@ -9,7 +9,7 @@ interface UsagePanelStore {
    */
   desktopId: string | null
   setDesktopId: (connectionKey: string | null) => void
-  /** An agent's kind or a usage provider to show first. */
+  /** The provider that the panel shows first, given by its id or by an agent's kind. */
   preferredProviderId: string | null
   setPreferredProviderId: (id: string | null) => void
   /** A request to scroll to a provider. Each new object triggers it again. */

@@ -1,6 +1,9 @@
 /** The network share through which Windows programs can access the files of a WSL distribution. */
 const SHARE = '\\\\wsl.localhost\\'
-/** Also matches the older name of the share, which Windows still uses in some places. */
+/**
+ * Matches a path on the network share of WSL, also under an older name that Windows still uses in some
+ * places.
+ */
 const sharePattern = /^[\\/]{2}(?:wsl\.localhost|wsl\$)[\\/]+([^\\/]+)(.*)$/is
 
 /** Returns the path with which Windows programs can open a Linux folder. */

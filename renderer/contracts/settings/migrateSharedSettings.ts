@@ -41,7 +41,10 @@ export function migrateSharedSettings(settings: SharedSettings, stored: StoredOb
 const isValid = (key: 'prAutomationDefault' | 'preventSleepWhen', stored: StoredObject) =>
   SETTINGS[key].schema.safeParse(stored[key]).success
 
-/** Older versions stored two switches instead of a level. */
+/**
+ * Returns how much the host may do for a pull request by itself. Older versions stored two switches instead
+ * of this level.
+ */
 function migratePrAutomation(
   settings: SharedSettings,
   stored: StoredObject,

@@ -9,7 +9,10 @@ import { SHARED_SETTINGS_KEYS, type SharedSettings } from './sharedSettings.ts'
  */
 export type SettingsWrite<Settings = Partial<SharedSettings>> = Settings & { changedFrom?: Settings }
 
-/** Removes agents' credentials from the change and from the previous values. */
+/**
+ * Returns a change in the form in which the host gets it: with the previous values of groups and lists, but
+ * without agents' credentials.
+ */
 export function settingsWrite<Settings extends Partial<SharedSettings>>(
   given: Settings,
   known: Partial<SharedSettings>,

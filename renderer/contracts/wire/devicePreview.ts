@@ -81,7 +81,7 @@ export const PreviewInputSchema = lazy(() => {
     z.object({ type: z.literal('touch'), points: z.array(point).max(10) }),
     /** Discards the touches so far, because they weren't a gesture. */
     z.object({ type: z.literal('cancel') }),
-    /** In pixels of the viewer's screen. */
+    /** Scrolls by a distance in pixels of the viewer's screen. */
     z.object({ type: z.literal('scroll'), at: point, x: z.number(), y: z.number() }),
     z.object({ type: z.literal('key'), phase: z.enum(['down', 'up']), key: nonEmpty, code: text }),
     z.object({ type: z.literal('text'), text: textUnits(1) }),

@@ -9,7 +9,7 @@ type PromptReadyWrite = Pick<TerminalFeedCallbacks, 'onOutput' | 'onSnapshot' | 
   data: string
   remoteServerId?: string | undefined
   onWriteError?: (error: unknown) => void
-  /** Called if the shell ended while it was disconnected, and the host no longer has its exit code. */
+  /** Called if the shell ended while the connection was lost, and the host no longer has its exit code. */
   onLost?: () => void
 }
 

@@ -66,7 +66,7 @@ export function createKeyFilter(widget: Terminal): (event: KeyboardEvent) => boo
     const key = commandLetter(event)
     if (event.shiftKey) {
       if (isMac || key !== 'c') return true
-      // Control+Shift+C copies in other terminals, but opens the developer tools in a browser.
+      // Don't let the browser open its developer tools. Control+Shift+C copies, as in other terminals.
       event.preventDefault()
       if (widget.hasSelection()) copySelection(widget)
       return false

@@ -36,8 +36,7 @@ export function ActivityView({ stats, metric, hasChosenMetric, onMetricChange, o
   const providersByTokens = tokenLists && tokenLists.providers.length > 0
   const accountsByTokens = tokenLists && tokenLists.accounts.length > 0
   const accounts = accountsByTokens ? tokenLists.accounts.map(tokenShareEntry) : (core?.accounts ?? [])
-  // The key of an agent's profile contains a colon. So does that of an agent from a registry, which is no
-  // profile.
+  // Profiles of agents have a colon in their key. So do agents from a registry, which aren't profiles.
   const hasProfiles = accounts.some(({ key }) => key.includes(':') && !isGenericAgentKind(key))
   const measured = (byTokens: boolean | undefined) =>
     byTokens

@@ -3,7 +3,7 @@ import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 
 /* The statistics of the profile page: one record about activity and one about tokens for each device. */
 
-/** Can be negative: milliseconds since 1970, or an offset in minutes. */
+/** A whole number that can be negative, such as milliseconds since 1970 or an offset in minutes. */
 const signed = lazy(() => z.int())
 const share = lazy(() => z.number())
 

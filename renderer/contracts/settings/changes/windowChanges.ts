@@ -51,7 +51,7 @@ export const windowChanges = {
   setMemorySettings: (settings: SharedSettings, memory: Partial<MemorySettings>): Change => ({
     memory: { ...settings.memory, ...memory },
   }),
-  /** Stores the user's answer to the consent question. */
+  /** Stores which data the user agrees to share, and that the user has decided about this. */
   decidePrivacyConsent: (
     _settings: SharedSettings,
     answer: Omit<PrivacySettings, 'consentDecided'>,

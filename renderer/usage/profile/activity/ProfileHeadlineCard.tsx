@@ -17,7 +17,10 @@ type Props = {
   tokensLoading: boolean
   window?: StatsWindow
   metric: StatsMetric
-  /** Selects tokens while they are loading, unless the user has chosen another metric. */
+  /**
+   * Whether to show the tokens first while they are loading. Set this to false once the user has chosen
+   * another metric.
+   */
   defaultToTokensWhileLoading?: boolean
   onMetricChange: (metric: StatsMetric) => void
   peakAvailable?: boolean

@@ -176,7 +176,7 @@ function* weekendRhythm({ last7d: week, last30d: month }: RecentActivity): Itera
 
 const fastPercent = ({ fastTurns, prompts }: ActivityPeriodStats) => Math.round((fastTurns / prompts) * 100)
 
-/** Adds the percentage of the previous period only if it was clearly different. */
+/** Returns a percentage, and that of the previous period only if it was clearly different. */
 function shareWithShift(percent: number, before: number | undefined) {
   const hasShifted = before !== undefined && Math.abs(percent - before) >= 15
   return { percent, ...(hasShifted && { prevPercent: before }) }
