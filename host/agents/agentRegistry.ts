@@ -286,7 +286,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     },
     async close() {
       closing.abort()
-      // The caller of `refresh` gets the error.
+      // Ignore the error, because the caller of `refresh` gets it.
       await lastLook.catch(() => undefined)
     },
     async whileInstalling(kind, install) {

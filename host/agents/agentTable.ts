@@ -86,7 +86,10 @@ export type AgentDefinition = {
   opensWithinMs?: number
   /** The agent doesn't report why a turn has failed, but writes it into the session's record, as Pi does. */
   recordsFailures?: true
-  /** `terminal_output` has everything that a command has printed. Other agents only send what is new. */
+  /**
+   * The agent's `terminal_output` always has everything that a command has printed. Other agents only send
+   * what is new.
+   */
   retellsOutput?: true
   /** The agent listens on a port, and its sub-agents ask for permission only there, as with OpenCode. */
   asksOnPort?: true
@@ -126,8 +129,8 @@ export type WithoutTools = Partial<Pick<AgentDefinition, 'args' | 'env' | 'sessi
 }
 
 /**
- * A separate agent for one-off tasks, because the user may have given OpenCode's usual agents
- * permissions that override a general rule.
+ * A separate agent for one-off tasks, which has no tools. The user may have given OpenCode's usual agents
+ * permissions that override a general ban.
  */
 const OPENCODE_ERRANDS = JSON.stringify({
   default_agent: 'quorvane-errand',

@@ -48,7 +48,8 @@ export function endLostCommands(agent: ChildProcess): void {
 /** Whether an agent is running a command, also in the background. False if the system can't tell. */
 export async function runsCommand(agentPid: number): Promise<boolean> {
   const commands = commandsOf(agentPid, await listRunning())
-  // Codex starts its MCP servers in the same way as commands. Only the servers have a pipe as their input.
+  // Don't count MCP servers, which Codex starts in the same way as commands. Only the servers have a pipe as
+  // their input.
   return commands.some(({ shell }) => SHELL.test(shell.program) || !isPiped(shell, INPUT))
 }
 

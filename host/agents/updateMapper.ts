@@ -64,7 +64,7 @@ export type UpdateMapper = {
   readonly hasOpenCalls: boolean
   /** Ends the agent's current message, because its next words answer a newer message from the user. */
   endMessage(): RuntimeEvent[]
-  /** Closes everything that is still open. Calls without an end count as failed. */
+  /** Closes all texts, plans and tool calls that are still open. Calls without an end count as failed. */
   endTurn(outcome: Outcome): RuntimeEvent[]
   /** Closes what the agent has sent after its turn was stopped. */
   endLastWords(): RuntimeEvent[]
@@ -592,7 +592,7 @@ function parentCallId({ _meta }: Pick<ToolCallUpdate, '_meta'>): string | undefi
   return typeof id === 'string' ? id : undefined
 }
 
-/** Whether the value is a form with questions, which a message can offer. */
+/** Whether the value is a form with questions for the user, which an agent can send with a message. */
 function isReplyForm(value: unknown): boolean {
   const questions = valueAtPath(value, ['questions'])
   return (

@@ -23,7 +23,7 @@ export type WarmAgent = {
    * offers here, until a thread takes it.
    */
   prepare(start: WarmStart, onOptions?: (session: AgentSession) => void): void
-  /** Whether `start` would return the waiting agent. */
+  /** Whether the agent that was started in advance is the one that `start` needs. */
   fits(start: SessionStart): boolean
   /**
    * Like `startAgentSession`, but uses the agent that was started in advance if it fits, or at least its

@@ -127,8 +127,8 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
     const fetchedFor = await fetchForPull(mine.path, undefined)
     rmSync(remote.path, { recursive: true })
-    // The pull must not fetch from its own repository either: Git refuses that if the
-    // repository belongs to another user.
+    // A pull must not fetch from its own repository, because Git refuses that if the repository belongs to
+    // another user.
     mine.git('config', 'protocol.file.allow', 'never')
     await pull(mine.path, { rebase, fetchedFor })
     expect(mine.read('b')).toBe('1')

@@ -85,8 +85,8 @@ async function commitUnfinished(
   const before = stagesAll ? await listStaged(folder) : []
   if (stagesAll) await stageAll(folder, options.shown)
   try {
-    // The step may already be committed or have become empty, so it is no error if
-    // there is nothing to commit.
+    // A rebase step may already be committed or have become empty, so it is no error if there is nothing to
+    // commit.
     const needsNone = isStep || (await isBetweenSteps(folder))
     if (!needsNone || (await hasStaged())) await runCommit(folder, options)
   } catch (error) {

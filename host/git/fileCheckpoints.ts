@@ -490,7 +490,7 @@ export class FileCheckpoints {
       )
       for (const { path } of changes) {
         if (edited.has(path)) {
-          // If changes are left without the user's edits, the agent has changed this file, too.
+          // If the file has changes besides the user's edits, the agent has made them.
           if (edited.get(path)!.length > 0) byAgent.add(path)
           byOthers.push(path)
           continue
@@ -570,8 +570,8 @@ export class FileCheckpoints {
  */
 async function snapshotMovedTo(folder: string): Promise<Snapshot> {
   const { gitDir } = await requireRepository(folder)
-  // Git writes this file once, when it creates a worktree. Main checkouts lack it, and
-  // may contain uncommitted work.
+  // The time of this file is that of the worktree's creation, because Git writes it only once. Main
+  // checkouts, which may contain uncommitted work, lack it.
   const link = await stat(join(gitDir, 'commondir')).catch(() => undefined)
   if (!link || Date.now() - link.mtimeMs > JUST_MADE_MS) return snapshotFolder(folder)
   return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }

@@ -27,8 +27,8 @@ type GitOptions = {
   /** Ends Git if it prints nothing for this long. */
   maxSilenceMs?: number
   /**
-   * For copies that only the host uses. These read files without the repository's
-   * filters until the user allows them.
+   * For the host's checkpoints and safety copies. Git reads the files for these without the repository's
+   * filters, until the user allows the filters.
    */
   isPrivate?: boolean
   /** A shell script that receives the command as its arguments. It keeps running if the host ends. */
@@ -259,7 +259,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
       // Detached from the terminal, neither Git nor ssh can prompt for input there.
       detached: process.platform !== 'win32',
       windowsHide: true,
-      // Every pipe makes the start slower.
+      // Only open the input if it's needed, because every pipe makes Git's start slower.
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       signal,
     })

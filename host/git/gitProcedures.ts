@@ -49,8 +49,8 @@ export function createGitProcedures(
 ): Procedure[] {
   const { signals, store } = host
   /**
-   * Running commits by the id of their request. A page that is reloaded during a slow
-   * hook can ask for the result.
+   * Keyed by request id: the commits that are still running. A page that is reloaded during a slow hook can
+   * ask for the result.
    */
   const commits = new Map<string, Promise<ProcedureResult<'gitCommit'>>>()
 

@@ -180,7 +180,7 @@ export async function removeLeftMerges({ catalog }: Pick<HostContext, 'catalog'>
         await runGit(folder, ['worktree', 'remove', '--force', '--force', '--', root])
         await discardFolder(dirname(root))
       }
-      // The project's folder may be deleted, or not be a repository.
+      // Ignore errors: the project's folder may be deleted, or not be a repository.
     }).catch(() => undefined),
   )
   await Promise.all(removals)

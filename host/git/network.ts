@@ -247,7 +247,10 @@ async function undoPull(folder: string): Promise<boolean> {
   return command !== undefined
 }
 
-/** Clients offer to stash the changes if the message says that these would be overwritten. */
+/**
+ * Explains why a pull was refused. Clients offer to stash the changes if the message says that these would be
+ * overwritten.
+ */
 function explainPull(failure: GitFailure, source: string): Error {
   const { printed, status, code } = failure
   if (!/would be overwritten|unstaged changes|uncommitted changes/.test(printed)) return failure

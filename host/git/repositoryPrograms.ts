@@ -45,7 +45,7 @@ type RunGit = (folder: string, args: readonly string[]) => Promise<string>
 const ALLOWED = 'allowedRepositoryPrograms'
 export const PROGRAMS_HELD = 'repository_programs_held'
 
-/** The commands that the user has allowed, by repository. */
+/** Keyed by repository: the commands that the user has allowed. */
 const allowed = new Map<string, ReadonlySet<string>>()
 
 export function loadAllowedPrograms(store: Store): void {
@@ -129,7 +129,10 @@ const submodules = new Map<string, { stamp: string; paths: Promise<string[]> }>(
 
 type Checkout = Omit<Repository, 'prefix'>
 
-/** Includes the programs of submodules, where Git follows their own settings. */
+/**
+ * Returns the programs that the settings of the repository name, and those of its submodules, which Git
+ * follows there.
+ */
 async function namedPrograms(repository: Checkout, run: RunGit): Promise<RepositoryProgram[]> {
   const all = await withSubmodules(repository, run, new Set())
   return (await Promise.all(all.map((one) => readPrograms(one, run)))).flat()

@@ -67,7 +67,7 @@ type Follower = {
   tell(kept: CopyKept): void
 }
 /**
- * Called when a safety copy is created or deleted. Only the latest entry is used: in tests, several hosts may
+ * Callbacks for new and deleted safety copies. Only the latest entry is used: in tests, several hosts may
  * share a process, and end in any order.
  */
 const followers = new Set<Follower>()
@@ -112,8 +112,8 @@ export async function withCopyKept<T>(
 }
 
 /**
- * Like `withCopyKept`, but continues if the copy can't be made. For files that the user deletes explicitly,
- * perhaps to free space on a full disk.
+ * Runs work that deletes files, and first keeps a safety copy of them if possible. For files that the user
+ * deletes explicitly, perhaps to free space on a full disk.
  */
 export const withCopyIfPossible = <T>(
   folder: string,

@@ -182,7 +182,7 @@ export const listConflicts = async (folder: string): Promise<string[]> =>
 
 const EVERYWHERE = ['--', ':/'] as const
 
-/** A merge is committed as a whole. Any other commit only includes the folder. */
+/** A merge is committed as a whole. Any other commit only includes the project's folder. */
 const placeOfCommit = async (folder: string) => ((await unfinishedCommand(folder)) ? EVERYWHERE : HERE)
 
 /** Explains that there are conflicts outside the project, which clients don't show. */
@@ -241,7 +241,10 @@ type StoredMarkers = Map<string, string[]>
 
 const idsIn = (marks: string) => [...marks.matchAll(/^\d+ (\w+) \d\t/gm)].map(([, id]) => id!)
 
-/** Reads all texts with a single command. After a large merge, one command for each would take a minute. */
+/**
+ * Reads all file versions with a single command. After a large merge, one command for each would take a
+ * minute.
+ */
 async function readStoredMarkers(folder: string, ids: readonly string[]): Promise<StoredMarkers> {
   const found: StoredMarkers = new Map()
   if (ids.length === 0) return found
@@ -268,7 +271,7 @@ async function readStoredMarkers(folder: string, ids: readonly string[]): Promis
   }
 }
 
-/** Also shown for conflicts from a rebase or from restored changes. */
+/** The same text is shown for conflicts from a merge, a rebase or restored changes. */
 const OPEN_CONFLICTS = 'Some files still have conflicts. Resolve them, then commit.'
 
 const openConflicts = (paths: readonly string[]) =>

@@ -206,7 +206,8 @@ export function withFirstMessages(
     },
     send(input) {
       if (queue(input)) return
-      // If this ends the agent, `send` throws, and the message arrives again through `launch`.
+      // If the worktree was deleted, this ends the agent. `send` then throws, and the message arrives again
+      // through `launch`.
       leaveLostWorktree(input.threadId)
       threads.send(input)
     },

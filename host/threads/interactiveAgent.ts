@@ -137,7 +137,7 @@ export class InteractiveAgent {
         if (isDrawn) markDrawn()
         if (isDrawn && asksForPastes) markReady()
         const outcome = readAttention(told)
-        // A reported state changes the thread's row, which already notifies the user.
+        // If the program reports its state, the thread's row changes, which already notifies the user.
         if (state) this.noteState(state)
         else if (outcome) callUser(outcome)
       },
@@ -186,7 +186,7 @@ export class InteractiveAgent {
       if (!this.#terminal?.output.read(shownTo ?? 0).includes(this.#asksWhy)) continue
       this.#terminal.write('\r')
       await settle()
-      // Another sub-agent may have asked as well.
+      // Another sub-agent may have asked as well, so refuse its question, too.
       return this.#state === 'blocked' ? this.#refuse() : undefined
     }
   }

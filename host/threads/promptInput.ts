@@ -26,7 +26,7 @@ export type PromptInput = {
   userMessageItemId?: string | undefined
   /** The earlier conversation, for an agent that doesn't know it. */
   transcript?: string
-  /** Context for the agent from the apps in the conversation. */
+  /** Context for the agent from the MCP apps in the conversation. */
   appContext?: string | undefined
   /** Returns the transcript of another thread. The agent doesn't know the threads that a message mentions. */
   readThread?: (threadId: string) => string

@@ -16,7 +16,7 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
   const publishThreadsChanged = () =>
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
   if (requireThread(host, threadId).archived && (start.prompt || start.segments?.length)) {
-    // The thread was archived while the message was on its way. An agent must not work where nobody sees it.
+    // The thread was archived while the message was being sent. An agent must not work where nobody sees it.
     applyThreadCommand(host, { kind: 'unarchive', threadId })
     publishThreadsChanged()
   }

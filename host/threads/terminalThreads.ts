@@ -143,7 +143,7 @@ export function withTerminalThreads(
             const thread = host.catalog.thread(threadId)
             if (state === 'working' && thread?.status !== 'working') turnAt = Date.now()
             if (!thread || thread.status === status) return
-            // Don't overwrite an end that the user hasn't seen yet.
+            // Keep the outcome of the last turn, which the user may not have seen yet.
             if (status === 'idle' && !hasTurn(thread)) return
             feed.update(threadId, { status, attention: status === 'idle' ? 'none' : status })
           },
@@ -248,7 +248,7 @@ export function withTerminalThreads(
       return agent !== undefined && agent.lookForUse() <= since && status === 'idle' && Boolean(sessionRef)
     }
     if (!isIdle() || (await agent!.runsCommand())) return
-    // The program may have got a message in the meantime.
+    // Check again, because the program may have got a message in the meantime.
     if (running.get(threadId) === agent && isIdle()) stop(threadId)
   }
 

@@ -76,7 +76,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
       return change({ worktreePath, ...(worktreeBranch && { worktreeBranch }), updatedAt: now })
     }
     case 'prepare-worktree':
-      // The client creates the worktree with a separate procedure.
+      // Change nothing here, because the client creates the worktree with a separate procedure.
       return undefined
     case 'set-group':
       if (command.groupId !== requireThread(host, threadId).groupId) stayInExperiment()

@@ -153,7 +153,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         attention: change.attention ?? thread.attention,
       })
       if (!isStopped) announceOutcome(thread, next)
-      // The event doesn't contain everything that a finished turn changes in the row.
+      // Also send the thread's new row, because the event lacks some of what a finished turn changes.
       if (next.status === 'finished') events.publish({ type: 'remote-threads-changed', rows: [next] })
     })
   }

@@ -41,8 +41,8 @@ import type { ThreadParts } from './threadParts.ts'
 const TOLD_COMMANDS = new Set(['delete', 'remove-threads', 'delete-worktree-group', 'set-done'])
 
 /**
- * Commands that change one row and no order. Windows get that row, so that they
- * needn't reload thousands of threads.
+ * Commands that change a single thread, but not the order of the list. Windows get the changed row, so that
+ * they needn't reload thousands of threads.
  */
 const ONE_ROW_COMMANDS = new Set<ThreadCommand['kind']>([
   'acknowledge',

@@ -745,8 +745,8 @@ export class ThreadSession {
   }
 
   /**
-   * Updates the warnings about late permissions before a message. Except for commands, a message applies the
-   * current permissions to the agent. Its helpers may still have earlier ones.
+   * Before a message, updates the warnings that the agent still has earlier permissions. Except for commands,
+   * a message applies the current permissions to the agent. Its helpers may still have earlier ones.
    */
   #notePermissionsOf(session: AgentSession, message: readonly ContentBlock[]): void {
     if (isSlashCommand(message)) return isGoal(message) ? this.#warnOfEarlierMode() : undefined

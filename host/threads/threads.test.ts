@@ -673,7 +673,8 @@ describe('a session', () => {
     expect(row).toMatchObject({ status: 'inactive', interruptedTurn: { reason: 'host_stopped' } })
     expect(completedTurns).toHaveLength(1)
 
-    // Opening the thread starts its agent. That notifies nobody, and keeps the offer to continue.
+    // Opening the thread starts its agent. This must notify nobody, and keep the offer to continue the
+    // interrupted turn.
     const wake = { threadId: thread.threadId, agentKind: PRACTICE_AGENT_KIND, config, prompt: '' }
     await host.client.post('/api/threads/start', {
       ...wake,

@@ -18,7 +18,8 @@ export function tidyThreads(parts: ThreadParts, attachments: AttachmentRelease):
   archiveOldDoneThreads(host)
   let clearedAt = 0
   const timer = setInterval(() => {
-    // This searches all conversations, so it runs only once a day, and not right at the start.
+    // This searches all conversations for unused files, so it runs only once a day, and not right at the
+    // start.
     if (Date.now() - clearedAt >= DAY_MS) {
       clearedAt = Date.now()
       attachments.ofNobody()

@@ -18,7 +18,8 @@ beforeAll(async () => {
   const { command, args } = practiceAgent()
   const script = `#!/bin/sh\nexec ${[command, ...args].map((word) => `'${word}'`).join(' ')}\n`
   host = await startTestHost({ agentPath: folder })
-  // Install the agents only now, so that the start doesn't wait for all of them.
+  // Let the host look for agents before they are installed. Otherwise, it would have to start all of them
+  // first.
   await host.client.call('refreshAgentStatuses', { wslDistros: [] })
   for (const name of ['gemini', 'codex-acp', 'claude-agent-acp', 'cursor-agent', 'opencode'])
     await writeFile(join(folder, name), script, { mode: 0o755 })

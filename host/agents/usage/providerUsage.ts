@@ -22,7 +22,8 @@ export function readProviderUsage(store: Store, provider?: string): ProviderUsag
         status: 'ok',
         windows,
         ...(tokens.total > 0 && { tokens: { ...tokens, period: '30d' } }),
-        // Agents calculate the cost from list prices. Users with a plan pay something else.
+        // The cost is an estimate from list prices, which agents calculate. Users with a plan pay something
+        // else.
         ...(costUsd !== null && {
           cost: { currency: 'USD', amount: costUsd, period: '30d', estimated: true },
         }),

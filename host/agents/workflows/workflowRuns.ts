@@ -133,7 +133,7 @@ async function runOfFolder(
 }
 
 /**
- * Caches the agents that have finished, by file. Clients ask every few seconds, and there
+ * Caches the agents that have finished, keyed by transcript file. Clients ask every few seconds, and there
  * may be hundreds of long transcripts.
  */
 const ended = new Map<string, WorkflowRunAgent>()
