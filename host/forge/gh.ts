@@ -11,8 +11,8 @@ const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
 /** Limits concurrent processes: the list of pull requests queries every project at once. */
 const MAX_RUNNING = 4
 /**
- * The maximum number of background processes. One more can always start for requests that the user is waiting
- * for.
+ * How many `gh` processes may run for background requests. One more can always start for a request that the
+ * user is waiting for.
  */
 const MAX_BACKGROUND = MAX_RUNNING - 1
 

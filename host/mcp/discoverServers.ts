@@ -29,7 +29,7 @@ type Source = {
   key: string
   /** Returns the settings for a project that are stored in the user's own file. */
   ofProject?(settings: unknown, project: string): unknown
-  /** Converts this program's entry for an MCP server to the common format. */
+  /** Converts a server from this agent's format to the common one. */
   normalize?(entry: Entry): Entry
 }
 

@@ -158,8 +158,8 @@ it('tries again when the disk of a project is back, of which an empty folder is 
   const [schedule, atHome] = [await create(fields), await create(fields)]
   rmSync(project, { recursive: true })
   expect(await schedule.run()).toMatchObject({ status: 'failed', result: { stopReason: 'retry-pending' } })
-  // Elsewhere, an empty parent folder means that a disk isn't mounted. In the home folder, it means that the
-  // project was deleted, so the schedule is paused.
+  // Outside the home folder, an empty parent folder means that a disk isn't mounted. Inside it, the project
+  // must have been deleted, so the schedule is paused.
   vi.stubEnv('HOME', folder)
   expect(await atHome.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
   vi.unstubAllEnvs()

@@ -21,8 +21,7 @@ export type StoredWatch = {
    */
   ownReplies?: Readonly<Record<string, boolean>>
   /**
-   * Ids of comments that are older than the first check of the pull request. They may have been dealt with
-   * long ago.
+   * Ids of comments that are older than the watcher's first check. They may have been dealt with long ago.
    */
   oldRemarks?: readonly string[]
   /**

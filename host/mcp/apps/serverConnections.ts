@@ -55,7 +55,8 @@ export function createServerConnections(
         // Errors with a numeric code come from a server that works. Keep the connection, because the server
         // may hold state of its apps.
         const isWell = signal?.aborted || typeof (error as { code?: unknown }).code === 'number'
-        // Otherwise, the connection may be broken, so end it. The next call connects again.
+        // After an error that doesn't come from a working server, end the connection. The next call connects
+        // again.
         if (!isWell && connections.get(key) === connection && connection.users === 1) void end(key)
         throw error
       } finally {
