@@ -133,7 +133,10 @@ export interface InlineImageClassification {
   mime: string
 }
 
-/** Only looks at the beginning, because the text can be of any kind and length. */
+/**
+ * Returns in which form the text contains an image, or undefined if it isn't one. Only looks at the
+ * beginning, because the text can be of any kind and length.
+ */
 export function classifyInlineImage(text: string): InlineImageClassification | undefined {
   const start = text.slice(0, 16).trimStart()
   if (/^data:image\//i.test(start)) {

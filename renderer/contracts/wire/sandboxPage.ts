@@ -92,7 +92,8 @@ export function buildMcpAppAllowlist({
   const patterns = [...connectDomains, ...resourceDomains].map(
     (origin) => `"${origin.replace(/^(http|ws):/, '$1{s}?:').replace(/\/$/, '')}/*"`,
   )
-  // A pattern that ends with a question mark only matches addresses without a query.
+  // A pattern that ends with a question mark only matches addresses without a query, in which a page could
+  // send data.
   if (usesLibraries) patterns.push(...LIBRARIES.map((folder) => `"${folder}*\\\\?"`))
   return `(${patterns.join(' ')});redirects=allow`
 }

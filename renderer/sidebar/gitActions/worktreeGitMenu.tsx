@@ -46,7 +46,8 @@ export function useWorktreeGitMenuItems(
   const state = useGitStatusStore(
     useShallow((git) => (worktreePath ? worktreeGitMenuState(git, projectId, worktreePath) : undefined)),
   )
-  // In an experiment, several agents solve the same task. It has its own command to merge the best solution.
+  // Leave out the merge command for an experiment, in which several agents solve the same task. Experiments
+  // have a separate command to merge the best solution.
   const isOfExperiment = useExperimentsStore(
     () => findExperimentByWorktree(projectId, worktreePath) !== undefined,
   )

@@ -40,7 +40,7 @@ export async function pasteClipboard(widget: Terminal): Promise<void> {
 export function takeCopiesOfPrograms(widget: Terminal): void {
   widget.parser.registerOscHandler(52, (data) => {
     const isInUse = document.hasFocus() && widget.textarea === document.activeElement
-    // "p" is the X11 selection, which is pasted with the middle mouse button.
+    // Ignore the selection "p" of X11, which is pasted with the middle mouse button.
     const encoded = isInUse ? /^(?!p;)\w*;([A-Za-z\d+/]+=*)$/.exec(data)?.[1] : undefined
     const text = encoded && decode(encoded)
     if (text) copyText(text).catch(showFailure)

@@ -10,7 +10,7 @@ export function pngDimensions(bytes: Uint8Array, hasMore: boolean): DimensionsRe
   const size = validDimensions(data.u32(16), data.u32(20))
   const cutShort = hasMore ? needMore(size) : settled(size)
 
-  // The orientation can be in any chunk before the image data.
+  // Search all chunks before the image data, because any of them can contain the orientation.
   for (let chunk = 8; chunk + 8 <= data.length;) {
     const length = data.u32(chunk)
     if (data.has(chunk + 4, 'IDAT') || data.has(chunk + 4, 'IEND') || length > MAX_CHUNK_LENGTH) {

@@ -97,7 +97,8 @@ export const DeviceControlSchema = lazy(() =>
     z.object({ type: z.literal('powerOff') }),
     z.object({ type: z.literal('read') }),
     /**
-     * Apps have their own URL schemes, so this only rejects those that run code or read the device's files.
+     * Only rejects addresses that run code or read the device's files, because apps have their own URL
+     * schemes.
      */
     z.object({
       type: z.literal('openUrl'),
