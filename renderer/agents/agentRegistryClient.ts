@@ -65,7 +65,8 @@ export const hostAgentKey = (hostKey: string, agentKind: string): string => `${h
 function createLocalClient(): AgentRegistryClient {
   const rediscoverAgents: AgentRegistryClient['rediscoverAgents'] = async (wslDistros, scope) => {
     const { windows, wsl } = await detectAgents(undefined, wslDistros, scope)
-    // The host also sends these statuses as events, but they may arrive after this answer.
+    // Update the store now. The host also sends these statuses as events, but they may arrive after this
+    // answer.
     for (const status of [...windows, ...wsl]) useAgentDiscoveryStore.getState().mergeAgentStatus(status)
     return { windows, wsl }
   }

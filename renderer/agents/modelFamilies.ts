@@ -10,7 +10,9 @@ import { isKnownMessageKey } from '../frame/text/translateMessageKey.ts'
 export type ModelFamilyMember = ModelFamily['members'][number]
 export type FamilyMember = { family: ModelFamily; member: ModelFamilyMember }
 
-/** Returns the valid families in their declared order, with the members that the agent currently lists. */
+/**
+ * Returns the valid model families in their declared order, with the members that the agent currently lists.
+ */
 export function listModelFamilies(capabilities: ProviderCapabilities): ModelFamily[] {
   const listed = new Set(capabilities.models.map(({ id }) => id))
   const families: ModelFamily[] = []

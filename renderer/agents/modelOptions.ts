@@ -30,7 +30,7 @@ export function hasEffortChoice(capabilities: ProviderCapabilities | undefined, 
   return capabilities !== undefined && getModelControlOptions(capabilities, model).reasoning.values.length > 1
 }
 
-/** Also true if the agent's modes aren't known yet. */
+/** Whether the agent can make a plan before it works. Also true if the agent's modes aren't known yet. */
 export function hasPlanMode(capabilities: ProviderCapabilities | undefined): boolean {
   return !capabilities?.modes.length || capabilities.modes.includes('plan')
 }

@@ -76,7 +76,7 @@ export async function pullAndRefreshStatus(
   try {
     const status = await readStatus()
     const remote = trackedRemoteOfBranch(status, branch)
-    // A branch with unpushed commits would need a merge, which may have conflicts.
+    // Don't pull if there are unpushed commits. The branch would need a merge, which may have conflicts.
     if (!remote || status.ahead > 0 || status.isPushedElsewhere) return
     await runGitSyncCommand({ command: 'pull', projectLocation, remote })
     if (projectId) useGitStatusStore.getState().setStatus(projectId, await readStatus())

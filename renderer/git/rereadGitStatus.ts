@@ -32,7 +32,7 @@ export async function rereadGitStatus(target: Target): Promise<void> {
  * Contacts the remotes only with `fetchRemote`. Never fails.
  */
 export async function rereadCheckouts(target: ReviewTarget, { fetchRemote = false } = {}): Promise<void> {
-  // First without the remote, so that the list of files doesn't wait for the network.
+  // Read the local status first, so that the list of files doesn't wait for the network.
   await rereadGitStatus(target)
   await refreshProjectGitStatus(target.project, 'manual', 'full', {
     fetchRemote: fetchRemote && getTargetStatus(target)?.hasRemote,

@@ -21,7 +21,7 @@ export type ReviewTarget = {
 export type Review = ReviewTarget & {
   /** Why this device may not change anything here. Undefined if it may. */
   readOnlyReason?: string | undefined
-  /** Reads everything again, including the remote. */
+  /** Reads the checkout's status again, including that of its remote. */
   onRefresh: () => void
 }
 

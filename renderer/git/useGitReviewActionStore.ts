@@ -54,7 +54,7 @@ export type GitReviewPanelState = {
   /** The merge message that git had prepared when the status was last read. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
-  /** The form of the next pull request. */
+  /** The title and description for the form of the next pull request. */
   prTitle: string
   prBody: string
   prGen: GeneratedText | null
@@ -112,7 +112,7 @@ export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze
 type GitReviewActionStore = {
   panels: Record<string, GitReviewPanelState>
   patch: (key: string, fields: Partial<GitReviewPanelState>) => void
-  /** These three return whether the lock was in the expected phase. If not, they change nothing. */
+  /** These three functions return whether the lock was in the expected phase. If not, they change nothing. */
   beginActionPhase: (key: string, phase: ActionPhase) => boolean
   transitionActionPhase: (key: string, from: ActionPhase, to: ActionPhase) => boolean
   clearActionPhase: (key: string, phase: ActionPhase) => boolean
@@ -142,7 +142,7 @@ export const useGitReviewActionStore = create<GitReviewActionStore>()((set, get)
   }
 })
 
-/** The stored part: only typed texts. Running actions end with the page. */
+/** The part of the state that is stored: only texts, because a running action ends with the page. */
 const KeptPanelSchema = z
   .object({
     commitMessage: z.string(),

@@ -5,7 +5,7 @@ export function serviceUrls() {
     changelog: env.VITE_CHANGELOG_URL,
     newsFeed: env.VITE_NEWS_FEED_URL,
     feedback: env.VITE_FEEDBACK_URL,
-    /** Receives the files of a report. */
+    /** Receives the files that users attach to their feedback. */
     feedbackStorage: env.VITE_FEEDBACK_STORAGE_URL,
     /** The address of an issue is this one, a slash and the issue's number. */
     issues: env.VITE_ISSUES_URL,

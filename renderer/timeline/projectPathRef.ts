@@ -73,7 +73,10 @@ export function splitPathAndLines(text: string): { path: string; line?: number; 
   return line > 0 ? { path, line, ...(endLine > line && { endLine }) } : { path }
 }
 
-/** Strict, because prose must not become links. `rootNames` are the names in the project's root folder. */
+/**
+ * Returns the file or folder to which a text refers. Strict, because prose must not become links. `rootNames`
+ * are the names in the project's root folder.
+ */
 export function parseProjectPathRef(
   candidate: string,
   rootNames?: ReadonlySet<string>,

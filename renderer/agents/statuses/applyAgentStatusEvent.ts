@@ -7,7 +7,10 @@ export type AgentStatusEvent = {
   statuses?: unknown
 }
 
-/** Delays the end of the search, so that the discovery screen still shows the last agent that was found. */
+/**
+ * Delays the end of the search for agents, so that the discovery screen still shows the last one that was
+ * found.
+ */
 const BULK_DELAY_MS = 1000
 
 export function applyAgentStatusEvent(event: AgentStatusEvent, { deferFirstLaunchBulk = false } = {}): void {

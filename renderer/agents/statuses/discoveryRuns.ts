@@ -13,7 +13,10 @@ import { detectAgents } from './detectAgents.ts'
 import { getHostAgentStatusLists } from './hostAgentStatuses.ts'
 import { useAgentDiscoveryStore as store } from './useAgentDiscoveryStore.ts'
 
-/** Keeps the discovery screen open, so that it shows the last agent that was found. */
+/**
+ * How long the discovery screen stays open after the search, so that the user still sees the last agent that
+ * was found.
+ */
 const SETTLE_MS = 1000
 
 /** Incremented when a search is started or stopped. Results of earlier searches are ignored. */

@@ -64,7 +64,7 @@ export function recallModelPreference(
   }
 }
 
-/** Returns only the model and its settings. */
+/** Returns only the part of a thread's configuration that concerns the model and its settings. */
 export function toModelSelection(config: ThreadConfig, capabilities?: ProviderCapabilities): ThreadConfig {
   const { model, effort, contextSize, fast, thinking, selectionBinding } = config
   if (isFamilyMember(capabilities, model)) {

@@ -4,8 +4,8 @@ import { readMarkdown } from '../../timeline/markdown/renderer/parserBudget.ts'
 export type TextRange = { start: number; end: number }
 
 /**
- * Returns the ranges that are in plain text, not in code, links, images or HTML. The ranges must be in
- * ascending order.
+ * Returns those of the ranges that are in plain text, and not in code, links, images or HTML. The ranges must
+ * be in ascending order.
  */
 export function keepRangesInMarkdownText<Range extends TextRange>(
   text: string,
@@ -33,8 +33,8 @@ function decisiveLength(text: string, position: number): number {
 }
 
 /**
- * Masks the ranges, so that their content isn't parsed as Markdown. Keeps line breaks and indentation,
- * because they determine the blocks.
+ * Replaces the text in the ranges by letters, so that it isn't parsed as Markdown. Keeps line breaks and
+ * indentation, because they determine the blocks.
  */
 function mask(text: string, ranges: readonly TextRange[]): string {
   let masked = ''

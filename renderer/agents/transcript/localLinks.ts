@@ -54,7 +54,6 @@ const DOWNLOADED_TYPES = ['application/octet-stream', 'application/pdf']
 const DOWNLOADED_NAME =
   /.\.(?:zip|tar|t?gz|bz2|xz|7z|rar|pdf|docx?|od[tps]|rtf|pptx?|xlsx?|[ct]sv|epub|txt|apk|aab|ipa|dmg|pkg|exe|msi|deb|rpm)$/i
 
-/** Whether a file is offered as a download. */
 export function isDownloadableAttachment(path: string, mimeType = ''): boolean {
   return DOWNLOADED_TYPES.includes(mimeType) || DOWNLOADED_NAME.test(pathBasename(path))
 }

@@ -63,7 +63,7 @@ export function parseBackgroundTaskUpdate(block: string): BackgroundTaskNotice {
   }
 }
 
-/** Parses the text between the tags of a notification. */
+/** Parses the text between the tags of a notification about a background task. */
 export function parseTaskNotificationBody(body: string): BackgroundTaskNotice {
   const content = body.trim()
   const [firstLine = '', ...otherLines] = content.split(/\r\n?|\n/)

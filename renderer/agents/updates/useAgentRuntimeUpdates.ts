@@ -107,7 +107,8 @@ function runtimesOf(agentStatus: AgentStatus): ProviderRuntime[] {
 }
 
 /**
- * Reads the latest versions, and again when an installed version changes. On failure, no update is offered.
+ * Reads the latest versions of the programs that run the agents, and reads them again when an installed
+ * version changes. On failure, no update is offered.
  */
 function useLatestVersions(
   statuses: readonly AgentStatus[],

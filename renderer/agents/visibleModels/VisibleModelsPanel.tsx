@@ -68,7 +68,7 @@ export function VisibleModelsPanel({
     if (kind) chooseSurface(kind, undefined)
   }
   function handleSearchKey(event: KeyboardEvent): void {
-    // The popover needs Tab to trap the focus.
+    // No key should trigger a shortcut while the user types, but the popover needs Tab to trap the focus.
     if (event.key !== 'Tab') event.stopPropagation()
     if (isComposing(event)) return
     if (event.key === 'Escape') onClose()

@@ -129,7 +129,9 @@ export function generateMessage(review: ReviewTarget): Promise<void> {
   })
 }
 
-/** Fills the field with git's own message for a merge, but never replaces what the user wrote. */
+/**
+ * Fills the commit message field with git's own message for a merge, but never replaces what the user wrote.
+ */
 export function fillMergeMessage(review: ReviewTarget, template: string | null): void {
   const { commitMessage, mergeMessageTemplate } = getGitReviewPanelState(review.storeKey)
   if (template === mergeMessageTemplate) return

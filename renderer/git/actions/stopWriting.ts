@@ -12,7 +12,10 @@ export class WritingStopped extends Error {
  */
 const writing = new Map<string, AbortController>()
 
-/** Rejects as soon as the user stops the agent. A late answer is ignored. */
+/**
+ * Waits for the text that an agent writes, but rejects as soon as the user stops the agent. A late answer is
+ * ignored.
+ */
 export async function untilStopped<Result>(
   { storeKey }: ReviewTarget,
   write: (signal: AbortSignal) => Promise<Result>,

@@ -35,7 +35,7 @@ export function MergeConflictActions({ review, conflicts, outside, command }: Pr
 
   const hasConflicts = conflicts.length > 0
   // Without an unfinished command, the conflicts come from reapplying a stash. Undo puts the changes back
-  // there.
+  // into the stash.
   const label = command ? t(ABORT_LABELS[command]) : t('Undo')
   async function giveUp(): Promise<void> {
     const body = t('What was resolved so far is lost.')

@@ -63,8 +63,8 @@ type PrSummaryRequest = Omit<CommitMessageRequest, 'invoke'> & { branch: string;
 export type WrittenPrSummary = { title: string; description: string; provider: string; model: string }
 
 /**
- * Returns undefined if `auto` is set and every agent fails: the user's own text or the branch name will do
- * instead.
+ * Lets an agent write the title and description of a pull request. Returns undefined if `auto` is set and
+ * every agent fails: the user's own text or the branch name will do instead.
  */
 export async function generatePrSummaryWithFallback(
   request: PrSummaryRequest,

@@ -63,7 +63,10 @@ export function planConflictResolverLaunch(
   }
 }
 
-/** Projects in WSL use the native settings until the user changes the ones for WSL. */
+/**
+ * Returns the user's settings for resolving conflicts. Projects inside WSL have separate ones, but use the
+ * general settings until the user changes those.
+ */
 export function getConflictResolverSettings(
   kind: ProjectLocation['kind'],
   all: SharedSettings,

@@ -51,7 +51,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
   const storedMode = useSharedSettingsStore((state) => state.commitDefaultAction)
   const isBusy = actionPhase !== null
-  // The progress of these actions is already shown on other buttons.
+  // Merges and new pull requests already show their progress on other buttons.
   const isToldBelow =
     panel.isMerging ||
     (newPullRequest &&

@@ -31,7 +31,8 @@ export function CommitMessageField({ review, isMerging, onSubmit }: Props) {
     (all) => getCommitGenSettings(projectLocation.kind, all).provider,
   )
   const disabledAgents = useSettingsOfHost(hostId, (all) => all.disabledAgents)
-  // The host reapplies the stashed changes when the merge ends, even if another client ends it.
+  // Whether to show that changes are stashed. The host reapplies them when the merge ends, even if another
+  // client ends it.
   const hasStash = isMerging && pullStashCommit !== null
   const canGenerateMessage = commitGenCandidates(agents, provider, disabledAgents).length > 0
   const isCompact = useCompactLayout()

@@ -44,7 +44,6 @@ export type DiffLinesViewProps<Comments = never> = {
   renderNewComment?: ((place: NewCommentPlace) => ReactNode) | undefined
   /** The comments by line. A function gets the diff that is shown, which may be older than `diffFile`. */
   comments?: LineExtras<Comments> | ((shown: DiffFile) => LineExtras<Comments>)
-  /** Renders what belongs above the lines. */
   renderAbove?: (shown: DiffFile) => ReactNode
   renderComments?: (comments: Comments, onEditingChange: (isEditing: boolean) => void) => ReactNode
 }

@@ -47,7 +47,7 @@ export function LineCommentForm({
       if (form.current!.contains(document.activeElement))
         form.current!.lastElementChild!.scrollIntoView({ block: 'nearest' })
     }
-    // Scroll again when the form grows with its text.
+    // Scroll again when the form grows with its text, so that its buttons stay visible.
     const observer = new ResizeObserver(showButtons)
     observer.observe(form.current!)
     // Scroll again when a phone's keyboard opens, because that shrinks the list around the form.

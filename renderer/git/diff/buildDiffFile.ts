@@ -3,7 +3,7 @@ import { showTurning } from '../../frame/text/showHidden.ts'
 
 export type DiffTheme = 'light' | 'dark'
 
-/** One file. An added file has "/dev/null" as its old name, a deleted one as its new name. */
+/** The diff of one file. An added file has "/dev/null" as its old name, a deleted one as its new name. */
 export type DiffBuildItem = {
   key: string
   oldName: string

@@ -70,8 +70,8 @@ function hasSameLines(diff: string): boolean {
 const withLineFeeds = (text = '') => text.replaceAll('\r\n', '\n')
 
 /**
- * Whether the contents match the diff. The view takes its text from them, but they differ if git filters the
- * file, or if the file was written between the two reads.
+ * Whether the file's contents match the diff. The diff view takes its text from the contents, but these
+ * differ from the diff if git filters the file, or if it was written between the two reads.
  */
 function holdLinesOf(diff: string, contents: { oldContent: string; newContent: string }): boolean {
   const [oldLines, newLines] = [contents.oldContent.split('\n'), contents.newContent.split('\n')]

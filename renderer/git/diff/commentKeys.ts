@@ -48,7 +48,7 @@ function showAddButton(button: HTMLElement, label: (line: string) => string): vo
     .closest('tr')
     ?.querySelectorAll('[data-line-num], [data-line-old-num], [data-line-new-num]')
   button.ariaLabel = label([...(numbers ?? [])].at(-1)?.textContent ?? '')
-  // Hidden elements can't take the focus.
+  // Make the button visible, because hidden elements can't take the focus.
   button.style.visibility = 'visible'
   button.focus()
   button.addEventListener('blur', () => button.style.removeProperty('visibility'), { once: true })

@@ -10,7 +10,7 @@ export type DiffSearchLine = { selector: string; text: string }
 const FILE_NAME = '[data-diff-file-name]'
 const LINE_TEXT = ':is(.diff-line-content-raw, .diff-line-syntax-raw)'
 
-/** What can be highlighted: no line numbers, signs or notices. */
+/** Selects the text of a diff that a search can highlight: no line numbers, signs or notices. */
 export const SEARCHED_TEXT = `${FILE_NAME}, ${LINE_TEXT}`
 
 /**

@@ -17,7 +17,10 @@ export function useDiffFind({ container, entries, layout }: DiffFindScope) {
   const large = useLargeDiffSearch(entries, query, caseSensitive)
   const largeMatches = large.result?.matches
   const [current, setCurrent] = useState<DiffFindMatch>()
-  /** Kept when the files change, so that an agent at work doesn't make the user lose the current match. */
+  /**
+   * The current match. Kept when the files change, so that the user doesn't lose it while an agent is
+   * working.
+   */
   const place = useRef({ search: '', id: undefined as string | undefined, follows: true })
 
   useEffect(() => {

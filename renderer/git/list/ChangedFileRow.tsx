@@ -21,9 +21,9 @@ import { fileRowActions, RowActionButtons, UNTIL_ACTIONS_SHOW } from './rowActio
 type Props = {
   review: Review
   file: GitFileChange
-  /** For rows that open their diff below them. */
+  /** Whether the diff is open below this row, in lists that show it there. */
   isExpanded?: boolean
-  /** For rows whose diff shows beside the list. */
+  /** Whether the file's diff is open beside the list, in lists that show it there. */
   isSelected?: boolean
   onPress: (file: GitFileChange) => void
 }

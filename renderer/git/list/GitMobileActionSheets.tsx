@@ -12,7 +12,9 @@ type Sheets = {
   openGroupMenu: (group: { title: string; staged: boolean; files: readonly GitFileChange[] }) => unknown
 }
 
-/** Null unless the layout is compact or the device has a touch screen. */
+/**
+ * Opens the actions of a row as a sheet. Null unless the layout is compact or the device has a touch screen.
+ */
 export const GitMobileActionSheetContext = createContext<Sheets | null>(null)
 
 /** On phones and tablets, a long press on a row opens the actions that a mouse finds by hovering. */

@@ -46,7 +46,8 @@ export function VirtualRowList<Row>({ rows, keyOf, scroller, rowHeight, keptKeys
       },
       [rows, keyOf, keptKeys],
     ),
-    // A section that appears later must not scroll the others back to the top.
+    // Begin at the current scroll position. Otherwise, a section that appears later would scroll the others
+    // back to the top.
     initialOffset: () => scroller?.scrollTop ?? 0,
     initialRect: { width: 0, height: (FIRST_ROWS - ROWS_BEYOND_SIGHT) * rowHeight },
     overscan: ROWS_BEYOND_SIGHT,

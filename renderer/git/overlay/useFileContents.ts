@@ -5,7 +5,10 @@ import { takingTurns } from '../../runtime/values/takingTurns.ts'
 import { fileSignature } from '../list/fileSignature.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 
-/** A long scroll passes hundreds of files. Without this limit, the host would be busy with them alone. */
+/**
+ * Reads at most six files at a time. A long scroll passes hundreds of files, and the host would be busy with
+ * them alone.
+ */
 const inTurn = takingTurns(6)
 
 /**
@@ -26,7 +29,7 @@ export function useFileContents(
     return inTurn(() => callHost('getGitFileContent', request), passed.current).catch(() => undefined)
   }
 
-  // This effect must come before the ones that read files, because they use its signal.
+  // This effect must come before the ones that read files, because they use its abort signal.
   useEffect(() => {
     if (!isShown) return undefined
     const passing = new AbortController()

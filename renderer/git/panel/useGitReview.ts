@@ -12,7 +12,7 @@ import { gitReviewPanelKey } from '../useGitReviewActionStore.ts'
 
 export type GitReviewProps = {
   project: Project
-  /** This and the next three are set for worktrees only. */
+  /** This property and the next three are only set for worktrees. */
   locationOverride?: ProjectLocation
   statusKey?: string
   worktreePath?: string

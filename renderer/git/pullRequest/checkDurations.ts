@@ -149,7 +149,7 @@ function widen(spans: Map<string, Span>, name: string, [start, end]: Span): void
   spans.set(name, [Math.min(held[0], start), Math.max(held[1], end)])
 }
 
-/** Whether this sample is new. Every poll returns the same checks again. */
+/** Whether this duration hasn't been recorded yet. Every poll returns the same checks again. */
 function isFirstSight(sample: string): boolean {
   if (seen.has(sample)) return false
   if (seen.size >= MAX.seen) seen.clear()

@@ -26,7 +26,7 @@ function subscribe(listener: () => void): () => void {
 
 export const useNotificationPermissionRevision = (): number => useSyncExternalStore(subscribe, () => revision)
 
-/** Asks the user for permission. Rejects unless they allow it. */
+/** Asks the user for permission to show notifications. Rejects unless they allow it. */
 export async function enableBrowserNotifications(): Promise<void> {
   const permission = await Notification.requestPermission()
   noteChange()

@@ -34,7 +34,8 @@ export function useThreadDeepLink(): void {
   )
   useEffect(() => {
     if (!link || remoteServers.getState().servers.length === 0) return
-    // One attempt after another, because a host may come online while the others are still being asked.
+    // Try again after the previous attempt to open the thread, because a host may come online while the
+    // others are still being asked.
     attempts.current = attempts.current
       .then(async () => {
         if (wanted.current !== link) return

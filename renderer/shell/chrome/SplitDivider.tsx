@@ -3,7 +3,7 @@ import type { SplitPercent } from './useSplitPercent.ts'
 
 type Props = {
   split: SplitPercent
-  /** The direction of the line itself. A vertical one is between panes side by side. */
+  /** The direction of the divider's line. A vertical line is between panes side by side. */
   orientation: 'vertical' | 'horizontal'
   label?: string
 }

@@ -1,4 +1,7 @@
-/* Small floating controls, with the content visible through them. Styled in `theme/shell.css`. */
+/*
+ * Classes for small controls that float over the content, which is visible through them. Styled in
+ * `theme/shell.css`.
+ */
 
 export const FLOATING_CHROME_CLASS = 'quorvane-floating-chrome'
 const BUBBLE = `${FLOATING_CHROME_CLASS} quorvane-floating-chrome--bubble inline-flex h-7 shrink-0 items-center rounded-full`

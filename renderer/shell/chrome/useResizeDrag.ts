@@ -39,7 +39,8 @@ function followPointer(press: ReactPointerEvent, { axis, onMove, onEnd }: Resize
   let distance = 0
   let frame: number | undefined
 
-  // Keeps the resize cursor everywhere, and stops embedded pages from taking the pointer's events.
+  // An invisible layer over the window keeps the resize cursor everywhere, and stops embedded pages from
+  // taking the pointer's events.
   const captureLayer = document.createElement('div')
   captureLayer.className = 'quorvane-drag-capture'
   captureLayer.style.cursor = axis === 'x' ? 'col-resize' : 'row-resize'

@@ -2,7 +2,10 @@ export type WhenValues = Readonly<Record<string, boolean | string>>
 
 type Token = { type: 'operator' | 'paren' | 'string' | 'identifier'; value: string }
 
-/** Returns true for an empty clause. Users write clauses by hand, and an invalid one is always false. */
+/**
+ * Evaluates the condition of a key binding. Without a condition, returns true. Users write conditions by
+ * hand, and an invalid one is always false.
+ */
 export function evaluateWhenClause(clause: string | undefined, context: WhenValues): boolean {
   if (!clause?.trim()) return true
   try {

@@ -1,5 +1,8 @@
 export const ASK_AGAIN_MS = 2000
-/** A sleeping machine doesn't refuse requests. Without a limit, they would wait for minutes. */
+/**
+ * How long to wait for an answer. A sleeping machine doesn't refuse requests, so they would otherwise wait
+ * for minutes.
+ */
 const LONGEST_ANSWER_MS = 5000
 
 let awaited: Promise<void> | undefined
@@ -16,7 +19,9 @@ async function askUntilServed(): Promise<void> {
   while (!(await isPageServed())) await new Promise((resume) => setTimeout(resume, ASK_AGAIN_MS))
 }
 
-/** If the host is offline, a relay in front of it answers with a 5xx error. */
+/**
+ * Whether the host serves this page. If the host is offline, a relay in front of it answers with a 5xx error.
+ */
 export const isPageServed = (): Promise<boolean> =>
   fetch(location.pathname, {
     method: 'HEAD',

@@ -14,7 +14,10 @@ const BottomDockPanelContent = createDeferredComponent(
   async () => (await import('./BottomDockPanelContent.tsx')).BottomDockPanelContent,
 )
 
-/** In a narrower dock, the terminal's tabs and a panel's buttons would overlap their neighbour. */
+/**
+ * The minimum width of each part of the bottom row. If a part were narrower, its tabs and buttons would
+ * overlap its neighbour.
+ */
 const LEAST_PX = 240
 const LEAST = 'min-w-[min(50%,240px)]'
 /**

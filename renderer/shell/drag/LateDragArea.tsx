@@ -16,8 +16,8 @@ type Props = {
 export function LateDragArea({ preload, toolkit, children }: Props) {
   const [area] = useState(() => new DragArea())
   const [isLoaded, setLoaded] = useState(false)
-  // Load the drag library before rendering it. If it suspended, React would show it only after everything
-  // else.
+  // Load the drag library before rendering its component. Otherwise, React would wait for the library, and
+  // render the component only after everything else.
   const load = useCallback(() => {
     const end = () => setLoaded(true) // Also after a failure, because rendering reports it.
     void preload().then(end, end)

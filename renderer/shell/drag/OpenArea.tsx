@@ -6,8 +6,8 @@ import type { DragArea } from './dragArea.ts'
 import { WindowPointerSensor } from './dragSensors.ts'
 
 /**
- * Registers the elements of a drag area, which rendered before the drag toolkit had loaded, with the
- * `DragDropProvider` around this component.
+ * Registers the elements of a drag area with the `DragDropProvider` around this component. They were rendered
+ * before the drag library had loaded.
  */
 export function OpenArea({ area }: { area: DragArea }) {
   const manager = useDragDropManager()

@@ -74,7 +74,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     if (hasLeftItsPlace && isByKeys) focusAgain(manager, source.id)
   }
 
-  /** Returns whether a list was sorted. */
+  /** Passes a finished drag to its handler. Returns whether a list was sorted. */
   function drop({ source: data, ...at }: DragState, { source, target, position }: Operation) {
     if (!data) return false
     if (data.type === 'panel-tab' && at.panelDockIndicator)

@@ -10,7 +10,7 @@ import type { ReorderTarget } from './reorderTargets.ts'
 
 /*
  * These functions show a row at its new position immediately, then send the change to its host. Afterwards
- * the host's order is always loaded again. Both return whether the row has moved in this window.
+ * the host's order is always loaded again. Both functions return whether the row has moved in this window.
  */
 
 export function reorderProjectOnHost(projectId: string, { targetId, placement }: ReorderTarget): boolean {

@@ -66,8 +66,8 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
           const now = 'isDragging' in entity && entity.isDragging
           if (now === shown) return
           shown = now
-          // Renders at once. Otherwise a quick drag would be over before it is visible, and a dropped row
-          // would still look dragged.
+          // Mark the element as dragged at once. Otherwise, a quick drag would be over before the mark is
+          // visible, and a dropped row would still look dragged.
           queueMicrotask(() => flushSync(() => setDragging(now)))
         }
         const { input: first, make: makeFirst } = latest.current
@@ -79,8 +79,8 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
           entity.unregister()
           entered.current = undefined
           if (shown) setDragging(false)
-          // The drag library keeps a reference to the element, so everything rendered inside would stay in
-          // memory.
+          // Clear the elements, because the drag library keeps this object. Otherwise, everything that was
+          // rendered inside them would stay in memory.
           queueMicrotask(() => Object.assign(entity, { element: undefined, handle: undefined }))
         }
       }),

@@ -22,6 +22,7 @@ export function usePaneDragTarget({ paneId, handleRendered }: { paneId: string; 
     collisionDetector: underPointer,
   })
 
-  // The drag library gets only the handle. Without one, the whole pane would be draggable.
+  // Register only the handle as a draggable element. Otherwise, the user could drag the pane by any part of
+  // it.
   return { paneElementRef, dragHandleRef }
 }

@@ -3,7 +3,9 @@ import { subscribeCompactLayout } from '../../runtime/values/viewport.ts'
 
 const PROMPT = '[data-quorvane-composer] [contenteditable=true]'
 const TERMINAL = '[data-terminal-id]'
-/** How often to look for the field, because its screen may still be loading. */
+/**
+ * How many times to look for the field that should get the focus, because its screen may still be loading.
+ */
 const TRIES = 20
 const TRY_AGAIN_MS = 50
 
@@ -26,7 +28,7 @@ export function keepWritingInOtherLayout(): () => void {
   function goOn(written: Element, tries = TRIES) {
     if (document.activeElement !== document.body) return
     const prompts = [...document.querySelectorAll<HTMLElement>(PROMPT)].filter(isShown)
-    // With several panes, choose the composer that has the same text.
+    // With several panes, choose the composer that has the same text as the one before.
     const prompt = prompts.find(({ textContent }) => textContent === written.textContent)
     if (prompt) focusAtCaret(prompt)
     else if (tries > 0) timer = setTimeout(goOn, TRY_AGAIN_MS, written, tries - 1)

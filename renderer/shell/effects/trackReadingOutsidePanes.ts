@@ -1,6 +1,8 @@
 import { acknowledgeSeenThreads } from './acknowledgeSeenThreads.ts'
 
-/** Returns for each thread whether the user can read it now. */
+/**
+ * For each thread that is shown outside the panes, a function that returns whether the user can read it now.
+ */
 const shown = new Map<string, () => boolean>()
 
 export const isReadOutsidePanes = (threadId: string): boolean => shown.get(threadId)?.() === true

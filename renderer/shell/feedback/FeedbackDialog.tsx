@@ -60,7 +60,8 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
   const availability = useLoaded('availability', isFeedbackEnabled)
   const [isSending, setSending] = useState(false)
   const [message, setMessage] = useState<string>()
-  // Once a report is being sent, its files must not change, because each has an upload grant.
+  // Once a report is being sent, its files must not change, because the service has allowed the upload of
+  // each one.
   const isLocked = isSending || delivery !== null
   const canSend =
     availability.value === true &&

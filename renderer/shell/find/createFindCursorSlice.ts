@@ -5,7 +5,7 @@ export type FindCursor = {
   matchCount: number
   /** -1 if there is no current match. */
   currentIndex: number
-  /** Incremented each time the bar is opened, to focus its input again. */
+  /** Incremented each time the find bar is opened, to focus its input again. */
   openToken: number
   setQuery: (query: string) => void
   toggleCaseSensitive: () => void

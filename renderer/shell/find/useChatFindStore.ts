@@ -7,7 +7,7 @@ type ChatFind = {
   query: string
   caseSensitive: boolean
   activeThreadId: string | null
-  /** Incremented each time the bar is opened, to focus its input again. */
+  /** Incremented each time the find bar is opened, to focus its input again. */
   openToken: number
   /** The current match. Its row expands if the match is in a collapsed part. */
   found: FoundText | null

@@ -22,7 +22,10 @@ import { type ConsentChoices, NO_CONSENT, PrivacyConsentSwitches } from './Priva
 import { WelcomeHero } from './WelcomeHero.tsx'
 import { HOME_LABEL } from '../../projects/projectLabel.ts'
 
-/** The first page of a new desktop window. Searches and polling wait until the user leaves it. */
+/**
+ * The first page of a new desktop window. The search for agents and all polling wait until the user leaves
+ * it.
+ */
 export function WelcomePage() {
   const [isSeen, setSeen] = useState(() => isBrowserHost() || readStoredFlag(WELCOME_SEEN_KEY, false))
   const [choices, setChoices] = useState(NO_CONSENT)

@@ -22,8 +22,8 @@ export interface AppShellProps {
   rightPanel?: ReactNode
   gitPanel?: ReactNode
   /**
-   * Whether `rightPanel` is open. By default, this follows the workspace's own panels. If it is set,
-   * `gitPanel` stays closed.
+   * Whether `rightPanel` is open. By default, this follows the workspace's own panels. If this property is
+   * set, `gitPanel` stays closed.
    */
   rightPanelOpen?: boolean | undefined
   rightPanelPlacement?: 'right' | 'bottom' | undefined

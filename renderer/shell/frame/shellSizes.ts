@@ -5,7 +5,9 @@ export type ShellSizes = Record<ResizeKind, number>
 
 type SizeRule = Bounds & { key: string; initial: number; axis: 'x' | 'y'; grows: 1 | -1 }
 
-/** Sizes in pixels. `grows` is the direction along the axis in which the handle enlarges its region. */
+/**
+ * Sizes in pixels. `grows` is the direction in which the user drags the edge to enlarge the sidebar or panel.
+ */
 export const SIZE_RULES: Record<ResizeKind, SizeRule> = {
   sidebar: { key: 'quorvane-sidebar-width', initial: 350, min: 240, max: 500, axis: 'x', grows: 1 },
   panel: { key: 'quorvane-panel-width', initial: 480, min: 320, max: 1100, axis: 'x', grows: -1 },

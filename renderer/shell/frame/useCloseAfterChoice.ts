@@ -3,7 +3,7 @@ import { useAppStore } from '../../state/app/store.ts'
 
 const CURRENT = '[aria-current]:not([aria-current=false])'
 const ROWS = `${CURRENT}, .sidebar-row`
-/** Buttons that only act on a row, or lead to pages with a sidebar of their own. */
+/** Buttons that only act on a row, or lead to pages with their own sidebar. */
 const LEADS_ELSEWHERE = '[data-row-controls], [data-leads-to-lists]'
 
 /**

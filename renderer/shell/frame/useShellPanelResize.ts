@@ -15,8 +15,8 @@ import {
 const KEY_STEP = 24
 
 /**
- * The sizes are shared by the whole window: a page that covers the workspace has a separate sidebar and
- * panels, which must have the same sizes.
+ * The sizes of the sidebar and the panels. The whole window shares them, because a page that covers the
+ * workspace has a separate sidebar and panels, which must have the same sizes.
  */
 export const useShellSizes = create<ShellSizes>()(() => ({
   sidebar: readSize('sidebar'),
@@ -26,8 +26,8 @@ export const useShellSizes = create<ShellSizes>()(() => ({
 }))
 
 /**
- * Returns the size of a region and the props of its resize handle. A drag sets the size on the elements
- * directly, and renders only at its end. `overlayRange` is given while the region floats.
+ * Returns the size of a sidebar or panel, and the props of its resize handle. A drag sets the size on the
+ * elements directly, and renders only at its end. `overlayRange` is given while the panel floats.
  */
 export function useShellPanelResize(
   kind: ResizeKind,

@@ -56,7 +56,10 @@ export function usePhoneHeader(): Pick<
   }
 }
 
-/** Also true if the thread that was open last was deleted, here or on another device. */
+/**
+ * Whether a phone shows the home view. Also true if the thread that was open last was deleted, here or on
+ * another device.
+ */
 const isAtHome = (state: AppState) =>
   state.view.kind === 'home' || (state.view.kind === 'thread' && !selectFocusedPaneId(state))
 

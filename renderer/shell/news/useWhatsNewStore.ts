@@ -21,7 +21,7 @@ type WhatsNewState = {
   releases: ChangelogRelease[]
   /** The newest release whose notes the user has seen. */
   lastSeenVersion: string | null
-  /** The app's version when the user last looked at the notes. */
+  /** The app's version when the user last looked at the release notes. */
   acknowledgedVersion: string | null
   whatsNewOpen: boolean
   whatsNewHidden: boolean

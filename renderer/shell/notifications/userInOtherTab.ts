@@ -1,5 +1,8 @@
 const CHANNEL = 'quorvane-focused-tab'
-/** While agents keep the machine busy, a tab may take almost a second to answer. */
+/**
+ * How long to wait for the other tabs. While agents keep the machine busy, a tab may take almost a second to
+ * answer.
+ */
 const PATIENCE_MS = 1500
 
 type Message = 'asked' | 'here'

@@ -7,7 +7,7 @@ type BarcodeDetectorClass = new (options: { formats: string[] }) => {
   detect: (source: ImageBitmapSource) => Promise<{ rawValue: string }[]>
 }
 
-/** Uses the system's own reader if there is one, otherwise a library. */
+/** Returns a reader for QR codes: the system's own if there is one, otherwise a library. */
 export function createQrDecoder(): QrDecoder {
   const detector = createDetector()
   if (detector)

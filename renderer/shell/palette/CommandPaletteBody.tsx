@@ -16,7 +16,7 @@ const ROW_STEPS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown:
 export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
   const input = useRef<HTMLInputElement>(null)
   const [scope, setScope] = useState<PaletteScope>('all')
-  // A key and not an index, because late results move the rows, and the active one must stay active.
+  // The key of the active row, and not its index, because late results move the rows.
   const [activeKey, setActiveKey] = useState<string>()
   const found = usePaletteSearch(text, scope)
   const { sections, firstRow } = useSteadySections(found.sections, `${scope} ${text} ${found.awaitsFile}`)

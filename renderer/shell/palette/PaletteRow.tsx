@@ -53,7 +53,10 @@ function PaletteThreadRow({ thread, ...row }: Props & { thread: Thread }) {
   )
 }
 
-/** Only for the pointer, because a list box can't contain controls, and the focus stays in the input. */
+/**
+ * Drags a row's thread with the pointer. Keyboards can't reach it, because a list box can't contain controls,
+ * and the focus stays in the input.
+ */
 function DragHandle({ thread, element }: { thread: Thread; element: RefObject<HTMLElement | null> }) {
   const { id: threadId, projectId, worktreePath } = thread
   const data: ThreadDragSource = {

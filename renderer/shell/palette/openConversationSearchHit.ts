@@ -60,7 +60,10 @@ function giveUp(target: SearchMatchTarget): void {
   toast.warning(t('The message is no longer in this thread.'))
 }
 
-/** Drops the result when the user moves on. Otherwise, a later visit to the thread would jump to it. */
+/**
+ * Forgets the opened search result when the user moves on. Otherwise, a later visit to the thread would
+ * scroll to it.
+ */
 function keepWhileMeaningful(target: SearchMatchTarget): void {
   const { threadId } = target
   const checkSource = () => {

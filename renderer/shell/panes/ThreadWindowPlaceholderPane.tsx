@@ -24,7 +24,9 @@ export function ThreadWindowPlaceholderPane({
   const dropIndicator = usePaneDropIndicator(threadId)
   if (!thread) return null
   const show = () => callHost('focusThreadWindow', threadId).catch(reportCommandFailure)
-  /** Focuses the composer, so that the user can go on typing here. */
+  /**
+   * Closes the thread's separate window, and focuses the composer here, so that the user can go on typing.
+   */
   const bringBack = () =>
     callHost('closeThreadWindow', threadId).then(
       () => useAppStore.getState().requestComposerFocus(threadId),

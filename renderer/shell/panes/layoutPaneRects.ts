@@ -16,7 +16,7 @@ export type PaneDividerRecord = {
   axis: PaneAxis
   storageKey: string
   sizes: readonly number[]
-  /** The length that the split's children share, which excludes the dividers. */
+  /** The length that all parts of the split share, which excludes the dividers. */
   space: Length
   /** The index of the child after the divider. */
   index: number
@@ -25,7 +25,7 @@ export type PaneDividerRecord = {
 
 const DIVIDER: Length = { percent: 0, px: 8 }
 const MIN_SHARE = 15
-/** Enough for the buttons of a new thread's composer. */
+/** The minimum width of a pane, which is enough for the buttons of a new thread's composer. */
 const LEAST_PANE_PX = 304
 const ZERO: Length = { percent: 0, px: 0 }
 const WHOLE: Length = { percent: 100, px: 0 }

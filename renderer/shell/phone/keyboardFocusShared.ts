@@ -27,7 +27,7 @@ export function rememberKeyboardHeight(pixels: number): void {
   writeStoredNumber(heightKey(), rounded)
 }
 
-/** Returns the space to keep free below the composer. */
+/** Returns the space to keep free below the composer for the on-screen keyboard. */
 export function composerKeyboardOffset(keyboard: {
   focused: boolean
   probing: boolean

@@ -22,7 +22,10 @@ import { narrowPage, widenPage } from './turnedPage.ts'
  */
 
 const ENTRY_KEY = '__quorvaneMobilePage'
-/** How long to wait for a step. A step to an entry that the browser has dropped never fires an event. */
+/**
+ * How long to wait for a step through the browser's history. A step to an entry that the browser has dropped
+ * never fires an event.
+ */
 const STEP_LIMIT_MS = 1000
 
 /** The events that count as user actions for browsers. */

@@ -18,7 +18,10 @@ const PAGES = [
   'settings',
 ] as const
 
-/** History entries may have been written by another version of the app. Invalid fields are ignored. */
+/**
+ * Makes a field optional, and ignores an invalid value. Another version of the app may have written the
+ * history entry.
+ */
 const lenient = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
 
 const StateSchema = lazy(() =>
@@ -78,9 +81,9 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
   const known = trail.findIndex((earlier) => routeKey(earlier) === key || isDeeper(earlier, screen))
   // Opening an earlier screen again means going back to it, so that the way home has no loops.
   if (known >= 0) return [...trail.slice(0, known), screen]
-  // Each dialog over another one has its own entry, and so has each level of a page, even if the page opens
-  // at a deeper one. So a step back never needs a new entry, which browsers would skip: the next step would
-  // leave the app.
+  // In the browser's history, each dialog over another one has its own entry, and so has each level of a
+  // page, even if the page opens at a deeper one. So a step back never needs a new entry, which browsers
+  // would skip: the next step would leave the app.
   const { page, level, covers: top } = screen
   const below = level && !top ? followTrail(trail, { ...screen, level: level - 1 }) : trail
   // If the user opens a page from a dialog, the page replaces the dialog in the history.

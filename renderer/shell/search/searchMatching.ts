@@ -12,7 +12,8 @@ const MAX_FUZZY_GAP = 32
 export function normalizeSearchText(text: string): string {
   if (!NOT_ASCII.test(text)) return text.toLowerCase()
   const plain = text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
-  // At the end of a word, a sigma has another lower-case form. An unfinished query always ends there.
+  // The Greek letter sigma is written differently at the end of a word. The last letter of an unfinished
+  // query would look like that, so treat both forms as equal.
   return plain.replaceAll('ς', 'σ').replaceAll('ß', 'ss')
 }
 
@@ -138,5 +139,5 @@ function findLetters(
   return found
 }
 
-/** Returns how many letters were skipped. */
+/** Returns how many letters of the text were skipped between those that match. */
 const gapOf = (found: readonly number[]) => (found.at(-1) ?? 0) - (found[0] ?? 0) + 1 - found.length

@@ -70,8 +70,8 @@ function catchUp(): void {
 }
 
 /**
- * Closes the side chats whose main thread no longer exists. Asks the thread's host, because the list here may
- * be incomplete.
+ * Closes the side chats whose main thread no longer exists. Asks the thread's host, because this window's
+ * list of threads may be incomplete.
  */
 function reconcileSideChatPanels(): void {
   const state = useAppStore.getState()

@@ -44,7 +44,8 @@ export function wireMainWindow(): () => void {
   ]
   // Wait for the settings, because they contain the user's consent to analytics.
   ignoreFailure(waitForSharedSettingsHydration().then(trackAppStarted))
-  // Must be last, because the shell then sends the prompts that were written in the quick composer.
+  // Report last that this window is ready, because the shell then sends the prompts that were written in the
+  // quick composer.
   ignoreFailure(Promise.resolve(bridge?.notifyQuickComposerMainReady?.()))
   return () => stops.forEach((stop) => stop?.())
 }

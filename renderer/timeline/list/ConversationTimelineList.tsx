@@ -126,8 +126,9 @@ function TimelineList(props: ConversationTimelineListProps) {
   const offersReverts = useThreadRight(threadId, 'session:operate') && canRevertCheckpoints
   const context = useItemMarkdownContext()
   const { list, listRef, scroller, content, attachList } = useListInstance(props)
-  // Each list gets its own function. It keeps what it last rendered as long as that function exists: with a
-  // shared one, the elements of every conversation that was ever open would stay in memory.
+  // Each list gets its own function. The list library keeps what a list last rendered as long as that
+  // function exists: with a shared one, the elements of every conversation that was ever open would stay in
+  // memory.
   const [keyOf] = useState(createKeyOf)
   const ownEntries = useMemo(() => [...entries], [entries])
   const header = useRef<HTMLDivElement>(null)

@@ -41,7 +41,9 @@ async function readMessages(threadId: string): Promise<string | undefined> {
   return newestFirst.reverse().join('\n\n')
 }
 
-/** Returns an empty string for everything that the agent did between its messages. */
+/**
+ * Returns the text of a message, or an empty string for everything that the agent did between its messages.
+ */
 export function messageText(item: RuntimeItem): string {
   if (item.type === 'user_message') return userMessageText(item.payload)
   if (item.type === 'assistant_message') return assistantMessageText(item)

@@ -10,7 +10,7 @@ export type ListLayout = {
 
 /** Reports the sizes of rows to their list. */
 export type RowMeasurer = {
-  /** Returns undefined if there is no list. */
+  /** Measures a row again. Returns undefined if there is no list. */
   remeasureElement: (
     key: string,
     element: HTMLElement,

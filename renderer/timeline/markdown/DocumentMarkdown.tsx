@@ -56,7 +56,10 @@ export const DocumentMarkdown = memo(function DocumentMarkdown({
   )
 })
 
-/** A relative address refers to another file of the project, and not to a page of this app. */
+/**
+ * A link in a previewed file. A relative address refers to another file of the project, and not to a page of
+ * this app.
+ */
 function PreviewLink(props: ElementProps<'a'>) {
   const { href = '', children } = props
   const place = useContext(DocumentPlaceContext)

@@ -63,7 +63,10 @@ function WindowedPlainText({ text, isStreaming, foundAt }: Props) {
   )
 }
 
-/** `pinned` keeps a growing text still for a user who has scrolled away from its end. */
+/**
+ * The part of a long text that stays shown while the text grows: an `earlier` one that the user has opened,
+ * or the end as it was when the user scrolled away from it (`pinned`).
+ */
 type HeldWindow = LongTextWindow & { reason: 'earlier' | 'pinned' }
 
 function useWindowedLongText(text: string, isStreaming: boolean, foundAt: number | undefined) {

@@ -18,7 +18,7 @@ import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 
 const ROOT = join(import.meta.dirname, '../../..')
 const takesAll = process.env.QUORVANE_ALL_TEXTS === '1'
-/** The same on every run of a build machine, so that a failure comes from the change. */
+/** A build machine uses the same seed on every run, so that a new failure comes from the tested change. */
 const seed = Number(process.env.QUORVANE_TEXT_SEED) || (process.env.CI ? 7 : Math.floor(Math.random() * 1e9))
 const MAX_LENGTH = 60_000
 
@@ -76,7 +76,10 @@ it(`every word of a command's output can be read (QUORVANE_TEXT_SEED=${seed})`, 
 const beginningOf = (text: string) =>
   text.length > MAX_LENGTH ? text.slice(0, text.lastIndexOf('\n\n', MAX_LENGTH)) : text
 
-/** Code that contains marks, but no clear Markdown and nothing that gets an element of its own. */
+/**
+ * Code that contains Markdown's marks, but no clear Markdown, and nothing that is shown as a separate
+ * element.
+ */
 const isPlainCode = (line: string) =>
   line.length < 200 &&
   /[*_<$\\[{~]/.test(line) &&

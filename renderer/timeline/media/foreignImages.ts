@@ -27,7 +27,7 @@ const views = new Map<string, number>()
 const isForeign = (address: string) =>
   isWebUrl(address) && parseUrl(address)?.origin !== globalThis.location?.origin
 
-/** Returns what to show for an address. Another site is only contacted while `isWanted`. */
+/** Returns what to show for an image's address. Another site is only contacted while `isWanted`. */
 export function useImageAddress(address: string, isWanted = true): Shown {
   const isElsewhere = isForeign(address)
   const fetched = useFetchedImages((images) => images[address])

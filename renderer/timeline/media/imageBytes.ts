@@ -6,8 +6,7 @@ const PNG_SIGNATURE = [137, 80, 78, 71]
 
 export async function readImageBytes(url: string): Promise<Uint8Array> {
   if (/^(?:quorvane|embervale)-local:\/\//.test(url)) return callHost('readLocalImageFile', { url })
-  // Read through the desktop shell if possible, because it isn't limited to sites that allow web pages to
-  // read from them.
+  // Read through the desktop shell if possible, because a page can only read from sites that allow it.
   const response = await (isWebUrl(url)
     ? remoteHttpBridgeFetch(url, { method: 'GET', headers: {}, certFingerprint: null })
     : fetch(url))

@@ -52,7 +52,8 @@ export function useImageVariantUrl(
     read,
     read,
   )
-  // Runs after every render: the image may have been dropped from the cache, or its row may have moved.
+  // After every render, request the image if it isn't loaded. It may have been dropped from the cache, or its
+  // row may have moved, which changes the order of the requests.
   useEffect(() => {
     if (!url) image?.request(priority, readRank?.())
   })

@@ -17,7 +17,7 @@ export function useHostMediaSource(
   revision: number | string = 0,
   retryNonce = 0,
 ): MediaSourceState {
-  // Compared as a string, because an equal location in a new object must not stop a video.
+  // Compare the request as a string, because an equal location in a new object must not stop a video.
   const request = location && path ? JSON.stringify({ location, path, revision, retryNonce }) : undefined
   const [answer, setAnswer] = useState<{ request: string; state: MediaSourceState }>()
   useEffect(() => {

@@ -22,7 +22,8 @@ export function useResolvedImagePath(
   const url = useSyncExternalStore(subscribe, () =>
     path && readiness ? readiness.resolvePath(path, variant) : fallback,
   )
-  // Runs after every render: a picture may have been dropped from the cache, or its row may have moved.
+  // After every render, request the picture if it isn't loaded. It may have been dropped from the cache, or
+  // its row may have moved, which changes the order of the requests.
   useEffect(() => {
     if (path && !url) readiness?.requestPath(path, priority, variant, readRank?.())
   })

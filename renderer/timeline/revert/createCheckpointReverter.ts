@@ -34,7 +34,7 @@ const hostActions: CheckpointActions = {
   revertCheckpoint: (request) => callHost('revertCheckpoint', request),
 }
 
-/** How long to wait for a lost connection, and how often to ask the host meanwhile. */
+/** How long to wait for the host's answer after the connection was lost, and how often to ask for it. */
 const ANSWER_PATIENCE_MS = 15_000
 const ASK_AGAIN_MS = 1000
 

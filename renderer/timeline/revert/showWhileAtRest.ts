@@ -22,7 +22,7 @@ export function showWhileAtRest(threadId: string, show: (onClose: () => void) =>
     if (shown !== undefined) toast.close(shown)
     else
       key = show(() => {
-        // The toast was closed by the user, or by its action.
+        // If `key` is set, the toast was closed by the user or by its action, and not by this function.
         if (key !== undefined) stop()
       })
   }

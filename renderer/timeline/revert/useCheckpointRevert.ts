@@ -19,7 +19,7 @@ import {
 
 const SKIP_CONFIRMATION_KEY = 'quorvane-skip-revert-confirmation'
 
-/** Most reverts finish sooner, and need no notice. */
+/** When to show the progress of a revert. Most reverts finish sooner. */
 const NOTICE_AFTER_MS = 400
 
 type Question = CheckpointRevertRequest & {

@@ -57,7 +57,10 @@ export const useDraftRestoreStore = create<DraftRestores>()((set, get) => ({
   },
 }))
 
-/** Whether the outcome of a revert is unknown. Then only the conversation shows if the message is gone. */
+/**
+ * Whether the outcome of a revert is unknown. Then only the conversation shows whether the message was
+ * removed.
+ */
 export const isRevertOpen =
   (threadId: string) =>
   ({ underway }: DraftRestores): boolean =>

@@ -6,7 +6,7 @@ import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { LINE } from './RowLine.tsx'
 import { ShimmerLabel } from './ShimmerLabel.tsx'
 
-/** In milliseconds since 1970. */
+/** `startedAt` and `endedAt` are in milliseconds since 1970. */
 export type TurnTiming = { startedAt: number; endedAt: number | null; waitedMs?: number | undefined }
 
 export function LiveStatusRow({ children }: { children?: ReactNode }) {

@@ -16,7 +16,7 @@ export class FrameChain {
     })
   }
 
-  /** Runs at most once per frame, however often it is called. */
+  /** Runs `step` in the next frame, and only once, however often this is called until then. */
   coalesce(step: () => void): void {
     if (!this.isPending) this.start(step)
   }

@@ -13,7 +13,7 @@ export function isAtBottom({ scrollTop, scrollHeight, clientHeight }: ScrollGeom
 }
 
 export type ScrollCause = {
-  /** Whether our own code has set this position. */
+  /** Whether our own code has set the scroll position. */
   isProgrammatic: boolean
   hasUserIntent: boolean
   /** Whether the list is moving its rows, which also changes the scroll position. */
@@ -21,8 +21,8 @@ export type ScrollCause = {
 }
 
 /**
- * Whether the user has left the end. The position also changes when content shrinks or rows are measured,
- * which doesn't count.
+ * Whether the user has scrolled away from the end of the conversation. The scroll position also changes when
+ * content shrinks or rows are measured, which doesn't count.
  */
 export function hasLeftTheEnd(before: ScrollGeometry, now: ScrollGeometry, cause: ScrollCause): boolean {
   if (cause.isProgrammatic || now.scrollTop >= before.scrollTop || isAtBottom(now)) return false

@@ -188,7 +188,7 @@ function distanceTo(view: HTMLElement, block: Element, { top, height }: ReadingP
   return now.top - view.getBoundingClientRect().top - top * scale
 }
 
-/** Sorted from top to bottom, which isn't their order in the DOM. */
+/** Returns the rendered rows from top to bottom, which isn't their order in the DOM. */
 function drawnRows(view: HTMLElement) {
   const edge = view.getBoundingClientRect().top
   return [...view.querySelectorAll<HTMLElement>('[data-chat-virtual-row]')]
@@ -200,5 +200,5 @@ function drawnRows(view: HTMLElement) {
     .sort((one, other) => one.top - other.top)
 }
 
-/** The list keeps rows without a position far outside the view. */
+/** Rows above this position aren't in use. The list keeps them far above the view. */
 const PARKED_ABOVE_PX = -1_000_000

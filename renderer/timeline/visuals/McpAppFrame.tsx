@@ -67,8 +67,8 @@ function RunningApp({
   const [height, setHeight] = useState(240)
   const [showsSource, setShowsSource] = useState(false)
   const context = useHostContext()
-  // Compared as a string, because history that is read again has the same call in new objects, and must not
-  // restart the app.
+  // Compare the call as a string. When history is read again, the same call comes in new objects, and must
+  // not restart the app.
   const call = useMemo(() => JSON.stringify({ app, input, result }), [app, input, result])
 
   const mount = useEffectEvent(async (signal: AbortSignal) => {

@@ -27,7 +27,7 @@ type Props = {
    * or `tests` usually mean the folder's content.
    */
   isBareName?: boolean
-  /** What was written. Shown if there is no such file. */
+  /** The path as it was written. Shown as plain text if there is no such file. */
   children: ReactNode
 }
 

@@ -1,6 +1,9 @@
 import type { HighlightLanguage } from './languages.ts'
 
-/* Compiling a grammar takes a third of a second, and so does a long block. So a worker does both. */
+/*
+ * Compiling a grammar takes a third of a second, and so does highlighting a long block. So a worker does
+ * both.
+ */
 
 export type HighlightRequest = { id: number; text: string; language: HighlightLanguage }
 export type HighlightAnswer = { id: number; lines?: string[] }

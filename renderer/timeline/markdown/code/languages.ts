@@ -28,6 +28,9 @@ const languages = new Map(
   ),
 )
 
-/** Returns the language for the name on a fence. Undefined if its code isn't highlighted. */
+/**
+ * Returns the language for the name at the start of a fenced code block. Undefined if its code isn't
+ * highlighted.
+ */
 export const highlightLanguageOf = (name: string): HighlightLanguage | undefined =>
   languages.get(name.toLowerCase())

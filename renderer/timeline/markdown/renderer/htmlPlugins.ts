@@ -19,13 +19,16 @@ type Schema = {
   protocols: Record<string, string[]>
 }
 
-/** `harden` isn't used, because it blocks the relative addresses that we open ourselves. */
+/**
+ * The renderer's default plugin `harden` isn't used, because it blocks the relative addresses that we open
+ * ourselves.
+ */
 const { raw, sanitize, undoubleClobberPrefix } = defaultRehypePlugins
 const [sanitizer, schema] = sanitize as unknown as [(schema: Schema) => unknown, Schema]
 
 /**
- * Runs after the sanitiser, which would remove its styles. That is safe, because formulas can't contain
- * links, and their size is limited.
+ * Renders formulas. Runs after the sanitiser, which would remove their styles. That is safe, because formulas
+ * can't contain links, and their size is limited.
  */
 const typesetMath = boundPlugin(rehypeKatex, { strict: false, maxSize: 20, errorColor: 'var(--danger)' })
 
@@ -79,7 +82,7 @@ function extendSanitizeSchema({ tagNames, attributes, protocols, ...rest }: Sche
   }
 }
 
-/** Shows HTML as text if it is nested too deeply for the steps after this one. */
+/** Shows HTML as text if it is nested too deeply for the plugins that run after this one. */
 function guardRawHtmlDepth() {
   return (tree: Root) => {
     let depth = 0

@@ -154,7 +154,7 @@ function crossesOne(context: Context, end: Token): boolean {
 
 const lastToken = ({ events }: Context): Token => events.at(-1)![1]
 
-/** Line breaks and tabs have negative codes. */
+/** Returns the character for one of the parser's codes. Those of line breaks and tabs are negative. */
 const characterOf = (code: Code): string => (code === null ? '' : code < 0 ? ' ' : String.fromCharCode(code))
 
 const WORD_PARTS = /^(?:data|escapeMarker|characterEscape(?:Value)?)$/

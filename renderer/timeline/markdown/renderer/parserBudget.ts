@@ -3,13 +3,16 @@ import { fromMarkdown } from 'mdast-util-from-markdown'
 import type { Construct, Extension, ParseContext, Resolver } from 'micromark-util-types'
 
 /**
- * Parsing a block of a normal answer takes a few milliseconds. Even a slow phone parses 100 letters per
- * millisecond.
+ * How long parsing may take, in addition to the time for each letter. A block of a normal answer takes a few
+ * milliseconds, and even a slow phone parses 100 letters per millisecond.
  */
 const BUDGET_MS = 400
 const MS_PER_LETTER = 0.01
 const STEPS_BETWEEN_LOOKS = 64
-/** Rendering time grows with the number of elements, and blocks the window. */
+/**
+ * A text with more elements is shown as it was written. Rendering time grows with their number, and blocks
+ * the window.
+ */
 const MAX_NODES = 12_000
 
 /** Thrown if a text takes too long to parse. It should then be shown as it was written. */
@@ -53,7 +56,7 @@ export function parseWithinBudget<Tree extends Nodes>(text: string, parse: () =>
   }
 }
 
-/** Not recursive, because a text may be nested deeper than the stack. */
+/** Not recursive, because a text may be nested so deeply that the call stack would overflow. */
 function countNodes(tree: Nodes): number {
   const pending = [tree]
   let count = 0
@@ -82,7 +85,10 @@ export const parserBudget: Extension = {
   },
 }
 
-/** The length of the whole text, because the parser gets it piece by piece. */
+/**
+ * The length of the text that is being parsed, which determines the time limit. The parser itself only gets
+ * one piece at a time.
+ */
 let lettersToParse = 0
 const limited = new WeakSet<ParseContext>()
 

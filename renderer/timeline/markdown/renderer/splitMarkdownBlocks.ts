@@ -2,7 +2,10 @@ import { Lexer, type Tokens } from 'marked'
 import { nestingSteps } from './htmlNesting.ts'
 import { ParserBudgetError } from './parserBudget.ts'
 
-/** Rendering time grows with the number of cells, and blocks the window. */
+/**
+ * A larger table is shown as it was written. Rendering time grows with the number of cells, and blocks the
+ * window.
+ */
 const MAX_TABLE_CELLS = 4000
 /** Limits the number of blocks, because each takes time to render, however short it is. */
 const MAX_BLOCKS = 2000

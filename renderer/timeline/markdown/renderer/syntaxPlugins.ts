@@ -37,8 +37,8 @@ export function readFormulas(this: Processor) {
 }
 
 /**
- * Combines all syntax once. The parser would do so for each block, which took a fifth of its time. Also adds
- * the time limit, so that no text can block the window.
+ * Combines all extensions of the Markdown syntax once. The parser would do so for each block, which took a
+ * fifth of its time. Also adds the time limit, so that no text can block the window.
  */
 function combineSyntax(this: Processor) {
   const data = this.data() as { micromarkExtensions?: Parameters<typeof combineExtensions>[0] }
@@ -136,7 +136,7 @@ function keepLineBreaks() {
 const MESSAGE_TAGS =
   'a b blockquote br code dd del details dl dt em h1 h2 h3 h4 h5 h6 hr i img ins kbd li ol picture pre q rp rt ruby s ' +
   'samp source strike strong sub summary sup table tbody td tfoot th thead tr tt ul var video'
-/** Documents may use all of HTML. Their comments are hidden. */
+/** HTML tags that format text in a document, such as a previewed file. HTML comments are hidden. */
 const DOCUMENT_TAGS =
   `${MESSAGE_TAGS} !-- p div span section article aside header footer main nav center font small big u mark abbr ` +
   'address caption col colgroup figure figcaption label wbr cite dfn time'

@@ -14,7 +14,7 @@ export function closesFence(line: string, open: Fence): boolean {
   return fence?.marker === open.marker && fence.length >= open.length && fence.info === ''
 }
 
-/** The marks and indentation before the text of a list item or a quote. */
+/** Matches the marks and indentation before the text of a list item or a quote. */
 const PLACE = /^(?:[ \t]+|>|(?:[-*+]|\d{1,9}[.)])[ \t])*/
 
 /** Rewrites the text between fenced blocks, including those in lists and quotes. */

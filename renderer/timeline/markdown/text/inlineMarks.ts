@@ -3,7 +3,9 @@ import { closesEmphasis, opensEmphasis } from './meantMarks.ts'
 /** Plain text, or the text between marks. Code contains only text. */
 export type InlinePart = string | { mark: 'code' | 'strong' | 'em'; parts: InlinePart[] }
 
-/** Emphasis may contain code. Marks inside code are plain text. */
+/**
+ * Matches marks with the text between them. Emphasis may contain code, but marks inside code are plain text.
+ */
 const MARKED =
   /(?<![`\w])(`+)(?!`)([^]*?[^`])\1(?![`\w])|(?<!\*)(\*\*?)(?![*\s])((?:`[^`]+`|[^*`])+)(?<!\s)\3(?!\*)/g
 

@@ -7,8 +7,8 @@ import { rewriteLinkTargets } from './rewriteLinkTargets.ts'
 const SEPARATOR_CELL = /^(:?)-{3,}(:?)$/
 
 /**
- * Fixes tables. Markdown only accepts a table if its separator row has as many cells as the header, and a bar
- * within code ends a cell.
+ * Fixes tables that Markdown wouldn't recognise: the separator row must have as many cells as the header, and
+ * a bar within code must not end its cell.
  */
 export function repairTableRows(text: string): string {
   if (!text.includes('|')) return text

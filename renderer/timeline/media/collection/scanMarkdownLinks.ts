@@ -56,8 +56,8 @@ export function scanMarkdownLinks(markdown: string): MarkdownLink[] {
 }
 
 /**
- * A text that is too long or nested too deeply has no links. This runs in selectors, where no error boundary
- * would catch an error.
+ * Parses a text, or returns nothing if it is too long or nested too deeply. This runs in selectors, where no
+ * error boundary would catch an error.
  */
 function parse(markdown: string): Nodes[] {
   try {
@@ -67,7 +67,7 @@ function parse(markdown: string): Nodes[] {
   }
 }
 
-/** Not recursive, because an agent's text may be nested deeper than the stack. */
+/** Not recursive, because an agent's text may be nested so deeply that the call stack would overflow. */
 function flatten(root: Nodes): Nodes[] {
   const nodes: Nodes[] = []
   const pending = [root]

@@ -196,7 +196,7 @@ function StagedImage({
     )
   }
   const { scale, pan, swipeX, animate } = transform
-  // A preview has the size of the full image, so that nothing moves when that arrives.
+  // Show the preview in the size of the full image, so that nothing moves when the full image replaces it.
   const box = previewSrc &&
     width &&
     height && {

@@ -16,7 +16,7 @@ export type LightboxTransform = {
   pan: Point
   /** How far a swipe has moved the image. */
   swipeX: number
-  /** Off while the user moves the image. */
+  /** Whether to animate the change. False while the user moves the image. */
   animate: boolean
 }
 
@@ -38,7 +38,7 @@ type Surroundings = {
 /** Computes how pointers move an image: pan, pinch and swipe. Doesn't depend on events or elements. */
 export class LightboxGestures {
   transform = AT_REST
-  /** The click at the end of a drag must not close the lightbox. */
+  /** Whether to ignore the click at the end of a drag, which must not close the lightbox. */
   #swallowsClick = false
   readonly #pointers = new Map<number, { start: Point; at: Point; isTouch: boolean }>()
   #wasMultiTouch = false

@@ -60,13 +60,13 @@ function show(request: LightboxRequest | undefined): void {
   useLightboxStore.setState({ request })
 }
 
-/** Call it when an address has become invalid. */
+/** Closes the lightbox if it shows this address. Call it when the address has become invalid. */
 export function closeLightboxShowing(url: string): void {
   const { request } = useLightboxStore.getState()
   if (request && !request.liveThreadId && request.images.some(({ src }) => src === url)) closeImageLightbox()
 }
 
-/** Updates the images of the open lightbox. What only the open list has, such as a preview, is kept. */
+/** Updates the images of the open lightbox, but keeps what only its own list has, such as a preview. */
 export function syncLiveLightboxImages(threadId: string, items: readonly LightboxItem[]): void {
   const { request } = useLightboxStore.getState()
   if (request?.liveThreadId !== threadId || items.length === 0) return

@@ -5,7 +5,10 @@ import {
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import type { ItemImageContext } from '../../ItemMarkdownContext.ts'
 
-/** Returns the images in a call's result, without those that the user has attached. None if it failed. */
+/**
+ * Returns the images in a call's result, without those that the user has attached. Returns none if the call
+ * has failed.
+ */
 export function itemImages(
   { payload }: RuntimeItem,
   { remoteImageReadiness: readiness, remoteImageRefUrl }: ItemImageContext,

@@ -55,7 +55,7 @@ function readableText(text: string): string {
   return (parsed !== undefined && readableValue(parsed, 1)) || text
 }
 
-/** Parsing would round long numbers, and ids are often that long. */
+/** Puts long numbers in quotes. Parsing would round them, and ids are often that long. */
 const quoteLongNumbers = (json: string) =>
   json.replace(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g, (token) =>
     token.startsWith('"') || token.length < 16 ? token : `"${token}"`,

@@ -16,7 +16,7 @@ export type PromptChipSegment =
   | { key: string; text: string; chip?: undefined }
   | { key: string; chip: PromptChip }
 
-/** Doesn't match a path, which goes on with another slash. */
+/** Matches a slash command at the start of a message, but not a path, which goes on with another slash. */
 const LEADING_COMMAND = /^\/([A-Za-z][\w:.-]*)(?:\s|$)/
 /** Matches the name of a skill, such as `$review`, but neither a price nor a shell variable. */
 const SKILL_TOKEN = /(?<=^|\s)\$([a-z][\w:.-]*)/g

@@ -3,7 +3,7 @@ import { t } from '../../../frame/text/t.ts'
 import { layOutDiagram, LINE_HEIGHT, NODE_WIDTH, wrapText } from './diagramLayout.ts'
 import type { BlockOf } from './nativeVisualSpec.ts'
 
-/** In a smaller diagram, the text would be unreadable. It scrolls instead. */
+/** A diagram isn't made smaller than this, because its text would be unreadable. It scrolls instead. */
 const SMALLEST_SCALE = 0.75
 
 const TONES = {

@@ -157,7 +157,10 @@ export function LinePlot({ width, label, labels, series, point, format, formatTi
   )
 }
 
-/** Rendered as HTML, which can truncate text to a width. `y` is its middle. */
+/**
+ * A label in a chart. Rendered as HTML instead of SVG, because HTML can truncate text to a width. `y` is the
+ * label's middle.
+ */
 function PlotLabel({
   text,
   x,

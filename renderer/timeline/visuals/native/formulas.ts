@@ -23,7 +23,10 @@ const OPERATE: Record<(typeof OPERATIONS)[number], (a: number, b: number) => num
   max: Math.max,
 }
 
-/** Evaluates a formula of a validated spec, which limits its size. Returns null for an invalid result. */
+/**
+ * Evaluates a formula of a visual. Its size is limited, because the visual's specification was validated.
+ * Returns null for an invalid result.
+ */
 export function evaluateNativeVisualFormula(formula: Formula, inputs: InputValues): number | null {
   function valueOf(node: Formula): number {
     if (typeof node === 'number') return node
