@@ -26,7 +26,7 @@ export function ProfileGate({
   return <Fragment key={`${host.key}:${instance.id}`}>{children(instance)}</Fragment>
 }
 
-/** Saves the changes, then confirms them once the profile's new status is known. */
+/** Saves the changes of a profile, then shows a toast once the profile's new status is known. */
 export async function saveProfile(
   host: AgentHostAdapter,
   instance: AgentProfile,
