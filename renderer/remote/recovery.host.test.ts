@@ -20,8 +20,8 @@ it('shows what the host has after every trouble, and sends each message once', a
 }, 600_000)
 
 /**
- * Waits until the client sends no more requests. They could reload the threads, and so hide that the client
- * doesn't notice missed events.
+ * Waits until the client sends no more requests. A pending one could reload the threads, which would hide
+ * that the client doesn't notice missed events.
  */
 async function settle() {
   const { client, connectionKey, proxy } = world

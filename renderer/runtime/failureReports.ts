@@ -11,8 +11,8 @@ type Call = { name: string; args: readonly unknown[] }
 type Identify = (args: readonly unknown[]) => unknown
 
 /**
- * Arguments that may have changed when the user tries again: what the user wrote, and the state on which it
- * is based.
+ * Names of arguments that are ignored when checking whether a call repeats a failed one. They can change
+ * between the attempts: what the user wrote, and the state on which it is based.
  */
 const CHANGING =
   /^(content|text|prompt|segments|message|title|body|description|revision|requestId|baseModifiedAtMs|expected[A-Z]\w*)$/
@@ -34,9 +34,7 @@ export type ReportOptions = {
    * Decides whether a later call repeats the failed one. Needed where comparing the arguments doesn't work.
    */
   identify?: Identify | undefined
-  /**
-   * Names of other functions. If one of them succeeds, the error message is outdated, too, and disappears.
-   */
+  /** Names of other functions whose success also removes the error message. */
   settledBy?: readonly string[] | undefined
 }
 

@@ -14,7 +14,9 @@ export function subscribeIncomingThreadCommands(listener: Listener): () => void 
   return () => listeners.delete(listener)
 }
 
-/** Call this with every event from a host. Irrelevant ones are ignored. */
+/**
+ * Call this with every event from a host. Notifies the subscribers if the event contains a thread command.
+ */
 export function noteThreadCommandEvent(event: { type: string }, connectionKey?: string): void {
   if (event.type !== 'remote-threads-changed' || !('command' in event)) return
   const { data } = ThreadCommandSchema.safeParse(event.command)

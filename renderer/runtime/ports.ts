@@ -28,7 +28,9 @@ export interface RecordHost {
 export interface BrowserFiles {
   pickFiles: (options?: { filters?: readonly { extensions: readonly string[] }[] }) => Promise<string[]>
   importFiles: (files: readonly File[]) => Promise<string[]>
-  /** `saved` rejects if the browser couldn't store the file. */
+  /**
+   * Keeps an attachment in the browser until its message is sent. `saved` rejects if it couldn't be stored.
+   */
   stageClientDraftAsset: (blob: Blob, name: string) => { path: string; saved: Promise<unknown> }
   clientDraftPersistenceError: (cause: unknown) => Error
 }

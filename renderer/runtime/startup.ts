@@ -96,8 +96,8 @@ export function installAttachedDesktopRuntime(host: HostObject, attach: unknown)
 }
 
 /**
- * Whether the attached host has to answer. The window shows that host's web pages and its user's profile,
- * neither of which the shell's own host has.
+ * Whether the call has to be answered by the standalone server to which the window is attached. The window
+ * shows that server's web pages and its user's profile, neither of which the shell's own host has.
  */
 const isOfAttachedHost = (name: string) => /^(?:browser|getProfile|setProfile)/.test(name)
 

@@ -59,7 +59,7 @@ const windowLabels: Readonly<Record<string, ReturnType<typeof msg>>> = {
 
 export function usageWindowLabel({ id, label, unit, limit }: UsageWindow): string {
   if (id === 'daily') return t(msg('Daily', 'limit of a plan'))
-  // The host's own label for money or a monthly allowance is more precise than ours.
+  // Show the host's own label for money or a monthly allowance, because it is more precise than ours.
   const isNamedByHost =
     (unit === 'usd' && limit !== undefined) ||
     (id === 'monthly' && (unit === 'requests' || label !== 'Monthly'))

@@ -61,7 +61,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-/** Renders the panel for a host that reads only these providers. */
+/** Renders the panel for a host that only reports the usage of these providers. */
 async function showPanel(...ids: string[]) {
   const others = USAGE_PROVIDER_ROWS.filter((row) => !ids.includes(row.id)).map((row) => row.id)
   const usage = { ...DEFAULT_SHARED_SETTINGS.usage, disabledProviders: others }

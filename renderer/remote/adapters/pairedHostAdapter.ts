@@ -123,8 +123,8 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
 function withNewestRow(key: string, snapshot: ThreadSnapshot): ThreadSnapshot {
   const { thread, snapshotSeq } = snapshot
   const isOutdated = (changedRowSequence(key, thread.id) ?? 0) > snapshotSeq
-  // If the thread's state has changed since the history was read, there is nothing to replace: the caller
-  // ignores the thread fields of such a history.
+  // If the thread's state has changed since the history was read, the caller ignores the thread fields of the
+  // history, so they needn't be replaced here.
   const hasMovedOn = (threadStateSequence(key, thread.id) ?? 0) > snapshotSeq
   const rows = isOutdated && !hasMovedOn ? remoteServers.getState().runtime[key]?.threads : undefined
   const row = rows?.find(({ id }) => id === thread.id)

@@ -34,7 +34,7 @@ export interface HostAdapter extends HostConnectionAdapter {
    * unsubscribes.
    */
   onReplaced: (listener: () => void) => () => void
-  /* These convert the ids in a host's records to the ids that this window uses. */
+  /* The following functions convert the ids in a host's records to the ids that this window uses. */
   projectSnapshot: (snapshot: ThreadSnapshot) => ThreadSnapshot
   projectRuntimeItems: (items: readonly HostRuntimeItem[]) => HostRuntimeItem[]
   projectThread: (thread: Thread) => Thread

@@ -17,7 +17,7 @@ interface GateProps {
   checkingConnection?: boolean
   /** Shows the children even without a host. */
   allowOffline?: boolean
-  /** Shown without a host, instead of the built-in prompt to pair with one. */
+  /** Shown while no host is available, instead of the built-in prompt to pair with one. */
   fallback?: ReactNode
   onPair?: () => void
 }

@@ -64,7 +64,7 @@ export function pickAndUploadFiles(key: string, threadId: string): Promise<strin
 
 type UploadClient = Pick<RemoteHostClient, 'uploadAttachment'>
 
-/** Creates a unique name for each image, since pasted images don't have one. */
+/** Uploads a pasted image under a unique name, since pasted images don't have one. */
 export function uploadClipboardImage(
   client: UploadClient,
   { threadId, extension, data }: ClipboardImage,

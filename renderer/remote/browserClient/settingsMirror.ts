@@ -24,8 +24,8 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 /*
  * In a browser, the settings views edit the window's own store, though most settings belong to the page's
  * host. The host's settings are copied into the store whenever they are read, and the user's changes are sent
- * to the host one after another. Reads are numbered, because their answers may arrive out of order with those
- * to changes.
+ * to the host one after another. Reads are numbered, because an old answer may arrive after that to a later
+ * change.
  */
 
 type SettingsClient = Pick<RemoteHostClient, 'settings' | 'updateSettings'>
@@ -194,8 +194,8 @@ async function returnToHostSettings(client: SettingsClient): Promise<void> {
 }
 
 /**
- * Applies settings that are newer than every read in progress. Pass all settings if `mirror` is still
- * undefined.
+ * Applies settings from the host, and makes all reads that are still in progress obsolete. While `mirror` is
+ * undefined, pass the complete settings.
  */
 function applyHostSettings(settings: Settings): void {
   appliedReadSequence = ++readSequence

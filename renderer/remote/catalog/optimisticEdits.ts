@@ -47,7 +47,7 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
     replacement: undefined,
     settled: Promise.resolve(),
   }
-  /** Returns undefined if the thread or project was removed or replaced. */
+  /** Returns the edited thread or project, or undefined if it was removed or replaced. */
   const current = () => {
     const edits = pendingEdits(kind, row.id)
     return edits?.id === begun.id ? edits : undefined

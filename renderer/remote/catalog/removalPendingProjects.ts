@@ -28,7 +28,7 @@ export function cancelProjectRemoval(removal: PendingRemoval): boolean {
   return !removal.isConfirmed && removals.get(id) === removal && removals.delete(id)
 }
 
-/** Call when the host no longer has the project, or when the removal is no longer relevant. */
+/** Call when a project that the user has removed no longer exists on its host. */
 export function settlePendingProject(projectId: string): void {
   const removal = removals.get(projectId)
   if (removal) removal.isConfirmed = true

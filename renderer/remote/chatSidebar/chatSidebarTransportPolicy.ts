@@ -201,7 +201,9 @@ function spendsOwnSecret(
   )
 }
 
-/** Stores the tokens and tickets that the host issued under this grant. Only these are accepted later. */
+/**
+ * Stores the tokens and tickets that the host issued to the side panel. Later requests may only use these.
+ */
 async function takeSecrets(grant: Grant, copy: Response, isTokenRequest: boolean): Promise<void> {
   const answer = parseJson(new TextDecoder().decode(await readBodyWithLimit(copy, MAX_SECRET_BYTES)))
   requireCurrent(grant)

@@ -18,7 +18,10 @@ import {
   subjectNeedsRestore,
 } from '../vault/vaultTokens.ts'
 
-/** Provides access to the tokens of a host's pairing, which are kept in its record and in memory. */
+/**
+ * Provides access to a paired host's tokens. The access token is part of the host's record, and the refresh
+ * token is kept in memory.
+ */
 export function connectionTokenOwner(
   key: string,
   endpoint: string,

@@ -285,7 +285,7 @@ export class HostEventSocket implements HostSocketEntry {
     const before = remoteServers.getState().runtime[this.#key]
     setRemoteServerStatus(this.#key, 'online')
     hostSocketChanged.send(this.#key)
-    // Histories that couldn't be read while the socket was still opening are waiting for this connection.
+    // Read the histories that couldn't be read while the socket was still opening.
     recoverWatchedThreads(this.#key, { isFull: false })
     const wasAway = before?.status === 'offline' || before?.status === 'error'
     // If the list of agents is missing, reading it has failed before. The host's projects are shown without
@@ -300,8 +300,8 @@ export class HostEventSocket implements HostSocketEntry {
     if (!isRemoteSessionExpiredClose(code, reason)) return this.#lose(socket)
     this.#endSocket()
     setRemoteServerStatus(this.#key, 'connecting')
-    // An expired session gets a new token with the next ticket. Other refusals rarely resolve soon, so wait
-    // longer.
+    // If the session has expired, reconnect soon, because the client then fetches a new token. Other refusals
+    // rarely resolve soon, so wait longer.
     this.#reconnectLater(reason === SESSION_EXPIRED_REASON ? reconnectBaseMs : unauthorizedReconnectMs)
   }
 

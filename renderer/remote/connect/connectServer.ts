@@ -184,7 +184,8 @@ async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<b
     if (lastError && isCurrent()) setRemoteServerStatus(key, 'error', translateErrorMessage(lastError))
     return !lastError && isCurrent()
   } catch {
-    // The parent host is unreachable or rejects this client, but the environment itself may still respond.
+    // Continue although the parent host is unreachable or rejects this client, because the environment itself
+    // may still respond.
     return isCurrent()
   }
 }

@@ -161,7 +161,7 @@ it('shows a host as offline whose socket never opened, tries on at growing inter
     times.push(Date.now() - lostAt)
   }
   expect(times).toEqual([1000, 2000, 4000, 8000, 16_000, 20_000, 20_000])
-  // Simulates that the host responds to requests. This must not hide that its WebSockets fail.
+  // The host still responds to requests, which must not hide the error that its WebSockets fail.
   setHostRows('desk', {})
   expect(remoteServers.getState().runtime.desk?.message).toMatch("WebSocket that Quorvane needs doesn't open")
   lastSocket().open()

@@ -29,7 +29,7 @@ vi.mock('./refresh.ts', () => ({ scheduleServerRefresh: vi.fn(), scheduleOwedRef
 const warn = vi.spyOn(toast, 'warning').mockReturnValue('')
 const notify = vi.fn()
 
-/** Two hosts whose projects and threads have the same ids. */
+/** In these tests, two hosts have this project and thread, with the same ids. */
 const shop = testProject('shop')
 const thread = testThread('t1', { projectId: 'shop', worktreePath: '/w' })
 const ofDesk = remoteProjectId('desk', 'shop')

@@ -101,7 +101,8 @@ function deliver(
   else if (event.type === 'thread-follow-up-queue') {
     intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
   }
-  // Ignore projects and threads in missed events, since the list that was read in the meantime may be newer.
+  // Ignore the projects and threads in events from before the socket opened: the host's list was read after
+  // those events, so it may be newer.
   const isTaken = seq > readySeq && takeChangedRows(connectionKey, event, seq)
   if (!isTaken) noteCatalogChange(connectionKey, event.type, seq, isWanted)
 }

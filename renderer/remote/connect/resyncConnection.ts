@@ -38,8 +38,8 @@ function forgetThreadHistories(connectionKey: string): void {
   sequenceResumeTracker.clearSequenceTracking()
   for (const hostThreadId of followedThreadIds(connectionKey)) {
     const threadId = remoteThreadId(connectionKey, hostThreadId)
-    // The host's history already contains the queued events. Without sequences to compare, they would be
-    // applied twice.
+    // Drop the thread's queued events. Its history is read again and contains them, and without stored
+    // sequences they couldn't be recognized as duplicates.
     getRuntimeEventPipeline().discardQueued(threadId)
     forgetRuntimeHistoryScans(threadId)
     forgetViewedThread(threadId)

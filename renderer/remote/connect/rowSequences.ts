@@ -7,14 +7,14 @@ import { PerHost } from '../../runtime/connections/connectedHost.ts'
  */
 
 interface RowSequences {
-  /** The last event that changed the thread's state. Keyed by the host's thread id. */
+  /** The number of the last event that changed each thread's state, keyed by the host's thread id. */
   threads: Map<string, number>
   /**
    * The number of the last event that changed the thread's entry in the host's list of threads. Keyed by the
    * host's thread id. Events that only change the conversation don't count.
    */
   rows: Map<string, number>
-  /** The last event that added, removed or renamed a project or thread. */
+  /** The number of the last event that added, removed or renamed a project or thread. */
   catalog: number
 }
 
@@ -36,7 +36,7 @@ export function changedRowSequence(connectionKey: string, hostThreadId: string):
   return byConnection.get(connectionKey)?.rows.get(hostThreadId)
 }
 
-/** Returns the last event that is included in the local state of the thread. */
+/** Returns the number of the last event that is included in the local state of the thread. */
 export function rowSequence(connectionKey: string, hostThreadId: string): number {
   const state = threadStateSequence(connectionKey, hostThreadId) ?? 0
   return Math.max(state, changedRowSequence(connectionKey, hostThreadId) ?? 0)

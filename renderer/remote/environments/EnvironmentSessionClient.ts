@@ -35,8 +35,8 @@ export class EnvironmentSessionClient extends RemoteHostClient {
   #isDisposed = false
 
   constructor(endpoint: string, accessToken: string | undefined, parent: ParentAuthority) {
-    // A transport policy restricts the page to a single host that is reached directly, so refuse all
-    // requests.
+    // A transport policy restricts the page to a single host that is reached directly, so refuse all requests
+    // to environments.
     const send = runtimePorts.transportPolicy
       ? () => Promise.reject(hostUnreachableError())
       : remoteHttpBridgeFetch

@@ -65,7 +65,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   }
   const known = await findKnownPairing({ ...place, run: identity?.run })
   const namesake = known ? undefined : (namesakesOf(place, remoteServers.getState().servers)[0] ?? own)
-  // Copies of a host's data have the same id, so each of them needs its own key.
+  // If a host's data was copied to another machine, both hosts have the same id, so each needs its own key.
   const key = known ? remoteServerConnectionKey(known) : namesake ? crypto.randomUUID() : desktopId
   const incarnation = connectionIncarnation.begin(key)
   const isCurrent = () => connectionIncarnation.isCurrent(key, incarnation)
@@ -185,7 +185,10 @@ async function readStores(): Promise<void> {
   ])
 }
 
-/** If the host was already paired, keeps the threads that aren't on the first page. */
+/**
+ * Returns the threads on the first page of the host's list. If the host was already paired, also returns the
+ * known threads from later pages.
+ */
 function threadsWith(key: string, { threads, threadsNextCursor }: HostSnapshot): readonly Thread[] {
   const held = remoteServers.getState().runtime[key]?.threads
   return threadsNextCursor && held ? mergeRowsById(held, threads) : threads

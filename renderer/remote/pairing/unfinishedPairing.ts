@@ -36,7 +36,10 @@ function keep(pairing: UnfinishedPairing): UnfinishedPairing {
   return pairing
 }
 
-/** If the browser blocks storage, a link only works for a single attempt. */
+/**
+ * Runs `work` with the storage of this browser tab. If the browser blocks storage, an interrupted pairing
+ * can't be continued, so the user needs a new link.
+ */
 function inSession<Result>(work: (storage: Storage) => Result): Result | undefined {
   try {
     return work(sessionStorage)

@@ -18,7 +18,10 @@ import { isLocalRow } from './localRows.ts'
  * new, so unchanged records stay the same objects, and a page without changes doesn't notify any subscriber.
  */
 
-/** `staleThreadIds` are threads for which this window has newer data than `rows`. */
+/**
+ * Stores threads that the window's own back end has listed. For those in `staleThreadIds`, this window
+ * already has newer data than `rows`.
+ */
 export function commitManagedThreadRows(rows: readonly Thread[], staleThreadIds: ReadonlySet<string>): void {
   const incoming = rows.filter(({ id }) => !staleThreadIds.has(id)).map(normalizeThreadRow)
   if (incoming.length === 0) return
@@ -29,7 +32,8 @@ export function commitManagedThreadRows(rows: readonly Thread[], staleThreadIds:
     const { thread, pending } = mergeIncomingThreadRow({ ...state, pendingByThreadId }, local, row)
     pendingByThreadId = pending
     if (local && thread.archived && !local.archived) archivedIds.push(row.id)
-    // If the agents differ, the host hasn't applied the user's change to another agent yet.
+    // If the agents differ, the host hasn't applied the user's change to another agent yet, so its
+    // configuration is outdated.
     const isOfSameAgent = thread.agentKind === row.agentKind
     if (isOfSameAgent && !isSameData(configs[row.id], row.config))
       configs = setKey(configs, row.id, row.config)

@@ -4,7 +4,7 @@ import { remoteServers } from '../servers/state.ts'
 
 /** The workspace in which this client shows a host's project, or null for none. */
 export interface ProjectWorkspaceAssignment {
-  /** The connection key. */
+  /** The connection key of the project's host. */
   desktopId: string
   remoteId: string
   workspaceId: string | null

@@ -36,7 +36,7 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
 export function watchSharedServers(): () => void {
   if (typeof window === 'undefined') return () => undefined
   const onStorage = ({ key }: StorageEvent) => {
-    // If this fails, the missed changes are applied together with the next one.
+    // If reading another window's changes fails, they are applied together with the next ones.
     if (key === REMOTE_SERVERS_STORE) ignoreFailure(reconcileRemoteServersFromSharedStorage())
   }
   window.addEventListener('storage', onStorage)

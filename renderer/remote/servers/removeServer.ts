@@ -38,7 +38,7 @@ export class RemoteServerDependentsError extends Error {
 
 type RemovalOptions = {
   cascadeEnvironments?: boolean
-  /** Set if another window of this device removed the host and notifies it. */
+  /** Set if another window of this device has removed the host. That window also ends the session with it. */
   isGoneElsewhere?: boolean
 }
 
@@ -100,8 +100,8 @@ async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Pro
     // must be kept.
     if (!isGoneElsewhere) await deleteRefreshTokenFromVault(subject)
   }
-  // Do this last. Other windows that still have the host in their list would conclude that it refuses this
-  // device.
+  // End the session last. Other windows that still have the host in their list would otherwise conclude that
+  // it refuses this device.
   if (isOnline && !isGoneElsewhere) await endSession(server)
   if (server.transport?.kind === 'ssh') {
     // If closing the tunnel fails, it closes together with the desktop app.

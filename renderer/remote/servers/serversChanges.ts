@@ -18,8 +18,8 @@ export type ServerChange =
       /** Set if the access token has changed. */
       bearer?: string
       /**
-       * Whether the server is new. If a known server is missing from the stored list, another window has
-       * removed it.
+       * Whether `fields` is the whole record of a new server. Other changes are dropped if the stored list
+       * doesn't contain the server, because another window has removed it.
        */
       isWhole: boolean
     }
@@ -86,7 +86,7 @@ export function applyFieldChanges<State extends object>(
   return next as State
 }
 
-/** Returns keys for everything that a change affects. */
+/** Returns a key for each changed host and field, by which running writes are counted. */
 export function changeMarkers({ servers, fields }: ServersChanges): string[] {
   return [...servers.map(({ key }) => serverMarker(key)), ...fields.map(fieldMarker)]
 }

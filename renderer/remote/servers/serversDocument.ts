@@ -35,7 +35,10 @@ type StoredServer = Record<string, unknown> & {
 /** The changes that other windows made. Removed fields are undefined. */
 export interface ForeignChanges {
   added: RemoteServer[]
-  /** With `isPairedAnew`, this window's tokens are outdated. */
+  /**
+   * The hosts whose records have changed. `isPairedAnew` means that another window has paired the host again,
+   * so this window's tokens are outdated.
+   */
   changed: { key: string; fields: Partial<RemoteServer>; isPairedAnew: boolean }[]
   removed: string[]
   fields: FieldChange[]
@@ -193,7 +196,9 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     return changes
   }
 
-  /** Whether this window is writing a newer value than the stored one. */
+  /**
+   * Whether this window has a newer value for a host or field than the stored one, and hasn't written it yet.
+   */
   #isPending(marker: string): boolean {
     return this.#pending.has(marker) || changeMarkers(this.#unwritten).includes(marker)
   }
@@ -235,7 +240,7 @@ export function applyForeignChanges<State extends StoredServersState>(
 
 type MovedToken = {
   live: RemoteServer
-  /** The token to keep in the document. */
+  /** The access token to keep in the document because the vault couldn't store it. Otherwise empty. */
   token: string
   outcome: 'moved' | 'refused' | 'none'
 }

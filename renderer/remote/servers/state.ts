@@ -77,7 +77,7 @@ export function rehydrateRemoteServers(): Promise<void> {
   return reading
 }
 
-/** Also loads the refresh tokens, since an expired access token is useless without them. */
+/** Loads the stored hosts and their refresh tokens, since an expired access token is useless without them. */
 async function readStoredServers(): Promise<void> {
   await remoteServers.persist.rehydrate()
   const { servers } = remoteServers.getState()

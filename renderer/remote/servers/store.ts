@@ -67,7 +67,7 @@ const actions: RemoteServersActions = {
 
 export type RemoteServersStore = RemoteServersState & RemoteServersActions
 
-/** Caches the object for each state, so that repeated reads return the same one. */
+/** Caches the combination of each state with the actions, so that repeated reads return the same object. */
 const views = new WeakMap<RemoteServersState, RemoteServersStore>()
 
 function withActions(state: RemoteServersState): RemoteServersStore {

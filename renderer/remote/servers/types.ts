@@ -53,7 +53,7 @@ export interface RemoteServer {
    * `desktopId`.
    */
   hostKey?: string
-  /** Distinguishes the host from copies of its data, which have the same key. */
+  /** Distinguishes the host from copies of its data on other machines, which have the same `hostKey`. */
   hostPlace?: string
   browserForwardAvailable?: boolean
   memoryCatalogAvailable?: boolean
@@ -102,7 +102,7 @@ export type ByHostProject<T> = ByConnection<Readonly<Record<string, T>>>
 
 /** The state that survives a reload. All windows of the page's origin share it. */
 export interface StoredServersState {
-  /** In the order in which they were paired. */
+  /** The paired hosts, in the order in which they were paired. */
   servers: readonly RemoteServer[]
   /** Projects that this client hides. */
   excludedProjectIds: ByConnection<readonly string[]>
@@ -115,13 +115,13 @@ export interface StoredServersState {
   hostWorkspaces: ByConnection<readonly Workspace[]>
   /** Names that the user gave to a host's projects in this client. */
   projectNameOverrides: ByHostProject<string>
-  /** Shown until the host is reached. */
+  /** The projects that each host listed last. They are shown until the host is reached again. */
   lastKnownProjects: ByConnection<readonly Project[]>
 }
 
 /** The open thread of a host. The thread itself may not be loaded yet. */
 export interface OpenRemoteThread {
-  /** The connection key. */
+  /** The connection key of the host. */
   desktopId: string
   threadId: string
   thread: Thread
@@ -199,14 +199,14 @@ export interface RemoteServersActions {
   /** An empty path means the host's home folder. */
   browseHostDirectory: (key: string, path: string) => Promise<ProcedureResult<'browseHostDirectory'>>
 
-  /** These resolve with the paths of the files on the host. */
+  /** `saveClipboardImage` and `pickAndUploadFiles` resolve with the paths of the files on the host. */
   saveClipboardImage: (
     key: string,
     image: { threadId: string; extension: string; data: Uint8Array<ArrayBuffer> },
   ) => Promise<string>
   pickAndUploadFiles: (key: string, threadId: string) => Promise<string[]>
 
-  /** These URLs are empty until the image is available. */
+  /** `localImageUrl` and `imageRefUrl` return an empty text until the image is available. */
   localImageUrl: (key: string, hostPath: string) => string
   imageRefUrl: (key: string, ref: ToolImageRef) => string
   imageReadinessFor: (key: string) => ImageReadiness | undefined

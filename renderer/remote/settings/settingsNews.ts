@@ -32,7 +32,7 @@ function readAgain(connectionKey: string): void {
   timers.end(connectionKey)
   if (useHostSettingsCacheStore.getState()[connectionKey])
     refreshHostSettings(connectionKey, connectionGeneration(connectionKey))
-  // If this fails, the settings are read again on the next connection.
+  // If reading the settings fails, they are read again on the next connection.
   if (boundHost()?.connectionKey === connectionKey)
     ignoreFailure(withClient(connectionKey, (client) => refreshDesktopSettings(client)))
   useSettingsNewsStore.setState((news) => ({ [connectionKey]: (news[connectionKey] ?? 0) + 1 }))

@@ -10,7 +10,8 @@ const running = new Set<Promise<unknown>>()
 export function untilAnswered(call: () => Promise<unknown>): Promise<void> {
   const run = repeat(call)
   running.add(run)
-  // Most callers don't wait for the result. `allAnswered` reports refused calls.
+  // Handle a rejection here, because most callers don't wait for the result. `allAnswered` reports refused
+  // calls.
   run.then(
     () => running.delete(run),
     () => undefined,

@@ -23,7 +23,7 @@ export interface TokenOwner {
   /** Whether tokens that another window stored belong to the same host. */
   canAdopt: () => boolean
   current: () => SessionTokens
-  /** `isDurable` means that the tokens are known to be in the vault. */
+  /** Makes the session use these tokens. `isDurable` means that they are known to be in the vault. */
   apply: (tokens: SessionTokens, isDurable: boolean) => void
 }
 

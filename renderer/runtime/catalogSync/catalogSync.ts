@@ -43,7 +43,10 @@ export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot
   state.passesStarted = true
 }
 
-/** Call this with the type of every event from the host. Irrelevant ones are ignored. */
+/**
+ * Call this with the type of every event from the host. Reads the host's lists again if projects or threads
+ * have changed.
+ */
 export function noteRemoteCatalogChange(key: string, eventType: string): void {
   // Deleting a project also deletes its threads.
   if (eventType === 'remote-projects-changed') readAgain(key, ['projects', 'threads'])
@@ -57,7 +60,7 @@ export function noteRemoteCatalogChange(key: string, eventType: string): void {
 export function applyChangedThreadRows(key: string, rows: readonly Thread[], sequence: number): boolean {
   const state = catalogSyncStates.get(key)
   const deps = state && depsOfState(state)
-  // If the lists were read after this event, they may contain newer threads than the event.
+  // Ignore the event if the lists were read after it, since they may contain newer threads.
   if (!deps || !state.passesStarted || deps.connectionSeq(key) >= sequence) return false
   const known = new Set(idsOf(deps.runtimeThreads(key)))
   return rows.every(({ id }) => known.has(id)) && commitCatalogThreadRows(deps, key, rows, sequence)

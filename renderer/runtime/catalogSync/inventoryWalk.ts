@@ -1,11 +1,11 @@
 /** The progress of reading a host's whole list of projects or threads. */
 export interface InventoryWalk {
   /**
-   * The ids that this window had before. Only these may be removed at the end, since newer ones may be
-   * missing in the host's pages.
+   * The ids that this window had when the read began. Only these may be removed if the host doesn't list
+   * them, since newer projects and threads may be missing in its pages.
    */
   readonly knownBefore: ReadonlySet<string>
-  /** The last event that was applied before the read began. */
+  /** The number of the last event that was applied before the read began. */
   readonly startedSeq: number
   readonly seen: Set<string>
   readonly usedCursors: Set<string>

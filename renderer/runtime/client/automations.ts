@@ -122,7 +122,7 @@ export class HostAutomations extends HostServices {
   }
 }
 
-/** Treats empty values as if they were not set. */
+/** Adds the query to the path, without its empty values. */
 function inboxPath(path: string, { filter, limit, cursor, search }: ScheduleRunQuery): string {
   return withQuery(path, {
     filter,

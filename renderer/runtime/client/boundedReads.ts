@@ -50,7 +50,7 @@ export type ByteLimits = { maxBytes?: number; maxDecodeBytes?: number }
 export type BoundedRead<Schema extends z.ZodType> = {
   path: string
   record: Schema
-  /** Names the answer in errors. */
+  /** The name of the answer in error messages. */
   what: string
   /** Set if the host has declared that it supports this request, so that a missing route is an error. */
   declaredOnly?: boolean

@@ -30,8 +30,8 @@ export class CertPinnedEndpoint {
   }
 
   /**
-   * Returns the full URL of a path in the host's API. The endpoint itself may be below a path of another
-   * host.
+   * Returns the full URL of a path in the host's API. The endpoint may itself contain a path, if the host is
+   * reached through another one.
    */
   hostUrl(path: string): URL {
     return new URL(this.endpoint.replace(/\/+$/, '') + path)

@@ -133,7 +133,7 @@ export class HostRequests extends CertPinnedEndpoint {
   readonly maxResponseBodyBytes: number
   readonly maxOverloadRetries: number
   readonly requestScheduler: RemoteRequestScheduler
-  /** Clients of the same origin share the scheduler's limits. */
+  /** The host's origin. All clients of one origin share the limits of the request scheduler. */
   readonly requestOrigin: string
   readonly responseEvidenceHeaders: readonly string[]
   readonly onRequestSuccess: RemoteHostClientOptions['onRequestSuccess']
@@ -206,7 +206,10 @@ export class HostRequests extends CertPinnedEndpoint {
     }, TUNNEL_MS)
   }
 
-  /** Settles when the host has recorded the state of the project's files before the next message. */
+  /**
+   * Settles once the host has recorded the project's files, which has to happen before a message makes the
+   * agent change them.
+   */
   protected filesNoted: Promise<unknown> = Promise.resolve()
 
   #deliver(path: string, options: RemoteRequestOptions): Promise<unknown> {

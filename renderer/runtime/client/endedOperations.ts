@@ -8,7 +8,9 @@ const waiting = new Map<string, () => void>()
 const early = new Set<string>()
 const MAX_EARLY = 100
 
-/** Call this with every event from a host. Irrelevant ones are ignored. */
+/**
+ * Call this with every event from a host. If an operation has ended, `operationEnded` resolves for its id.
+ */
 export function noteEndedOperation(event: { type: string; operationId?: unknown }): void {
   if (event.type !== 'operation-ended') return
   const operationId = String(event.operationId)

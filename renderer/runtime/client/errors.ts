@@ -170,7 +170,9 @@ export function isResumableSendError(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.code === NO_LIVE_SESSION_CODE
 }
 
-/** Whether an answer came too late, because the agent received another one or was stopped. */
+/**
+ * Whether the user answered an agent's request too late: it was already answered, or the agent was stopped.
+ */
 export function isAnswerTooLate(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.code === REQUEST_CLOSED_CODE
 }

@@ -42,8 +42,8 @@ const SMALLEST_PIECE_BYTES = 32 * 1024
 const FIRST_PIECE_BYTES = 128 * 1024
 const LARGEST_PIECE_BYTES = 8 * 1024 * 1024
 /**
- * On a slow connection, the smallest piece takes a few seconds. If one takes longer than this, the connection
- * was lost without an error.
+ * On a slow connection, the smallest piece of an uploaded file takes a few seconds. If one takes longer than
+ * this, the connection was lost without an error.
  */
 const PIECE_LIMIT_MS = 20_000
 
@@ -161,7 +161,10 @@ export class HostFiles extends HostHistory {
     return this.tell({ path: '/api/files/media-release', body: { ticket } })
   }
 
-  /** The URL's ticket replaces the token, so check that the URL leads to this host's media. */
+  /**
+   * Downloads an image. The URL contains a ticket that replaces the access token, so URLs that don't lead to
+   * this host's media are rejected.
+   */
   async fetchMediaImageBytes(
     source: Pick<MediaSource, 'url' | 'contentType'>,
     signal?: AbortSignal,

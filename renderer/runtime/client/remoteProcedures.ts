@@ -104,7 +104,10 @@ export class HostProcedureCalls extends HostThreads {
   }
 }
 
-/** Starting a thread includes an id. If the request is repeated, the host returns its earlier answer. */
+/**
+ * Whether the procedure starts a thread. Such a request contains an id, by which the host recognizes a
+ * repeated one and returns its earlier answer.
+ */
 const isStart = (name: RoutedProcedureName) => name === 'startThread' || name === 'ensureThreadRunning'
 
 /**

@@ -106,7 +106,7 @@ test('repeated overloads narrow a host to a floor, and success widens it again',
     for (const lease of held) lease.release()
     return held.length
   }
-  // Keep one slot, so that the scheduler doesn't drop its state for the host.
+  // Occupy one slot all the time, because the scheduler forgets the limits of an idle host.
   scheduler.tryAcquire(host, 'control')
   for (let times = 0; times < 9; times += 1) scheduler.noteOverload(host)
   expect(admitted()).toBe(2)

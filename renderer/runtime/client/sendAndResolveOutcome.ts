@@ -74,13 +74,13 @@ export async function sendAndResolveOutcome(
       })
       const { data: nothing } = NoAnswerSchema.safeParse(found)
       if (!nothing) return found
-      // Use the system time, which also advances while the device sleeps.
+      // Compare with the system time, because it also advances while the device sleeps.
       const neverCame =
         'knownForMs' in nothing
           ? nothing.knownForMs > Date.now() - sentAt + CLOCKS_DIFFER_MS
           : nothing.neverCame
-      // A restarted host can't tell whether the request arrived. Messages may be repeated anyway, since hosts
-      // that send `knownForMs` recognize duplicates.
+      // After a restart, the host can't say whether the request arrived. Only messages may be repeated then,
+      // since hosts that send `knownForMs` recognize duplicate messages.
       const mayRepeat = options.isDeduplicated && 'knownForMs' in nothing
       // The host may have received the request, so don't repeat it. Callers handle the lost connection
       // themselves.

@@ -135,7 +135,7 @@ test('a message without an answer may have arrived, on whatever road', async () 
 
 test.each([
   ['hidden', 'Go on', true],
-  // Too long: browsers would reject the request.
+  // Browsers reject a message this long if it has to outlive its page.
   ['hidden', 'Go on. '.repeat(10_000), undefined],
   ['visible', 'Go on', undefined],
 ])('a message from a %s page outlives it where that can be', async (visibilityState, prompt, expected) => {

@@ -228,8 +228,8 @@ export function startCommandId(userMessageItemId: string | undefined): string {
 
 const commandTimeLimits: Partial<Record<ThreadCommand['kind'], number>> = {
   start: TIME_LIMITS.threadStart,
-  // These commands stop the agents first, run the project's cleanup script, and may delete worktrees with a
-  // million files.
+  // These commands can take long: they stop the agents, run the project's cleanup script, and may delete
+  // worktrees with a million files.
   'delete-worktree-group': TIME_LIMITS.long,
   'remove-threads': TIME_LIMITS.long,
 }

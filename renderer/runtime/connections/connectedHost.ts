@@ -52,7 +52,8 @@ export class ConnectedHost {
   dispose(): void {
     this.enter({ name: 'gone' })
     const { socket } = this
-    // Clear the field first: a socket that is no longer registered doesn't open a replacement.
+    // Clear the field before disposing the socket, which opens a replacement for as long as it is registered
+    // here.
     this.socket = undefined
     socket?.dispose()
     for (const [keeper, { end }] of this.kept) {

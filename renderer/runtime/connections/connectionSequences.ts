@@ -19,7 +19,7 @@ const connections = new PerHost<Sequences>(({ session }) => {
   session.clearApplied()
   session.clearResume()
 })
-/** Shared by all connections, so that no generation is ever reused. */
+/** The generation numbers of all connections come from this counter, so that none is ever reused. */
 let lastGeneration = 0
 
 /**

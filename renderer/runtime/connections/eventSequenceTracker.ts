@@ -58,7 +58,9 @@ export class EventSequenceTracker {
     if (fence === this.#resumeFence) this.#resumeSeq = Math.max(this.#resumeSeq, sequence)
   }
 
-  /** Sets the position that the host reported, which may be lower than before. */
+  /**
+   * Sets the event after which the next socket resumes, as reported by the host. It may be lower than before.
+   */
   bindResume(sequence: number, epoch: string | undefined): void {
     this.#resumeSeq = sequence
     if (epoch === this.#epoch) return

@@ -65,8 +65,8 @@ export function isConnectionLive(connectionKey: string): boolean {
 }
 
 /**
- * Data from a host is stale once the generation of its connection has changed. The generation is raised when
- * the connection is lost, not when the next socket opens, so that data read while reconnecting stays valid.
+ * Records whether the host's event socket is open. Losing the connection makes everything that was read from
+ * the host stale. Opening the next socket doesn't, so that data read while reconnecting stays valid.
  */
 export function setConnectionLive(connectionKey: string, isLive: boolean): void {
   if (isLive) connectedHost(connectionKey).isLive = true

@@ -21,7 +21,7 @@ export type HostMessageSender = (message: HostSocketClientMessage) => boolean
 
 interface Wire {
   send: HostMessageSender
-  /** The ids that the host received last. */
+  /** The ids of the watched threads, as they were last sent to the host. */
   sentIds: readonly string[]
 }
 

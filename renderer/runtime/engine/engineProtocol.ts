@@ -7,8 +7,8 @@ import type { HostSocketFrame } from '../../contracts/wire/frames.ts'
  */
 
 /**
- * The versions can differ: when the app is updated, a page that is still open starts its next worker from the
- * new files.
+ * The page and its worker can have different versions: when the app is updated, a page that is still open
+ * starts its next worker from the new files.
  */
 export const ENGINE_PROTOCOL_VERSION = 3
 

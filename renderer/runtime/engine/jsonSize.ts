@@ -68,8 +68,8 @@ function measureObject(value: object, depth: number, projection: Projection): bo
 }
 
 /**
- * Built-in objects that JSON writes as plain values. Each prototype is mapped to the tag of its real
- * instances, because objects that only inherit from the prototype have another tag.
+ * Built-in objects that JSON writes as plain values. Maps each prototype to what `Object.prototype.toString`
+ * returns for real instances. For objects that only inherit from the prototype, it returns something else.
  */
 const wrappers = new Map<unknown, string>([
   [Date.prototype, '[object Date]'],

@@ -19,7 +19,10 @@ export function aliasRuntimeItemKey(item: Item, replaced: Item): void {
   keys.set(item, runtimeItemKey(replaced))
 }
 
-/** Errors and goals can appear anywhere in a history, so they can't mark the position of a page. */
+/**
+ * Whether an item can mark where a page of the history starts. Errors and goals can't, because they may
+ * appear anywhere in a history.
+ */
 export function isTranscriptAnchorItem(item: Item | null | undefined): boolean {
   return item != null && item.type !== 'error' && item.type !== 'goal'
 }

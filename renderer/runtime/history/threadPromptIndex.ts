@@ -21,7 +21,7 @@ interface Entry {
 const MAX_ENTRIES = 32
 const MAX_BYTES = 4 * 1024 * 1024
 
-/** Least recently used first. */
+/** The cached lists of prompts, with the least recently used first. */
 const entries = new Map<string, Entry>()
 
 /**

@@ -2,17 +2,20 @@ import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { PerHost } from '../connections/connectedHost.ts'
 import { remoteThreadId } from '../values/remoteIds.ts'
 
-/** The part of a thread's host connection that paging needs. The host adapters of threads implement it. */
+/**
+ * The part of a thread's host connection that is needed to load its history page by page. The host adapters
+ * of threads implement it.
+ */
 export interface HistorySession {
   authority?: string
-  /** Undefined for the window's own back end, whose threads keep their ids. */
+  /** Undefined for the window's own back end, whose thread ids are used unchanged. */
   connectionKey?: string
   /** The thread's id on its host. */
   hostId: string
   withClient<Result>(work: (client: RemoteHostClient) => Promise<Result>): Promise<Result>
 }
 
-/** A visible thread whose host can limit the size of pages. */
+/** A visible thread whose host can limit the size of history pages. */
 export interface ViewedThread {
   readonly viewThreadId: string
   readonly session: HistorySession
@@ -63,7 +66,10 @@ export function viewedThread(viewThreadId: string): ViewedThread | undefined {
   return viewed.get(viewThreadId)
 }
 
-/** Without a connection key, the thread is on the window's own back end, whose threads keep their ids. */
+/**
+ * Finds an open thread by its id on the host. Without a connection key, the host is the window's own back
+ * end, whose thread ids are used unchanged.
+ */
 export function viewedThreadOnHost(
   connectionKey: string | undefined,
   hostThreadId: string,

@@ -50,7 +50,7 @@ export class RemoteHttpBridgeRequest {
     if (generation !== this.#generation) this.#cancel(new Error('Remote HTTP bridge generation mismatch.'))
   }
 
-  /** Returns false if the request can't use the port. */
+  /** Returns false if the request already has a port or has ended. */
   acceptPort(generation: number, port: HttpBridgePort): boolean {
     if (this.#port) return false
     this.acceptGeneration(generation)
@@ -61,7 +61,7 @@ export class RemoteHttpBridgeRequest {
       this.finalize(new Error('The remote HTTP bridge closed the request.')),
     )
     port.start()
-    // An empty body can be finished without waiting for the shell.
+    // Start the upload now, because an empty body can be finished without waiting for the shell.
     void this.#pumpUpload()
     return true
   }

@@ -72,7 +72,7 @@ export class ImageBlobStore {
   ): Promise<void> {
     const isValid = () => !this.#isDisposed && isWanted()
     if (!isValid()) return
-    // Normalize the type like the `Blob` constructor does.
+    // Normalize the type like the `Blob` constructor does, so that identical images share a bucket.
     const type = /[^ -~]/.test(contentType) ? '' : contentType.toLowerCase()
     const bucketKey = `${bytes.byteLength} ${type}`
     for (const record of this.#buckets.get(bucketKey) ?? []) {
@@ -107,7 +107,7 @@ export class ImageBlobStore {
 
 const CHUNK_BYTES = 256 * 1024
 
-/** Reads both in chunks, so that comparing a large image doesn't block the page. */
+/** Compares the image data in chunks, so that a large image doesn't block the page. */
 async function blobBytesEqual(bytes: Uint8Array, blob: Blob, isValid: () => boolean): Promise<boolean> {
   for (let start = 0; start < bytes.length; start += CHUNK_BYTES) {
     const own = bytes.subarray(start, start + CHUNK_BYTES)

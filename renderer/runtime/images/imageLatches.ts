@@ -33,8 +33,8 @@ export class ImageLatches {
   }
 
   /**
-   * Whether a request is blocked. An image that was evicted while off screen may be fetched again once it is
-   * on screen.
+   * Whether the image was evicted so recently that it must not be fetched again yet. If it was evicted while
+   * off screen, it may be fetched as soon as it is on screen.
    */
   blocks(key: string, priority: StoredImagePriority): boolean {
     const latch = this.#latches.get(key)

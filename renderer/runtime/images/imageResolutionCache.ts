@@ -17,7 +17,7 @@ import type { ToolImageRef } from '../../contracts/images/refs.ts'
 export type ImagePriority = 'focus' | 'foreground' | 'prefetch' | 'background'
 export type StoredImagePriority = Exclude<ImagePriority, 'focus'>
 
-/** Stays the same object until something changes. */
+/** The current state of an image. Views get the same object until something changes. */
 export interface ImageResolution {
   readonly key: string
   /** Empty while no image is available. */

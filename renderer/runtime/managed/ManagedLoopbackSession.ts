@@ -34,8 +34,8 @@ export interface ManagedLoopbackSessionDeps extends LoopbackEventSocketDeps {
   /** Resolves with true after applying new tokens. */
   renewSession?: () => Promise<boolean>
   /**
-   * After this or `onRecoveryExhausted` is called, the session no longer works, and its creator has to
-   * replace it.
+   * Called when the host has refused the session. After this or `onRecoveryExhausted`, the session no longer
+   * works, and its creator has to replace it.
    */
   onCredentialExhausted?: () => void
   onRecoveryExhausted?: () => void

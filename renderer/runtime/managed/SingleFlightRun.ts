@@ -3,7 +3,7 @@ export class SingleFlightRun {
   #generation = 0
   #pending: Promise<void> | undefined
 
-  /** Never rejects; the task has to handle its own errors. */
+  /** Runs the task, or joins the running one. Never rejects, so the task has to handle its own errors. */
   run(task: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
     const generation = this.#generation
     const isCurrent = () => generation === this.#generation

@@ -11,7 +11,10 @@ export interface ManagedLoopbackHost {
   readonly seq: number
   readonly endpoint: string
   readonly client: RemoteHostClient
-  /** Identifies the thread histories that this connection serves. */
+  /**
+   * Identifies the session with the back end. What this window knows about loaded histories is only valid
+   * within the same session.
+   */
   readonly authority: string
 }
 
@@ -51,7 +54,10 @@ export function subscribeCatalogChangeNotices(listener: (notice: CatalogChangeNo
   return () => noticeListeners.delete(listener)
 }
 
-/** Call this with the type of every event. Irrelevant ones are ignored. */
+/**
+ * Call this with the type of every event from the back end. Notifies the subscribers if projects or threads
+ * may have changed.
+ */
 export function notifyCatalogChangeNotice(type: string): void {
   const notice = CATALOG_CHANGE_NOTICES.find((each) => each === type)
   if (notice) for (const listener of Array.from(noticeListeners)) listener(notice)

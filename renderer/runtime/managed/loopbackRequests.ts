@@ -70,7 +70,10 @@ export async function mintLoopbackSocketTicket(
   return ticket
 }
 
-/** Also applies the timeout to reading the body, since a stalled body would block every later attempt. */
+/**
+ * Sends a request and reads the answer. The timeout includes reading the body, since a stalled body would
+ * block every later attempt.
+ */
 export async function fetchWithLoopbackTimeout(
   { fetchImpl, base, timeoutMs, signal }: LoopbackRequestContext,
   path: string,

@@ -9,7 +9,7 @@ export interface SocketLivenessOptions {
   /** The number of consecutive failures after which `onEscalate` is called instead of `onRetry`. */
   maxLocalAttempts: number
   onRetry: () => void
-  /** If omitted, connecting is retried forever. */
+  /** Called after `maxLocalAttempts` failures in a row. If omitted, connecting is retried forever. */
   onEscalate?: () => void
   /** Called when a socket no longer responds. The owner must close it and call `noteTransportFailure`. */
   onDead: (socket: SocketHandle) => void

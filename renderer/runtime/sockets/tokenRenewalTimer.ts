@@ -1,4 +1,4 @@
-/** Renew this early, so that a host may be unreachable for some minutes. */
+/** Tokens are renewed this long before they expire, in case the host is unreachable for some minutes. */
 const MAX_LEAD_MS = 5 * 60_000
 const RETRY_MS = 30_000
 /** Timers can't wait longer than 24 days. Checking hourly also notices a corrected system clock sooner. */
@@ -17,7 +17,10 @@ export class TokenRenewalTimer {
     this.#renew = renew
   }
 
-  /** `expiry` is an ISO time. An invalid or past time cancels the renewal. */
+  /**
+   * Schedules the renewal of a token that expires at `expiry`, an ISO time. An invalid or past time cancels
+   * it.
+   */
   schedule(expiry: string | undefined | null): void {
     clearTimeout(this.#timer)
     this.#expiresAt = undefined
@@ -47,7 +50,7 @@ export class TokenRenewalTimer {
     try {
       await this.#renew()
     } catch {
-      // Don't retry if a newer token was scheduled in the meantime.
+      // Don't retry if the renewal of a newer token was scheduled in the meantime.
       if (this.#dueAt !== undefined || this.#expiresAt === undefined) return
       const retryAt = Date.now() + RETRY_MS
       if (retryAt < this.#expiresAt) this.#renewAt(retryAt)

@@ -26,7 +26,8 @@ export async function openAwaitedUrl(
   url: string,
   inShell: 'openExternal' | 'openExternalNative' = 'openExternalNative',
 ): Promise<void> {
-  // A script URL would run in the blank page with the rights of this one, so never open it there.
+  // The address is loaded into a blank page that this page opens. A script URL would run there with the
+  // rights of this page, so never load it that way.
   if (isBrowserHost() && !parseHttpUrl(url)) return openSystemBrowserUrl(url)
   await withUserActivation(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
     title: t('The page is ready to open.'),

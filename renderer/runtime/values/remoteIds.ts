@@ -124,7 +124,10 @@ function localFollowUp(desktopId: string, followUp: FollowUp): FollowUp {
   return segments ? { ...followUp, segments: localSegments(desktopId, segments) as unknown[] } : followUp
 }
 
-/** Accepts events that were not validated yet, and leaves unknown ones unchanged. */
+/**
+ * Converts the ids in a paired host's event to those of this window. The event needn't be validated yet, and
+ * unknown events are returned unchanged.
+ */
 export function projectRemoteThreadEvent<Event>(desktopId: string, event: Event): Event {
   return (isRecord(event) ? localThreadEvent(desktopId, event) : event) as Event
 }

@@ -69,7 +69,7 @@ export function holdLayout(): () => void {
   holds++
   return () => {
     holds--
-    // Wait a moment before changing the layout, because another form may prevent changes right afterwards.
+    // Wait a moment before changing the layout, because another form may call `holdLayout` right afterwards.
     queueMicrotask(refreshViewportAttributes)
   }
 }

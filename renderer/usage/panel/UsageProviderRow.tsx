@@ -43,7 +43,7 @@ type Props = UsageRowPlace & {
   /** Whether to show the account's name, because several accounts are listed. */
   showAccount?: boolean
   credentialActions?: ReactNode
-  /** Shown if there is no usage yet, below the text that explains why. */
+  /** Controls for signing in, shown below the text that explains why there is no usage yet. */
   credentialEmptyBody?: ReactNode
   credentialBody?: ReactNode
   footer?: ReactNode

@@ -77,7 +77,8 @@ export function SidebarUsageRail({ orientation = 'row' }: { orientation?: 'row' 
       {shown.length > 0 ? (
         <FittingRail count={shown.length}>{rail}</FittingRail>
       ) : (
-        // As high as the rings, so that the rows below don't jump when the host has reported its usage.
+        // This text is as high as the usage rings, so that the rows below don't jump when the rings replace
+        // it.
         <p className="min-h-7 text-xs/7 text-muted">{!isAwaited && t('No usage data')}</p>
       )}
     </section>

@@ -21,7 +21,7 @@ type Props = {
   id: string
   label: string
   snapshot: ProviderUsageSnapshot | undefined
-  /** Whether the ring can show other limits. */
+  /** Whether the user can switch the usage ring to other limits. */
   swappable: boolean
 }
 

@@ -13,7 +13,7 @@ import { PairedHostUsagePage } from './PairedHostUsagePage.tsx'
 export function UsageSettingsPage() {
   const desktopId = useUsagePanelStore((state) => state.desktopId)
   const isCompact = useCompactLayout()
-  // In a browser, the page's own host counts as this machine.
+  // In a browser, the page's own host counts as this machine, so show the settings of that host.
   if (isRemoteHttpWebsocketTransport()) return <LocalUsagePage />
   // On a wider window, the machine is selected below the page.
   const selector = isCompact && <MachineRow />

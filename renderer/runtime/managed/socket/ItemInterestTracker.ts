@@ -9,7 +9,10 @@ export const MANAGED_ITEM_INTERESTS_MAX = MAX_THREAD_ITEM_INTERESTS
 export class ItemInterestTracker {
   #leftOut: ReadonlySet<string> = new Set()
 
-  /** `watched` is sorted from newest to oldest. */
+  /**
+   * Returns the newest threads up to the limit, and which of them were over the limit before. `watched` must
+   * be sorted from newest to oldest.
+   */
   select(watched: readonly string[]): {
     threadIds: string[]
     droppedCount: number

@@ -13,7 +13,10 @@ export interface WorkerSocketCallbacks {
   onOverflow: () => void
 }
 
-/** The page's side of a socket that runs in a worker. Its handles never call `onmessage`. */
+/**
+ * The page's side of a socket that runs in a worker. It delivers frames to `onDecodedBatch`, never to the
+ * handle's `onmessage`.
+ */
 export class LoopbackSocketWorkerHost {
   #worker: Worker | undefined
   #active: (WorkerSocketCallbacks & { socketId: number; handle: SocketHandle }) | undefined
@@ -26,7 +29,7 @@ export class LoopbackSocketWorkerHost {
     return Function.prototype.toString.call(Worker).includes('[native code]')
   }
 
-  /** Returns undefined if the socket has to be opened on the main thread. */
+  /** Opens a socket in the worker. Returns undefined if it has to be opened on the main thread instead. */
   open(url: string, callbacks: WorkerSocketCallbacks): SocketHandle | undefined {
     if (!this.canUseWorkerSocket() || !this.#startWorker()) return undefined
     const socketId = this.#nextSocketId++

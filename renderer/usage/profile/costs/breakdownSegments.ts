@@ -33,7 +33,7 @@ const segment = (id: SegmentId, value: number): BreakdownSegment => ({
   color: CATEGORY_COLORS[id],
 })
 
-/** A smaller remainder counts as 0, because it comes from rounding. */
+/** A remaining cost below this counts as 0, because it comes from rounding. */
 const LEAST_REST = 0.005
 
 /**

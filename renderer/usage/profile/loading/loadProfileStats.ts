@@ -17,7 +17,7 @@ type Load = {
   /** The host whose cache is used. `key` identifies the requested statistics in that cache. */
   scope: string
   key: string
-  /** The key of the same statistics without a time limit, if this request has one. */
+  /** The cache key of the same statistics for all time. Undefined if the request already covers all time. */
   wholeKey?: string | undefined
   request: ProfileStatsRequest
   report: (progress: LoadProgress) => void

@@ -124,7 +124,7 @@ const WEEKLY: News = {
 const MONTHLY: News = { baseline: 10, difference: 5, percent: LEAST.deltaMinPercent }
 const SHOWN_PROVIDERS = 3
 
-/** Compares two weeks, or two months if nothing changed within the weeks. */
+/** Compares how much each provider was used in the last two weeks, or months if the weeks don't differ. */
 function* providerDeltas({ last7d, prev7d, last30d, prev30d }: RecentActivity): Iterable<UsageInsight> {
   const weekly = changes(prev7d.providers, last7d.providers, WEEKLY)
   const period = weekly.length > 0 ? '7d' : '30d'
