@@ -51,8 +51,8 @@ export type AgentRegistry = {
    */
   refresh(kinds?: readonly string[] | 'all'): Promise<void>
   /**
-   * Updates the agent's status with what a session reports, which is more than a probe does. Some of it only
-   * applies to the project in this folder.
+   * Updates the agent's status with what a thread's session reports, which is more than the host learns from
+   * a short test start. Some of it only applies to the project in this folder.
    */
   noteSession(kind: string, session: SessionFacts, folder: string): void
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
@@ -169,7 +169,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     for (const kind of known.keys()) if (!all.some((each) => each.kind === kind)) known.delete(kind)
     for (const definition of all) {
       const isNamed = (kind = '') => kinds === 'all' || kinds?.includes(kind) === true
-      // A profile uses the program of its agent, so it's also probed if that agent is named.
+      // A profile uses the program of its agent, so a request to probe the agent includes its profiles.
       const isMeant = !kinds || isNamed(definition.kind) || isNamed(definition.profile?.driver)
       if (!isMeant || signal.aborted) continue
       // One probe at a time, because agents take a while and much memory to start. A probe of a single agent,

@@ -663,8 +663,8 @@ function describeSession(
       }
       const withheldBefore = state.withheld.length
       const message = dropsUnknownCommands ? arrangeForCommands(prompt, state) : prompt
-      // Deliver the texts that were held back now, because there may be no next message, for instance in a
-      // scheduled run.
+      // If the message is a command, background texts such as memories are held back. Deliver them separately
+      // if the agent supports that, because there may be no next message, for instance in a scheduled run.
       if (state.withheld.length > 0 && state.tellApart) {
         const told = await state.tellApart(textsOf(state.withheld)).then(
           () => true,

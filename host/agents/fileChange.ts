@@ -104,7 +104,10 @@ function changesOf(diffs: readonly Diff[], locations: NonNullable<ToolCallState[
   })
 }
 
-/** A changed passage has at most this many unchanged lines before it. With more, it's a whole file. */
+/**
+ * Agents put at most this many unchanged lines before a changed passage. If there are more, the text is a
+ * whole file.
+ */
 const LINES_AROUND = 3
 
 const countLines = (changes: readonly Change[]) => ({

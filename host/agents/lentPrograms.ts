@@ -50,7 +50,10 @@ export function lendProgram(definition: AgentDefinition, session: Promise<AgentS
     .catch(() => undefined)
 }
 
-/** Finds a process with the same settings, account and secrets. */
+/**
+ * Finds a thread's agent process that a one-off task can share: one with the same settings, account and
+ * secrets.
+ */
 export function findLentProgram(definition: AgentDefinition): LentProgram | undefined {
   return [...lent].findLast((program) => isSameData(setUpOf(program.definition), setUpOf(definition)))
 }

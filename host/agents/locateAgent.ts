@@ -26,7 +26,7 @@ export function locateAgent(
     copy &&
     (program || !copy.needsProgram) &&
     findExecutable(definition.command, join(copiesFolder(host, kind), copy.folder, 'node_modules', '.bin'))
-  // Prefer the host's copy. It's newer than the user's, or the only one.
+  // Prefer the copy of the program that the host has installed. It's newer than the user's, or the only one.
   const interactive =
     own && definition.interactive === definition.command
       ? own

@@ -10,9 +10,15 @@ type Command = { shell: Running; agent: Running }
  */
 const SHELL = /(?:^|\/)-?(?:(?:ba|da|fi|k|z)?sh|bwrap|codex-linux-san.*|sandbox-exec)$/
 
-/** How long to wait after the agent's output. By then, it has started the command that it reports. */
+/**
+ * How long to wait after the agent's output before listing its commands. By then, it has started the command
+ * that it reports.
+ */
 const QUIET_MS = 1000
-/** How long to wait after the agent's exit. By then, it has ended its own commands. */
+/**
+ * How long to wait after the agent's exit before ending its commands. By then, it has ended all that it could
+ * end itself.
+ */
 const LEAVING_MS = 5000
 const POLITE_MS = 2000
 

@@ -20,8 +20,8 @@ export function readModelVariant(id: string): ModelVariant {
 }
 
 /**
- * Returns the efforts of each model in the agent's order. Only reads
- * those in brackets, which are unambiguous.
+ * Returns the efforts of each model, in the agent's order, from ids such as `gpt-5[low]`. Ignores ids without
+ * brackets, such as `gpt-5-low`, because their end may be a part of the name.
  */
 export function effortsInBrackets(models: readonly { modelId: string }[]): Record<string, string[]> {
   const efforts: Record<string, string[]> = {}

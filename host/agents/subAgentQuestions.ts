@@ -101,7 +101,7 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
 
   function hear(event: unknown): void {
     const question = AskedEvent.safeParse(event)
-    // A failure doesn't matter: the sub-agent may have stopped in the meantime.
+    // Ignore failures: the sub-agent may have stopped while the user was answering.
     if (question.success) return ignoreFailure(answer(question.data))
     const retry = retryOfOpenCode(event, sessionId)
     if (retry) return listener.onRetry?.(retry)

@@ -8,7 +8,7 @@ import type { RuntimeEvent, RuntimePayload } from '../../renderer/contracts/reco
  * items are created here.
  */
 export type SubAgentSessions = {
-  /** Returns the item to which the steps of this session belong. */
+  /** Returns the timeline item of the sub-agent that works in this session. */
   itemOf(sessionId: string | undefined): string | undefined
   isRunning(itemId: string | undefined): boolean
   readonly isAnyRunning: boolean
@@ -24,7 +24,7 @@ export type SubAgentSessions = {
 
 type SubAgent = {
   itemId: string
-  /** The item of the sub-agent that it works for, if any. */
+  /** The timeline item of the sub-agent that started this one. Undefined if the thread's own agent did. */
   parentItemId: string | undefined
   isRunning: boolean
   hasTask: boolean
@@ -98,7 +98,8 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
         const title = text.trim().split('\n')[0]!.slice(0, TITLE_LENGTH)
         return [updated(recipient, { args: { prompt: text }, ...(!recipient.hasTitle && { title }) })]
       }
-      // Each message between agents is reported twice: by the sender and by the recipient.
+      // Each message between agents is reported twice: by the sender and by the recipient. So this may be a
+      // task that is already shown, and not a result.
       const isTask = sender && recipient?.parentItemId === sender.itemId
       return sender && !isTask ? [updated(sender, { result: text.replace(TOOLS_USED, '') })] : []
     },

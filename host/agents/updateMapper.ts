@@ -80,7 +80,7 @@ type OpenText = {
   stream?: RuntimeStream
   images?: Image[]
   messageId: string | undefined
-  /** The beginning of the message, which may turn out to only repeat a failure. */
+  /** The beginning of the message. If it turns out to only repeat a failure, the message is removed again. */
   said?: string
 }
 /** The item of the sub-agent that speaks. Undefined for the thread's own agent. */

@@ -42,8 +42,8 @@ type Waiting = {
 }
 
 /**
- * How long an agent may wait. It needs hundreds of megabytes, and what it has
- * read about the project becomes stale.
+ * How long an agent that was started in advance may wait for a thread. It needs hundreds of megabytes, and
+ * what it has read about the project becomes stale.
  */
 const WAITING_LIMIT_MS = 5 * 60_000
 
@@ -161,7 +161,10 @@ const serverNames = ({ mcpServers, userMcpServers }: WarmStart) => [
   ...(userMcpServers?.names ?? []),
 ]
 
-/** Every callback is required, so that none is forgotten. Only resumed sessions use `onReplay`. */
+/**
+ * Handles what an agent reports before a thread takes it. Every callback is required, so that the compiler
+ * reports a missing one. `onReplay` is left out, because only resumed sessions use it.
+ */
 type HeldListener = Required<Omit<SessionListener, 'onReplay'>>
 
 /** Keeps the agent's updates and questions until a thread takes the agent. */

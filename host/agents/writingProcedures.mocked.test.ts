@@ -21,7 +21,8 @@ it.each([
   git('commit', '--quiet', '--allow-empty', '--message=Theirs')
   git('update-ref', `refs/remotes/${remotes.at(-1)}/main`, 'HEAD')
   git('commit', '--quiet', '--allow-empty', '--message=Mine')
-  // The main branch of these remotes also has the change, because the user has tried it out there.
+  // The main branches of these remotes also contain the user's commit, because the user has tried it out
+  // there.
   for (const [remote, url] of Object.entries({
     app: 'https://apps.example/team/shop.git',
     fork: '/nowhere',

@@ -17,7 +17,7 @@ import type { AgentRegistry } from './agentRegistry.ts'
 import { askOnce } from './askOnce.ts'
 import { plainTitle } from './plainTitle.ts'
 
-/** Enough of a change to describe it. More doesn't help a model. */
+/** The longest part of a diff that a model gets in order to describe it. More doesn't help the model. */
 const MAX_DIFF_LENGTH = 60_000
 const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--stat', '--patch'] as const
 

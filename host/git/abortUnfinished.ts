@@ -16,9 +16,9 @@ const BROUGHT = {
 }
 
 /**
- * Aborts an unfinished command. If there is none, undoes the stash that has caused conflicts. Git would also
- * delete files that were created and staged since, so these are unstaged first. Changed files, such as
- * resolved conflicts, are kept in a safety copy.
+ * Aborts an unfinished merge, rebase or similar command. If there is none, undoes the restored stash that has
+ * caused conflicts. Git would also delete files that were created and staged since then, so these are
+ * unstaged first. Changed files, such as resolved conflicts, are kept in a safety copy.
  */
 export async function abortUnfinished(
   folder: string,

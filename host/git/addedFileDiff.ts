@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { readForeignFile } from '../files/readForeignFile.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 
-/** Larger files would make the viewer hang. */
+/** The diffs of larger files would make the client's viewer hang. */
 const MAX_SHOWN_BYTES = 5 * 1024 * 1024
 
 /**

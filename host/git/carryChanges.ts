@@ -64,7 +64,8 @@ async function moveChanges(from: string, to: string, part: string): Promise<bool
   const { stashReapplied, leftInStash } = await unstashChanges(from, stash)
   await clear(to)
   if (stashReapplied) return false
-  // The source checkout has changed meanwhile, so the changes couldn't be put back. Say where they are now.
+  // The checkout from which the changes were taken has changed since then, so they couldn't be restored
+  // there. Say where they are now.
   const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
   throw new HostError(409, 'stash_preserved', sentence)
 }

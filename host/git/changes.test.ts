@@ -496,7 +496,7 @@ describe('commits', () => {
     const shown = unstaged.map(({ path }) => path)
     expect(shown).toEqual(['a', 'moved', 'Brötchen', 'Körbe [1]', 'b2'])
 
-    // Meanwhile, an agent writes more files, and one of the listed files is deleted.
+    // After the user has seen this list, an agent writes more files, and one of the listed files is deleted.
     folder.write({ b: '2\n', '.env': 'secret\n', staged: 'secret\n' })
     folder.git('add', 'staged')
     rmSync(join(folder.path, 'Körbe [1]'))
@@ -553,7 +553,7 @@ describe('commits', () => {
     const refused = call('gitCommit', { projectLocation, message: 'x', addAll: true, requestId: 'mine' })
     await expect(refused).rejects.toThrow('The pre-commit hook failed')
     expect(folder.git('status', '--porcelain')).toBe('A  b\n?? a\n')
-    // A page that was reloaded meanwhile can still ask for the outcome.
+    // A page that was reloaded during the commit can still ask for its outcome.
     const ask = (requestId: string) => call('gitCommitOutcome', { projectLocation, requestId })
     await expect(ask('mine')).rejects.toThrow('The pre-commit hook failed')
     expect(await ask('unknown')).toEqual({})
@@ -563,7 +563,8 @@ describe('commits', () => {
     const folder = testRepository({ a: '1' })
     const { location: projectLocation } = folder
     const after = folder.git('rev-parse', 'HEAD').trim()
-    // Like lint-staged, this hook runs a reset, which leaves the request's mark in the reflog as well.
+    // Git writes the request's id into the reflog, to identify the commit. Like lint-staged, this hook runs a
+    // reset, whose entry in the reflog then has the same id.
     const hook = '#!/bin/sh\ngit reset --quiet --soft HEAD\ntest -e ready\n'
     writeFileSync(join(folder.path, '.git/hooks/pre-commit'), hook, { mode: 0o755 })
     const rename = '#!/bin/sh\necho "SHOP-7 $(cat "$1")" >"$1"\n'

@@ -17,8 +17,8 @@ type StatusOptions = Parameters<typeof readStatus>[1] & Freshness
 type Freshness = { mayBeStale?: boolean }
 
 /**
- * How long answers are cached. This covers the start of a window, which reads everything
- * again after its first fetch.
+ * How long Git's answers are cached. This covers the start of a window, which reads everything again after
+ * its first fetch.
  */
 const LIFETIME_MS = 6_000
 const lifetimeOf = ({ mayBeStale = false }: Freshness) => (mayBeStale ? 10 * LIFETIME_MS : LIFETIME_MS)
@@ -52,8 +52,8 @@ export class CheckoutReads {
   }
 
   /**
-   * Returns the ignored folders for a watch that is starting. Git lists them together with the status, which
-   * is needed at the same time anyway.
+   * Returns the ignored folders, which a new file watcher must leave out. Git lists them together with the
+   * status, which is needed at the same time as well.
    */
   async ignoredFolders(folder: string, answers: HeldAnswers | undefined): Promise<string[]> {
     const ignored = await new Promise<string[] | undefined>((resolve) => {
@@ -100,8 +100,8 @@ export class CheckoutReads {
     read: () => Promise<T>,
   ): Promise<T> {
     const question = { name, about: 'branches' as const, lastsMs: lifetimeOf(freshness) }
-    // Only the watch of a project's main checkout notices changed branches, so use the answers
-    // that it keeps up to date.
+    // Only the file watcher of a project's main checkout notices changed branches, so use the answers that
+    // are cached for this checkout.
     const answers = await this.#answersAt(
       folder,
       [question],
@@ -116,8 +116,8 @@ export class CheckoutReads {
     isWanted: (checkout: WatchedCheckout) => boolean = () => true,
   ): Promise<HeldAnswers | undefined> {
     const checkout = this.#checkoutsAt(folder).find(isWanted)
-    // Answers that were read while the watch was starting may still be valid. Wait for the watch, because
-    // only then is this certain.
+    // Git's answers that were read while the file watcher was starting may still be valid. Wait until it has
+    // started, because only then is this certain.
     if (questions.some((question) => checkout?.answers?.isPending(question))) await checkout?.begun
     return checkout?.answers
   }

@@ -33,7 +33,9 @@ type CommitOptions = {
   addAll: boolean
   /** The files that the user saw as the contents of the commit. Later changes stay as they are. */
   shown?: readonly string[] | undefined
-  /** Commits exactly these changes, whatever has been staged or written since. */
+  /**
+   * Commits exactly these changes, which were recorded earlier, whatever was staged or written after that.
+   */
   contents?: Contents | undefined
   /** Identifies the commit for `findCommitOf`. */
   requestId: string
@@ -193,9 +195,9 @@ async function runCommit(
 const markOf = (requestId: string) => `quorvane-${requestId.replace(/[^\w-]/g, '')}`
 
 /**
- * Finds the commit that was made for a request, even by an earlier run of the host or a hook that
- * outlived it. `after` is the commit that was checked out before. It is excluded, because hooks leave the
- * same mark when they reset to it.
+ * Finds the commit that was made for a request, even by an earlier run of the host or a hook that outlived
+ * it. The commit's entry in the reflog contains the request's id. `after` is the commit that was checked out
+ * before. It is excluded, because a hook that resets to it adds an entry with the same id.
  */
 export async function findCommitOf(
   folder: string,

@@ -14,7 +14,7 @@ export type Contents = {
   /** The commit that was checked out, or the empty tree before the first one. */
   base: string
   tree: string
-  /** The tree of the user's index when the contents were frozen. Clients don't send it back. */
+  /** What was staged at that moment, as a Git tree. Missing in contents that a client has sent back. */
   index?: string
 }
 
@@ -65,8 +65,8 @@ export const writeTree = async (folder: string, env?: { GIT_INDEX_FILE: string }
   (await git(folder, ['write-tree'], { env })).trim()
 
 /**
- * Applies the frozen changes on top of newer commits. Throws if these have changed one of the files in
- * another way.
+ * Applies the changes for a commit on top of newer commits. Throws if the newer commits have changed one of
+ * the files in another way.
  */
 export async function moveContents(folder: string, contents: Contents, base: string): Promise<Contents> {
   if (contents.base === base) return contents

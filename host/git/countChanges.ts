@@ -30,7 +30,8 @@ export function countChanges(
 }
 
 /**
- * Identifies the version of a file that Git compared. If the file has changed meanwhile, it is counted again.
+ * Identifies the version of a file that Git compared. If the file has changed since then, its lines are
+ * counted again.
  */
 const stateOf = ({ path, oldPath = '', status, revision }: GitFileChange) =>
   [path, oldPath, status, revision].join('\0')

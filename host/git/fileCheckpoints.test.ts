@@ -104,7 +104,7 @@ it('takes back only what the turns have changed, and brings it back at a press',
     ' D gone\n M "my notes"\n?? "mine/at once"\n?? mine/last\n?? mine/too\n',
   )
 
-  // Files that were changed since then stay as they are.
+  // Files that were changed after the revert must stay as they are when it is undone.
   folder.write({ code: 'mine by now\n' })
   const broughtBack = checkpoints.restore(folder.path, threadId, reverted!.copyItemId!)
   await expect(broughtBack).rejects.toThrow(/left as they are:\ncode$/)

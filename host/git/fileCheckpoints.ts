@@ -204,7 +204,8 @@ export class FileCheckpoints {
     if (!this.#lastMessage(threadId)) return
     const earlier = ending.get(threadId)
     const move = snapshotMovedTo(folder).then(async (snapshot) => {
-      // The agent may have received another message meanwhile, so look for the last message only now.
+      // The end of the previous turn may still be being recorded, and the agent may get another message
+      // during that time. So only look for the last message afterwards.
       await earlier
       const { item_id: itemId, repository } = this.#lastMessage(threadId)!
       this.#drop(threadId, 'before', itemId)
@@ -313,8 +314,8 @@ export class FileCheckpoints {
   }
 
   /**
-   * Reverts what the agent's turns have changed since, or only the `chosen` files. Changes that others made
-   * between the turns stay, and so do those that the user made in our own editor.
+   * Reverts what the agent has changed since this message, or only the `chosen` files. Changes that others
+   * made between the turns stay, and so do those that the user made in our own editor.
    */
   async revert(
     folder: string,

@@ -78,10 +78,12 @@ const DISTRUST = [
   'core.fsmonitor=false',
   '-c',
   'safe.bareRepository=explicit',
-  // With any other value, Git would compare the files of submodules, using the settings of the submodules.
+  // With any other value of `diff.submodule`, Git would compare the files of submodules, using the settings
+  // of the submodules.
   '-c',
   'diff.submodule=short',
-  // Checking signatures runs a program named in the settings.
+  // If the settings ask Git to show signatures, it runs a program to check them, which the settings name as
+  // well.
   '-c',
   'log.showSignature=false',
 ] as const

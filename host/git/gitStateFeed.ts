@@ -119,7 +119,8 @@ export class GitStateFeed {
       forgetLists(target.folder)
       events.publish({ type: 'project-tree-changed', ...refOf(target), gitChanged: isNewStatus })
     }
-    // Restart the watch: it began without the repository, and wouldn't report its commits and branches.
+    // Restart the file watcher. It was started before the repository existed, and wouldn't report commits and
+    // branches.
     if (isNewRepository) {
       ignoreFailure(this.#stop(targetKey(target)))
       this.#start(target)
@@ -127,8 +128,9 @@ export class GitStateFeed {
   }
 
   async #readProject({ projectId, folder }: GitTarget): Promise<GitProjectState> {
-    // A fetch may also have changed the branches that the project's worktrees track, so check these again.
-    // When the project is read for the first time, its worktrees are read anyway.
+    // A fetch may also have changed the branches that the project's worktrees track, so check the worktrees
+    // again. This isn't necessary when the project is read for the first time, because its worktrees are then
+    // read as well.
     for (const checkout of this.#projects.has(projectId) ? this.#checkouts.values() : []) {
       const { target } = checkout
       if (target.projectId === projectId && target.worktreePath !== undefined) checkout.changed('git')

@@ -19,9 +19,9 @@ export class HeldAnswers {
   readonly #answers = new Map<string, Answer>()
   readonly #changedAt = { files: -Infinity, branches: -Infinity }
   /**
-   * Whether the watch has started completely, and reports every change. Until then, an answer is only shared
-   * with callers that ask while it is being read. At the end of its start, the watch reports the last change
-   * that it may have missed, and answers that were read after that change become valid.
+   * Whether the file watcher has started completely, and reports every change. Until then, an answer is only
+   * shared with callers that ask while it is being read. At the end of its start, the watcher reports the
+   * last change that it may have missed, and answers that were read after that change become valid.
    */
   isWatched = false
   /**
@@ -35,7 +35,7 @@ export class HeldAnswers {
     for (const kind of kinds) this.#changedAt[kind] = Math.max(this.#changedAt[kind], at)
   }
 
-  /** Whether there is an answer that may become valid once the watch is complete. */
+  /** Whether there is a cached answer that may become valid once the file watcher has started. */
   isPending(question: Question): boolean {
     const answer = this.#answers.get(question.name)
     return !this.isWatched && answer?.ended !== undefined && this.#isCurrent(answer, question)

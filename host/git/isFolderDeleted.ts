@@ -15,8 +15,8 @@ export function isFolderDeleted(folder: string): boolean {
 }
 
 /**
- * Whether the disk of a missing folder may be unplugged. Its mount point then remains as an empty folder. In
- * the user's home, an empty parent more likely contained only this folder.
+ * Whether a folder may only be missing because its disk is unplugged. The parent folder is then an empty
+ * mount point. In the user's home, an empty parent more likely contained only this folder.
  */
 export function isDiskMissing(folder: string): boolean {
   try {

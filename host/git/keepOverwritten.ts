@@ -19,7 +19,7 @@ export async function withOverwrittenKept<T>(folder: string, to: string, work: (
   if (brought.length === 0) return work()
   const tracked = new Map<string, boolean>()
   for (const line of (await git(root, ['ls-files', '-v', '-z'])).split('\0'))
-    // A lowercase letter or an S marks files whose changes Git was told to ignore.
+    // Git marks files whose changes it was told to ignore with a lowercase letter or an S.
     tracked.set(line.slice(2), /^[a-zS]/.test(line))
   const endangered = new Map<string, string>()
   for (const { path } of brought) {
@@ -48,8 +48,8 @@ async function findAt(root: string, path: string): Promise<string | undefined> {
 const MAX_READ_BYTES = 1024 * 1024
 
 /**
- * Returns a value that changes when the file is replaced. Uses the contents for all but large files, because
- * both versions are often equal.
+ * Returns a value that changes when the file gets other contents. For large files, it also changes when an
+ * equal file replaces them, because reading them would take too long.
  */
 async function markOf(root: string, path: string): Promise<string> {
   const place = join(root, path)

@@ -58,8 +58,9 @@ export async function listLinks(folder: string): Promise<string[]> {
 const BROUGHT = /^[^\t]*\t((clone|checkout|reset): |(pull|merge)\b.*: Fast-forward$)/
 
 /**
- * Whether a submodule only has commits that came from its remote. The project may use a commit whose branch
- * no longer exists there, for example after a squash merge.
+ * Whether nobody has worked in a submodule, so that all of its commits came from its remote. Reads this from
+ * the reflog: the project may use a commit whose branch no longer exists on the remote, for example after a
+ * squash merge.
  */
 async function isUntouched(gitDir: string): Promise<boolean> {
   if (existsSync(join(gitDir, 'logs/refs/stash'))) return false

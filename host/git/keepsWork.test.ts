@@ -129,7 +129,8 @@ it.each([
   worktree.git('stash', 'push', '--quiet')
   folder.write(meanwhile)
   const next = await startTestHost({ dataDir })
-  // Restart before any window has connected. The notification must not get lost.
+  // Restart before any window has connected. The host must still notify the user of changes that are left in
+  // the stash.
   await next.restart()
   const socket = await next.client.connect()
   const told = { type: 'stash-kept', folder: folder.path, keptStash: stash }
@@ -277,7 +278,7 @@ describe('an unfinished merge', () => {
     if (text === 'newer') {
       folder.git('stash', 'pop')
       folder.write({ new: text })
-      // Repeats the commit, from a window that missed both the commit and the restored stash.
+      // A window whose list of changes is outdated commits the merge again, and asks for the stash again.
       const again = { projectLocation: worktreeLocation, message: 'm', addAll: true, reapplyStashCommit }
       expect(Object.keys(await call('gitCommit', again))).toEqual(['commit'])
     }
@@ -519,7 +520,8 @@ mkdir .git/held || exit 0
       expect(await abort()).toEqual({})
       expect(folder.git('status', '--branch', '--porcelain')).toBe('## mine\n')
       expect(folder.git('log', '-1', '--format=%s')).toBe('mine\n')
-      // A window that missed the abort may request it again, when there are new changes already.
+      // A client that got no answer requests the abort again. Changes that were made after the first abort
+      // must stay.
       folder.write({ b: 'later\n' })
       folder.git('add', 'b')
       expect(await abort()).toEqual({})

@@ -57,9 +57,9 @@ async function isReached(
 ): Promise<boolean> {
   const first = ['rev-list', '--max-count=1', ...more]
   const not = ['--not', ...(await listShallow(folder)), '--remotes']
-  // Tags don't count for branches, since releases are often tagged before they are pushed.
+  // A tag doesn't prove that a branch was pushed, since releases are often tagged before they are pushed.
   if ((await git(folder, [...first, '--branches', ...not], options)) !== '') return false
-  // Tags count for these commits, because no branch contains them if only a tag was cloned.
+  // For the given commits, a tag is enough: if only a tag was cloned, no branch of the remote contains them.
   return (await git(folder, [...first, commits, ...not, '--tags'], options)) === ''
 }
 

@@ -67,8 +67,8 @@ async function listHiddenSubmodules({ root }: Repository): Promise<string[]> {
 }
 
 /**
- * Lists changed worktrees inside this one. Agents create them for their helpers, and Git
- * doesn't list them as changes.
+ * Lists changed worktrees inside this one. Agents create them for their sub-agents, and Git doesn't list them
+ * as changes.
  */
 async function listChangedWorktrees({ root }: Repository): Promise<string[]> {
   const changed: string[] = []
@@ -81,7 +81,7 @@ async function listChangedWorktrees({ root }: Repository): Promise<string[]> {
 
 /**
  * Lists repositories inside this one that are neither its submodules nor its worktrees, also in ignored
- * folders. Clones without any own work are left out.
+ * folders. Clones that contain nothing except what their remotes have are left out.
  */
 async function listRepositories(repository: Repository): Promise<string[]> {
   const { root } = repository

@@ -380,8 +380,8 @@ async function isRewritten(folder: string, branch: string): Promise<boolean> {
   const [lastMove = ''] = (await moves('%H%x00%gs', `${branch}@{upstream}`)).split('\n', 1)
   const [tip = '', how] = lastMove.split('\0')
   if (how !== 'update by push') return false
-  // Only count a commit that was on this branch, because another local branch may have been
-  // pushed to the same place.
+  // Only count a commit that was on this branch, because another local branch may have been pushed to the
+  // same remote branch.
   return (await moves('%H', `refs/heads/${branch}`)).split('\n').includes(tip)
 }
 

@@ -132,7 +132,7 @@ const withoutMentions = (patch: string) => patch.replace(/(\n\* Unmerged path .*
 
 type FileContents = { oldContent?: string; newContent?: string }
 
-/** Larger files would make the viewer hang. */
+/** Larger files would make the client's diff viewer hang. */
 const MAX_CONTENT_BYTES = 5 * 1024 * 1024
 
 /**

@@ -78,8 +78,9 @@ async function readStatusOnce(folder: string, options: Options): Promise<GitStat
 }
 
 /**
- * Reads a summary first, and has Git compare only the files that it lists as changed. Each start of Git takes
- * longer than most comparisons.
+ * Reads the status with the number of changed lines. Only compares files that the summary lists as changed,
+ * and begins with those from the earlier status while Git reads the summary: starting Git takes longer than
+ * most comparisons.
  */
 async function readWithCounts(
   folder: string,

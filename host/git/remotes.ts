@@ -47,12 +47,18 @@ export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> 
   })
 }
 
-/** Matches URLs that may start with a short form. Excludes host names and drives. */
+/**
+ * Matches URLs that may start with a short form from the user's settings, such as `gh:`. Excludes host names
+ * and drives.
+ */
 const MAYBE_SHORT = /^[^/\\@.:]{2,}:(?!\/\/)/
 
 type ShortForm = { short: string; full: string }
 
-/** How long to cache the short forms of URLs. Otherwise, every status would need another call to Git. */
+/**
+ * How long to cache the user's short forms of URLs, such as `gh:`. Otherwise, every status would need another
+ * call to Git.
+ */
 const FORMS_KEPT_MS = 60_000
 let keptForms: { readAt: number; forms: Promise<ShortForm[]> } | undefined
 

@@ -14,7 +14,10 @@ export type Repository = {
   commonDir: string
   /** The path of the folder within the checkout, with a slash at its end. Empty for the root. */
   prefix: string
-  /** Set if one of these paths isn't valid UTF-8. Git would use another folder than the host then. */
+  /**
+   * Set if the path of the checkout or of its Git folder isn't valid UTF-8. The host would then read another
+   * folder than Git.
+   */
   isMisread?: true
 }
 

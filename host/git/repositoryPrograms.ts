@@ -32,9 +32,12 @@ const words = (text: string) => new Set(text.split(' '))
 const REACHING = words('fetch ls-remote pull push submodule')
 const MERGING = words('am apply cherry-pick merge merge-tree pull rebase revert stash submodule')
 const SIGNING = words('am cherry-pick commit merge pull push rebase revert')
-/** After these commands, Git may clean up the repository, and starts the hook for that. */
+/**
+ * Git may clean up the repository after these commands, and then runs the program from
+ * `gc.recentObjectsHook`.
+ */
 const ADDING = words('am cherry-pick commit fetch merge pull rebase revert submodule')
-/** Commands that never start filters. All others may do so. */
+/** Git commands that handle no file contents, and so never start filter programs. All others may do so. */
 const TOUCHING_NO_FILES = words('fetch ls-remote push')
 
 export const isStartedBy = ({ startedBy }: RepositoryProgram, command: string) =>
@@ -130,8 +133,8 @@ const submodules = new Map<string, { stamp: string; paths: Promise<string[]> }>(
 type Checkout = Omit<Repository, 'prefix'>
 
 /**
- * Returns the programs that the settings of the repository name, and those of its submodules, which Git
- * follows there.
+ * Returns the programs that are named in the settings of a repository and of its submodules, because Git also
+ * uses the settings of submodules.
  */
 async function namedPrograms(repository: Checkout, run: RunGit): Promise<RepositoryProgram[]> {
   const all = await withSubmodules(repository, run, new Set())
@@ -265,7 +268,8 @@ function reachingCommand(key: string, value: string): string | undefined {
   // The settings may define an alias with the name of a credential or remote helper. Git would run the alias
   // like any command.
   if (/^alias\.(credential|remote)-/.test(key)) return value.replace(/^!/, '')
-  // These settings allow URLs that run commands, while other settings can hide such a URL.
+  // These settings allow URLs that run commands. They need the user's permission, because other settings can
+  // hide such a URL.
   if (/^protocol\.(.*\.)?allow$/s.test(key))
     return /^never$/i.test(value) || PLAIN_PROTOCOL.test(key) ? undefined : `${key}=${value}`
   if (/^submodule\..*\.update$/s.test(key) && value.startsWith('!')) return value.slice(1)

@@ -62,7 +62,9 @@ type CopyKept = Pick<SafetyCopy, 'commit' | 'until' | 'leftOut'> & {
 }
 
 type Follower = {
-  /** Called when a repository has got a copy, which must be deleted later, and when its last one is deleted. */
+  /**
+   * Called when a repository has a new copy, which must be deleted later, and when its last one is deleted.
+   */
   noteRepository(commonDir: string, hasCopies: boolean): void
   tell(kept: CopyKept): void
 }
@@ -284,7 +286,7 @@ async function findWork(
     if (!isWanted(name)) continue
     const stats = letter === 'D' ? undefined : statsOf(folder, name)
     if (stats) {
-      // If the path is a folder, it is a submodule.
+      // A folder in this list is a submodule. The copy only contains a link to its current commit.
       const isKept = stats.isDirectory() || isReadable(folder, name, stats, MAX_FILE_BYTES)
       work[isKept ? 'changed' : 'leftOut'].push(name)
       // Files that a sparse checkout leaves out don't count as deleted.

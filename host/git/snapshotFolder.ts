@@ -57,7 +57,8 @@ function takeSnapshot(
     const kept = new Map([...found].filter((_file, index) => !later[index]))
     await addNewFiles(folder, kept, env)
     const tree = (await git(folder, ['write-tree'], { env })).trim()
-    // Leave out folders that only contain ignored files. Git lists them right before these files.
+    // If all files in a folder are ignored, but not the folder itself, Git lists the folder and then these
+    // files. Only keep the files.
     const matched = ignored.filter(
       (path, index) => !(path.endsWith('/') && ignored[index + 1]?.startsWith(path)),
     )

@@ -38,8 +38,8 @@ export type StashOutcome = {
    */
   keptStash?: string
   /**
-   * Files that others have changed meanwhile. Only the user's changes to these are still in the
-   * stash; all others are restored.
+   * Files that others have changed after the stash was created. Only the user's changes to these are still in
+   * the stash; all others are restored.
    */
   leftInStash?: string[]
 }
@@ -281,8 +281,9 @@ async function restoreExactly(folder: string, stash: string): Promise<boolean> {
 }
 
 /**
- * Restores all files except those that have changed meanwhile. Git would refuse the whole stash because of a
- * single such file. Returns the files that stay in the stash, or undefined if nothing was restored.
+ * Restores all files except those that others have changed after the stash was created. Git would refuse the
+ * whole stash because of a single such file. Returns the files that stay in the stash, or undefined if
+ * nothing was restored.
  */
 async function putOthersBack(folder: string, stash: string): Promise<string[] | undefined> {
   const list = async (...args: string[]) => (await git(folder, args)).split('\0').filter(Boolean)
@@ -452,7 +453,8 @@ const dropStash = (folder: string, stash: string): Promise<void> =>
       if (position < 0) return
       const args = ['stash', 'drop', `stash@{${position}}`]
       const result = await runGit(folder, args)
-      // Git also fails if the list has become shorter meanwhile.
+      // Git also fails if another process has just removed a stash, and the position no longer exists. So try
+      // again.
       if (result.exitCode !== 0 && attempt === DROP_ATTEMPTS) throw new GitFailure(args, result)
       const dropped = /\(([0-9a-f]{40,})\)\s*$/.exec(result.output.toString())?.[1]
       if (dropped === stash) return

@@ -86,7 +86,10 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
       write(folder, { location, stash })
       start(folder, { location, stash })
     },
-    /** Call this if the changes of a finished merge are already taken care of. */
+    /**
+     * Call when the request that ends a merge also restores the stashed changes, so that this isn't done
+     * twice.
+     */
     forget: (folder: string) => read()[folder] && write(folder, undefined),
     close: () => end.abort(),
   }

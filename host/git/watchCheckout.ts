@@ -38,12 +38,14 @@ export type CheckoutWatch = {
   seesCommits: boolean
   /** If there are submodules, changes to their files aren't reported, nor are commits in nested ones. */
   readonly hasSubmodules: boolean
-  /** Resolves when no more changes are missed. Takes long for a large folder. */
+  /**
+   * Resolves when every change is reported. Before that, some may be missed. Takes long for a large folder.
+   */
   complete: Promise<unknown>
   close(): Promise<void>
 }
 
-/** Never watched, even if no ignore file lists them. */
+/** Files and folders that are never watched, even if no ignore file lists them. */
 const SKIPPED = new Set(['.git', 'node_modules', '.venv', '__pycache__', '.DS_Store'])
 const LOOK_AGAIN_MS = 1_000
 
@@ -52,7 +54,8 @@ const LOOK_AGAIN_MS = 1_000
  * files and change most often.
  */
 export async function watchCheckout(folder: string, options: Options): Promise<CheckoutWatch> {
-  // Start both at once, so that callers who request the status meanwhile share the same one.
+  // Request the ignored folders at once: the host reads them with the Git status, and callers that need the
+  // status at the same moment can then share it.
   const [ignoredFolders, repository] = await Promise.all([options.ignoredFolders(), findRepository(folder)])
   const watchers: FSWatcher[] = []
   const beginnings: Promise<void>[] = []
@@ -76,7 +79,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     )
     watcher.on('error', (error) => {
       const { code, path } = error as NodeJS.ErrnoException
-      // Folders that Git can't read either, such as a container's data, don't matter.
+      // Ignore errors about folders that Git can't read either, such as a container's data.
       if (code === 'EACCES' && path !== folder) return
       if (!hasFailed) options.failed(error instanceof Error ? error.message : String(error))
       hasFailed = true

@@ -9,8 +9,8 @@ import { watchCheckout, type CheckoutChange, type CheckoutWatch, type FileChange
 /** Builds and checkouts change many files at once, so the status is only read after a pause. */
 const QUIET_MS = 250
 /**
- * A status that is read before the watch is complete may have to be read again, so
- * the first one waits a little.
+ * A status that is read before the file watcher has started may have to be read again, so the first one waits
+ * a little.
  */
 const FIRST_LOOK_MS = 1_500
 /**
@@ -37,11 +37,11 @@ export class WatchedCheckout {
   /** The status that was last sent to clients. */
   status: GitStatusEntry | undefined
   /**
-   * What was already read about this checkout. Undefined if the watch may miss changes, so that nothing is
-   * cached.
+   * What was already read about this checkout. Undefined if the file watcher may miss changes, so that
+   * nothing is cached.
    */
   answers: HeldAnswers | undefined
-  /** Resolves when the watch is complete, or takes too long to wait for. */
+  /** Resolves when the file watcher has started, or after a moment if that takes too long. */
   readonly begun: Promise<unknown>
   readonly #options: Options
   readonly #watch: Promise<CheckoutWatch | undefined>

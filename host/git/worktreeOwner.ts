@@ -50,7 +50,10 @@ function findBranchSetting(settings: string, branch: string, name: string): stri
   return values.at(-1)
 }
 
-/** Throws if someone else has created a branch with the same name meanwhile. */
+/**
+ * Throws if the branch isn't the one that was created with this token. Someone else may have deleted it, and
+ * then created another one with the same name.
+ */
 export async function requireOwner(folder: string, branch: string, token: string): Promise<void> {
   if ((await readBranchNote(folder, branch, 'owner')) === token) return
   throw new HostError(

@@ -81,7 +81,8 @@ function placesOf(listed: string, { prefix }: Repository): Pick<Checkout, 'root'
 async function readCheckouts(repository: Repository): Promise<Checkout[] | undefined> {
   const { commonDir } = repository
   const read = (...path: string[]) => readForeignText(join(...path)).catch(() => '')
-  // Ask Git instead if the main checkout may be elsewhere, or may not exist.
+  // If the main checkout may be elsewhere, or may not exist, these files don't say so. The caller then asks
+  // Git.
   if (basename(commonDir) !== '.git' || ELSEWHERE.test(await read(commonDir, 'config'))) return undefined
 
   const folder = join(commonDir, 'worktrees')
@@ -131,8 +132,8 @@ export async function findWorktree(folder: string, path: string): Promise<Checko
 }
 
 /**
- * Returns the last branch of a worktree whose folder was deleted. Agents switch to branches of their
- * own, which only Git still knows.
+ * Returns the last branch of a worktree whose folder was deleted. Asks Git, because an agent may have
+ * switched to another branch than the one that the host has stored.
  */
 export async function findDeletedBranch(folder: string, path: string): Promise<string | undefined> {
   const records = (await git(folder, ['worktree', 'list', '--porcelain'])).split('\n\n')
@@ -269,7 +270,7 @@ export async function removeWorktree(
     throw new HostError(409, 'worktree_branch_changed', `This worktree is on the branch "${branch}" by now.`)
   }
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
-  // Agents create worktrees for their helpers inside their own. These are removed as well.
+  // Agents create worktrees for their sub-agents inside their own. Remove these as well.
   const inner = (await listWorktrees(folder)).filter(
     ({ root }) => root !== worktree.root && isInside(worktree.root, root),
   )

@@ -66,7 +66,7 @@ function randomFrom(seed: number) {
   }
 }
 
-/** Runs one random order. Returns what went wrong, if anything. */
+/** Runs the actions in one random order, which the seed determines. Returns what went wrong, if anything. */
 async function walk(seed: number): Promise<string | undefined> {
   const random = randomFrom(seed)
   const log: string[] = []

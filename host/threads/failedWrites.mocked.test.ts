@@ -8,7 +8,10 @@ import type { Store } from '../store/openStore.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
 
-/* A failed write leaves the store as a kill at that moment would, but can be timed exactly. */
+/*
+ * These tests let writes fail to check what remains if the host is killed at that moment. The store is then
+ * in the same state, but a failed write can be timed exactly.
+ */
 
 const opened = vi.hoisted(() => ({ store: undefined as Store | undefined }))
 vi.mock(import('../store/openStore.ts'), async (importOriginal) => {

@@ -105,7 +105,8 @@ export function withFirstMessages(
         try {
           if (thread && !thread.archived && !signal.aborted && isAwaited) startAgent(thread, launch.input)
         } catch (error) {
-          // The agent can't start if others have started since, and have reached the limit of running agents.
+          // While the worktree was being created, other agents may have reached the limit of running agents,
+          // so that this one can't start.
           giveUp(threadId, error)
         }
       }

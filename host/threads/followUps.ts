@@ -38,7 +38,7 @@ export type FollowUps = {
   remove(threadId: string, id: string): void
   /** Removes a message that the agent has read, from wherever it waits. */
   forget(threadId: string, id: string): void
-  /** Moves an item before another one, or to the end if `beforeId` is null. */
+  /** Moves a queued message before another one, or to the end if `beforeId` is null. */
   move(threadId: string, id: string, beforeId: string | null): void
   edit(
     threadId: string,

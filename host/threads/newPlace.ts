@@ -69,7 +69,9 @@ export async function makePlace(
   signals.filesChanged(locationAtPath(project.location, path))
   if (!signal.aborted) states.write(threadId, { newPlace: undefined })
 
-  /** Returns the worktree's path, or undefined if the thread was deleted in the meantime. */
+  /**
+   * Returns the worktree's path, or undefined if the thread was deleted while the worktree was being created.
+   */
   async function bindWorktree(): Promise<string | undefined> {
     const { worktreePath } = requireThread(host, threadId)
     const wanted = place()

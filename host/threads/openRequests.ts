@@ -110,8 +110,8 @@ export function createOpenRequests(
     const record = recordOf(status, payload.summary, questions)
     const { itemId: askedItem } = (isRecord(payload.details) ? payload.details : {}) as { itemId?: string }
     /**
-     * Marks the tool call that waits for a permission. If the agent ends before the user has
-     * answered, the mark stays.
+     * Sets whether the tool call waits for the user's permission. If the agent ends before the user has
+     * answered, the call stays marked as unanswered.
      */
     const marked = (isUnanswered: boolean) =>
       askedItem

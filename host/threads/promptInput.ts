@@ -32,7 +32,10 @@ export type PromptInput = {
   readThread?: (threadId: string) => string
 }
 
-/** More than any model can read, but small enough for a frame and for a page of the history. */
+/**
+ * More than any model can read, but small enough for a single WebSocket message and for a page of the
+ * history.
+ */
 const MAX_MESSAGE_LENGTH = 2_000_000
 
 export function refuseOverlongMessage({ prompt, segments }: Pick<PromptInput, 'prompt' | 'segments'>): void {

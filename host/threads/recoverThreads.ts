@@ -71,8 +71,8 @@ function atRest(thread: Thread, endedAt: string): Thread {
   const hadTurn = hasTurn(thread)
   if (!hadTurn || !activeTurnStartedAt) return rested
   const interruptedTurn = turnCutByHost(thread)
-  // The host only counts a wait when it is over, so add the one that was cut off. It has lasted
-  // since the row's last change.
+  // The host only counts the time of waiting for the user when a wait ends. So add the wait that was cut off,
+  // which began with the row's last change.
   const waitedMs = interruptedTurn.wasWaiting ? Date.parse(endedAt) - Date.parse(thread.updatedAt) : 0
   return {
     ...rested,

@@ -125,7 +125,8 @@ export function withTerminalThreads(
                 undefined,
                 agent.submitted.map((prompt) => ({ prompt })),
               )
-            // A program that never reported its state may have read everything before the user ended it.
+            // If the user has ended a program that never reported its state, show no unread messages, because
+            // it may have read them all.
             const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
             if (!isNews) return
             const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
@@ -213,7 +214,10 @@ export function withTerminalThreads(
     return written
   }
 
-  /** Stores the names of attached files. Uploads that no conversation refers to are deleted in time. */
+  /**
+   * Stores the names of attached files, because uploads that no conversation mentions are deleted after a
+   * while.
+   */
   function keepFiles(threadId: string, files: readonly string[]): void {
     const { typedFiles = [] } = histories.states.read(threadId)
     histories.states.write(threadId, { typedFiles: [...new Set([...typedFiles, ...files])] })

@@ -110,6 +110,6 @@ export type FirstMessages = {
    * wait. Resolves once the worktree exists; the setup script and the restart of a running agent follow.
    */
   moveToWorktree(threadId: string, move: WorktreeMove): Promise<PlaceTaken>
-  /** Finishes moves that were cut off when the host ended. */
+  /** Finishes moving threads into their new worktrees, if the end of the host has cut that off. */
   finishMoves(): void
 }

@@ -36,8 +36,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     }),
     procedure('moveThreadToWorktree', async ({ threadId, unlessAtWork, ...move }) => {
       const project = host.catalog.project(requireThread(host, threadId).projectId)
-      // Check this before the move begins. The move checks it again, but only after it has
-      // stopped the thread's own agent.
+      // Throw before the move begins if an agent is working on the changes that should move along. The move
+      // checks this again, but only after it has stopped the thread's own agent.
       if (project && move.transferUncommitted)
         await refuseToMoveChangesUnderAgents(host, locationHostPath(project.location), threadId)
       refuseAgentsAtWork(host, { unlessAtWork }, [threadId])

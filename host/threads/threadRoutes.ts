@@ -37,7 +37,10 @@ import {
 } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
-/** Commands that are sent along to other windows, which have more to do than to reload the list. */
+/**
+ * The event about these commands contains the command, because other windows have to apply it themselves.
+ * After all others, they only reload the list of threads.
+ */
 const TOLD_COMMANDS = new Set(['delete', 'remove-threads', 'delete-worktree-group', 'set-done'])
 
 /**

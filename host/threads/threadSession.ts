@@ -218,7 +218,7 @@ export class ThreadSession {
     return this.isWorking || this.#inputs.length > 0
   }
 
-  /** Whether helpers, commands or questions are still open. They can outlive their turn. */
+  /** Whether sub-agents, commands or questions are still open. They can outlive their turn. */
   get hasOpenCalls(): boolean {
     return this.#hasRunningCalls || this.requestItems.length > 0
   }
@@ -401,7 +401,7 @@ export class ThreadSession {
       // If the agent can't be steered, the message waits for the end of the turn.
       const isTaken = await this.#offer(turn, this.#toBlocks(input, files), onRead).catch(() => false)
       if (isTaken) steering.at = 'taken'
-      // The agent began to wait for its helpers in the meantime, and can take the message now.
+      // By now, the agent only waits for the tasks that it has delegated, so it can take the message.
       else if (turn.phase.at === 'awaiting helpers') {
         steering.at = 'waiting'
         return await this.steer()
@@ -448,8 +448,8 @@ export class ThreadSession {
     const lateHelpers = this.#delegation?.applyPermissions() ?? []
     if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) {
       feed.record(threadId, this.#takeWarningsBack())
-      // If the user has returned to the earlier permissions, the agent itself needs no warning. But helpers
-      // may have started in between, with other permissions.
+      // If the user has returned to the earlier permissions, the agent itself needs no warning. But agents
+      // that work for it may have started in between, with other permissions.
       const isBack = this.#permitted && isSameData(permissionsOf(this.#config), this.#permitted)
       this.#warnOfLatePermissions([...(isBack ? [] : this.#lateSelf), ...lateHelpers])
     }
@@ -580,7 +580,8 @@ export class ThreadSession {
       }
     } catch (error) {
       outcome = failureOf(this.definition, await agent.explain(error))
-      // No model has read the message. After the sign-in, the agent needs all context from the host again.
+      // No model has read the message, so the agent needs all context from the host again once the user has
+      // signed in.
       if (outcome.isSignedOut) {
         this.#isFirstTurn ||= isNew
         this.#delegation?.forgetBriefing()
@@ -658,8 +659,8 @@ export class ThreadSession {
     )
     while (reason === 'end_turn' && delegation?.hasUndeliveredResults) {
       const { results, said } = await this.#awaitNews(turn, delegation)
-      // The agent can't take the results of its helpers any more. The caller finds out why it has ended,
-      // and reports that instead.
+      // The agent has ended, and can't take the results of its delegated tasks any more. The caller finds out
+      // why it has ended, and reports that instead of this error.
       if (this.isEnding && !turn.wasStopped) throw new Error('The agent is gone.')
       if (results.length + said.length === 0 || turn.wasStopped) break
       this.#recordSpent()
@@ -673,8 +674,8 @@ export class ThreadSession {
   }
 
   /**
-   * Waits for results of helpers or a message from the user, whichever comes first. Helpers may take an hour,
-   * and the agent has nothing else to do, so the user can talk to it.
+   * Waits for results of delegated tasks or a message from the user, whichever comes first. The tasks may
+   * take an hour, and the agent has nothing else to do, so the user can talk to it.
    */
   async #awaitNews(
     turn: Turn,
@@ -746,7 +747,8 @@ export class ThreadSession {
 
   /**
    * Before a message, updates the warnings that the agent still has earlier permissions. Except for commands,
-   * a message applies the current permissions to the agent. Its helpers may still have earlier ones.
+   * a message applies the current permissions to the agent. Agents that work for it may still have earlier
+   * ones.
    */
   #notePermissionsOf(session: AgentSession, message: readonly ContentBlock[]): void {
     if (isSlashCommand(message)) return isGoal(message) ? this.#warnOfEarlierMode() : undefined
@@ -908,7 +910,7 @@ export class ThreadSession {
   async #checkOwnWork(turn: Turn): Promise<void> {
     const isBusy =
       this.#life.at === 'starting' || this.#hasRunningCalls || (await this.#goal?.isPursued()) === true
-    // In the meantime a message may have arrived, or the agent may have ended.
+    // During the checks above, a message may have arrived, or the agent may have ended.
     if (turn.isOver || this.isEnding) return
     if (!isBusy) this.#requests.defer()
     if (isBusy || this.#requests.status !== undefined) return void turn.quiet?.refresh()

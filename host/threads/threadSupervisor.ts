@@ -72,7 +72,7 @@ export function createThreadSupervisor(
   let isEnding = false
 
   function stopWaiting(threadId: string, reason?: string): void {
-    // While the host is ending, leave these messages as they are. Its next start marks them as unsent.
+    // Don't mark messages as unsent while the host is ending, because its next start does that.
     if (isEnding) return
     messages.giveUp(threadId, reason)
   }
@@ -162,7 +162,8 @@ export function createThreadSupervisor(
   function hasOwnWork(threadId: string, session: ThreadSession): boolean {
     const goal = histories.items.latestOf(threadId, 'goal')?.item.payload
     const isPursued = goal?.status === 'active' && goal.action !== 'cleared'
-    // An agent that answers a message does no other work, unless it also pursues a goal.
+    // An agent that is answering a message does no other work that could get lost, unless it also pursues a
+    // goal.
     if (session.isAtWork && (isPursued || !session.isWorking)) return true
     return hasLeftRunning(threadId, session)
   }

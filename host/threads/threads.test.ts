@@ -39,7 +39,8 @@ beforeAll(async () => {
   projectId = project.id
 })
 afterAll(async () => {
-  // Clients silently drop events that don't match their schemas.
+  // Clients silently drop events that don't match their schemas, so check all events that these tests have
+  // caused.
   const events = socket.frames.flatMap((frame) => (frame.type === 'event' ? [frame.event] : []))
   const misfits = events.filter((event) => !hostEventSchema.safeParse(event).success)
   expect(misfits.filter((event) => !PairedHostNoticeSchema.safeParse(event).success)).toEqual([])

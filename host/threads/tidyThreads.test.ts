@@ -65,8 +65,8 @@ const IN_TERMINAL = { agentKind: 'claude', presentationMode: 'terminal' }
 async function startOwnHost() {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' } })
-  // Until the file is deleted, the program runs a command in the background, in a process group of its own,
-  // as agents do. So does its MCP server.
+  // Like real agents, the program starts an MCP server and a command in separate process groups. The command
+  // runs until the file `busy` is deleted.
   const program = `#!/bin/bash
 printf '\\033[?2004h\\033]7501;state=done\\007'
 set -m

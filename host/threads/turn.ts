@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ContentBlock } from '@agentclientprotocol/sdk/unstable'
 import type { Outcome, StoppedAs } from './turnOutcome.ts'
 
-/** A message from the user to an agent that only waits for its helpers. */
+/** A message from the user to an agent that only waits for tasks that it has delegated. */
 export type Interjection = { blocks: ContentBlock[]; onRead: () => void }
 
 export type Phase =

@@ -89,8 +89,8 @@ export function createInterfaceFollower(dataDir: string) {
             watcher.on('error', () => watcher.close())
             return () => watcher.close()
           } catch {
-            // Linux limits how many files a user can watch, and large projects may reach that. So read the
-            // file regularly instead.
+            // Linux limits how many files a user can watch, and large projects may reach that limit. So
+            // regularly read the file in which the agent writes down its state.
             const looking = setInterval(tell, LOOK_MS).unref()
             return () => clearInterval(looking)
           }

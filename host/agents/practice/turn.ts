@@ -173,7 +173,7 @@ export class Turn {
     return optionId === 'allow'
   }
 
-  /** Offers the user some options. Returns the chosen one, and whatever came with it. */
+  /** Offers the user some options. Returns the chosen one, with the answers if the call asked questions. */
   async offer(
     toolCall: { toolCallId: string; title: string; kind: ToolKind; rawInput: unknown },
     options: PermissionOptions,
@@ -216,7 +216,7 @@ export class Turn {
       terminal
         .waitForExit()
         .then(() => terminal.release())
-        // The client has disconnected, and has ended the command.
+        // Ignore the error: the client has disconnected, which also ends the command.
         .catch(() => undefined)
       return Promise.resolve(undefined)
     })

@@ -51,13 +51,13 @@ export async function startRealAgent(agent: RealAgent) {
     status,
     projectId: await addProject(client, project),
     addSettings: (settings: RealAgent['trusting']) => writeFiles(home, settings),
-    /** Kills the program behind the adapter. */
+    /** Kills the agent's own program, but not the adapter through which the host talks to it. */
     crash() {
       for (const { pid, name } of processesBelow(host.pid!)) {
         try {
           if (name === agent.kind) process.kill(pid, 'SIGKILL')
         } catch {
-          // The process has ended with its parent.
+          // Ignore the error: the process has already ended with its parent.
         }
       }
     },

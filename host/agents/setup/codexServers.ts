@@ -39,8 +39,8 @@ export async function replaceCodexServers(
     if (!(isRecord(entry) || hasTwin) || alias === name || own[alias]) continue
     aliases.set(name, alias)
     if (!isRecord(entry) || index >= wanted.length) continue
-    // Include a command or URL, because Codex rejects servers without one, and the user may remove the entry
-    // from the file in the meantime.
+    // Codex rejects servers without a command or URL. Include it here, because the user may remove the server
+    // from Codex's own file before Codex reads that.
     off[name] = {
       ...(entry.url === undefined ? { command: 'none' } : { url: 'http://localhost' }),
       enabled: false,

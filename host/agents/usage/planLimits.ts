@@ -31,8 +31,8 @@ export const providersWithReset = (store: Store, since: number, now: number): st
   )
 
 /**
- * Returns when the limits were reported. Users rely on them before long work, and may
- * have used the account elsewhere since.
+ * Returns when the limits were reported. Users rely on the limits before long work, so they must see how old
+ * these are: they may have used the account elsewhere since then.
  */
 export const planLimitsToldAt = (store: Store, provider: string): number | undefined =>
   readTimes(store)[provider]

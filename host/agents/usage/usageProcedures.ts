@@ -9,8 +9,8 @@ export function createUsageProcedures(
   { store, settings }: Pick<HostContext, 'store' | 'settings'>,
   usage: UsageLog,
 ): Procedure[] {
-  // The host has the figures itself, so it needs no cache. A provider that the user has just enabled is named
-  // in the request, which may arrive before the setting.
+  // The host stores the usage itself, so this never comes from a cache. When the user enables a provider, the
+  // request names it, because it may arrive before the changed setting.
   const readUsage = ({ providerIds = [] }: ProviderUsageRequest) => ({
     snapshots: readProviderUsage(store).filter(({ providerId }) =>
       providerIds.length > 0
