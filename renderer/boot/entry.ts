@@ -26,7 +26,7 @@ const starting = import('./start.tsx')
 
 if (globalThis.quorvaneHost) await starting
 else {
-  // Loaded in parallel, so that pairing can continue while the window renders for the first time.
+  // Load both modules in parallel, so that pairing can continue while the window renders for the first time.
   const [{ consumePairingLink }] = await Promise.all([import('./pairFromLink.ts'), starting])
   const consume = () => ignoreFailure(consumePairingLink(location.href)) // Reports failures itself.
   consume()
@@ -63,8 +63,8 @@ async function startAttachedWindow(host: HostObject, attach: unknown) {
     await Promise.all([rehydrate(), useAppStore.persist.rehydrate()])
     await ensureStandaloneOwner(attach)
   } catch {
-    // If this fails, the window still works with its stored data, and the user can connect to the server from
-    // the list of hosts.
+    // If connecting fails, the window still works with its stored data, and the user can connect to the
+    // server from the list of hosts.
   }
 }
 

@@ -13,7 +13,10 @@ type ManagedParent = Extract<EnvironmentParentRef, { kind: 'managed' }>
 let isWatching = false
 let lastParent: ManagedParent | undefined
 
-/** Connects or disconnects the machines behind the window's back end whenever its state changes. */
+/**
+ * Whenever the state of the window's back end changes, connects or disconnects the machines that are reached
+ * through it.
+ */
 export async function watchManagedAuthority(): Promise<void> {
   if (isWatching) return
   isWatching = true

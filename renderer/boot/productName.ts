@@ -1,5 +1,5 @@
 export const productNameForChannel = (channel: string | undefined): string =>
   channel === 'nightly' ? 'Quorvane Nightly' : 'Quorvane'
 
-/** The title of a window. */
+/** The app's name, which is also the title of its windows. */
 export const appName = productNameForChannel

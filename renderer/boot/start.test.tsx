@@ -50,7 +50,8 @@ it('tells what nobody caught beside what stands, but not the noise of browsers',
       }),
     )
   expect(reject(new DOMException('Transition was skipped', 'AbortError'))).toBe(false)
-  // The host is unreachable, but the interface still works.
+  // A script can't be loaded because the host is unreachable. The rest of the interface still works, so this
+  // isn't reported as a crash.
   expect(reject(new Error('Failed to fetch dynamically imported module: https://host/assets/a.js'))).toBe(
     false,
   )

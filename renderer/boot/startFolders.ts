@@ -35,7 +35,7 @@ export function startFolders(): void {
   // last. Until the settings have been read, they have their default values.
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
-  // Only one window has to sync the memories of agents.
+  // Sync what agents remember only in the main window, because one window is enough.
   if ((readBridge()?.windowKind ?? 'main') === 'main') {
     ignoreFailure(
       import('../extensions/memory/sync/startMemorySyncScheduler.ts').then((memory) =>

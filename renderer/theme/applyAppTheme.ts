@@ -77,7 +77,7 @@ export function writeBootThemeCache(
   try {
     localStorage.setItem('quorvane-boot', JSON.stringify({ appearance, bg }))
   } catch {
-    // Storage is blocked: the next start is dark until the settings are read.
+    // Storage is blocked, so the next start shows a dark page until the settings have been read.
   }
 }
 

@@ -111,7 +111,10 @@ export class AuthorityLink {
     throw new ManagedExperimentOutcomeUncertainError()
   }
 
-  /** Another command has finished in the meantime, so read the experiment's current state from the host. */
+  /**
+   * Reads the experiment's current state from the host, because the result of this command is outdated:
+   * another command has finished since it was sent.
+   */
   private async settleByRead({ kind, experimentId }: ExperimentCommand): Promise<Experiment | undefined> {
     const { experiments } = await this.refresh().catch((error: unknown) => {
       throw new ManagedExperimentOutcomeUncertainError(error)

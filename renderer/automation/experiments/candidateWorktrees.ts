@@ -124,7 +124,8 @@ export async function removeCandidateWorktrees(
         refuseWhileShared(project, candidate, worktreePath)
         await runWorktreeCleanup(project, worktreePath)
       }
-      // Include agents whose worktree no longer exists, because the host must also delete their branches.
+      // Also pass agents whose worktree no longer exists to the host, because it must delete their branches
+      // too.
       return hostEntry(withFields(candidate, { worktreePath }))
     }
     const prepared = await Promise.all(left.map((candidate) => prepare(candidate).catch(noteFailure)))

@@ -72,8 +72,8 @@ export async function discardExperiment(experimentId: string): Promise<boolean> 
   closeExperimentNotices(experimentId)
   if (!getExperimentById(experimentId) || !(await isAuthorityAvailable())) return false
   return inTurn(experimentId, async () => {
-    // The experiment may have ended in the meantime. Its threads are ordinary ones then, and must not be
-    // deleted.
+    // Look the experiment up now, because it may have ended while this call waited for other operations. Its
+    // threads have then become ordinary ones and must not be deleted.
     const experiment = getExperimentById(experimentId)
     if (!experiment) return false
     const project = getProject(experiment.projectId)

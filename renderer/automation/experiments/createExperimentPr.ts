@@ -68,8 +68,8 @@ async function openPullRequest(experiment: Experiment, project: Project, candida
   const summary = await callHost('generatePrSummary', { ...branches, ...writer })
     .catch(writeAny)
     .catch(() => undefined)
-  // Don't use the prompt, which may contain logs and names. The user can't check this text before the whole
-  // team sees it.
+  // Don't describe the pull request with the user's prompt. It may contain logs and names, which the whole
+  // team would see before the user can check the text.
   const { title, body } = summary?.title.trim()
     ? { title: summary.title.trim(), body: summary.description.trim() }
     : { title: experiment.title || branch, body: '' }

@@ -75,7 +75,7 @@ let host: TestHost
 let repository: TestFolder
 let scratch: TestFolder
 let project: Project
-/** The faults for the next calls, by the name of the procedure or command. */
+/** The simulated network faults for the next calls, by the name of the procedure or command. */
 let faults: Record<string, Fault[]>
 
 const overLine = (name: string, send: () => Promise<unknown>) => (faults[name]?.shift() ?? pass)(send)
@@ -272,7 +272,8 @@ describe('a launch', () => {
       const start = { threadId: asked, agentKind, config, prompt: 'Fix', projectLocation: project.location }
       await host.client.post('/api/threads/start', start)
       if (place === 'without') {
-        // Simulate the host's record while some worktrees are still being created.
+        // Change the host's record of the experiment to what it contains while worktrees are still being
+        // created.
         const { revision, experiments } = await onHost()
         const pending = candidates.map(({ worktreePath: _path, ...one }) => ({
           ...one,
@@ -426,7 +427,7 @@ describe('a merge', () => {
   it('says when the winner has changed nothing', async () => {
     const { id, worktrees } = await crowned()
     for (const worktree of worktrees) worktree.git('clean', '--force', '--quiet')
-    // A repository that the agent has only cloned to read it.
+    // The agent has cloned another repository into its worktree, only to read it. That isn't a change.
     worktrees[1]!.git('clone', '--quiet', '.', 'library')
     // A file that the agent has staged and deleted again.
     worktrees[1]!.write({ 'tried.txt': 'work\n' })
@@ -633,11 +634,12 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
   expect(await discardExperiment(id)).toBe(false)
   expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, true, false])
   expect(said('warning')).toMatch(/“Mine” works in/)
-  // The thread now works in the project's own folder. It must have no old checkpoints, because reverting to
-  // one would change files there.
+  // The thread now works in the project's own folder. Checkpoints of its former worktree must not remain,
+  // because reverting to one would change files in the project's folder.
   expect(await host.callAsWindow('listFileCheckpoints', { threadId })).toMatchObject({ checkpoints: [] })
 
-  // Earlier versions left such checkpoints behind, so the host must remove them at its next start.
+  // Simulate checkpoints of the worktree, as earlier versions left them behind. The host must remove them at
+  // its next start.
   const keep = (checkpointItemId: string) =>
     host.callAsWindow('createFileCheckpoint', {
       threadId,

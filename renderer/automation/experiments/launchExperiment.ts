@@ -74,7 +74,8 @@ export async function launchExperiment(request: ExperimentLaunchRequest): Promis
   const segments = (await request.prepareSegments?.()) ?? request.segments
   const experiment = describeExperiment(project, { ...request, segments }, baseCommit)
 
-  // Make a discard wait until the worktrees exist, or it would miss them.
+  // The user can't discard the experiment until its worktrees exist, because a discard would miss those that
+  // are still being created.
   const startedCount = await inTurn(experiment.id, async () => {
     if (!(await register(experiment, project, request.candidates))) return undefined
     useAppStore.getState().openExperiment(experiment.id, project.id)
@@ -251,7 +252,7 @@ async function startCandidates(
     [...paths].map(async ([id, path]) => {
       if (!askedIds.has(id)) return startCandidate(experiment, project, id, path)
       // Another window has sent the prompt, but may have closed before it ran the setup script. So run the
-      // script now, unless the worktree already has a terminal.
+      // script now, unless the worktree already has a terminal, which means that the script was started.
       if (!withTerminal?.has(path)) setUp(project, path)
       return true
     }),

@@ -42,7 +42,8 @@ export async function provideWorktrees(experiment: Experiment, project: Project)
     await recordWorktrees(experiment.id, paths, removal.removedIds)
     return paths
   } catch (error) {
-    // Keep the record. It contains the names of the branches, so a later discard can find the worktrees.
+    // Keep the experiment's record. It contains the names of the branches, with which the worktrees can be
+    // found when the user discards the experiment.
     failThreads(candidateIds(experiment))
     showFailure(error)
     return new Map()

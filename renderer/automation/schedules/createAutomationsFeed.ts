@@ -51,8 +51,8 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
   let generation = 0
   let running = 0
   /**
-   * The first page of runs when all pages were last loaded. If it is unchanged, the others needn't be
-   * reloaded.
+   * The first page of runs, as it was when all pages were last loaded. If it is unchanged, the other pages
+   * needn't be loaded again.
    */
   let readWith: AutomationsSnapshot | undefined
 

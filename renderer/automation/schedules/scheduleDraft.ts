@@ -25,7 +25,8 @@ export type ScheduleRepeatMode =
 export type SchedulePermissions = Pick<ThreadConfig, 'approvalPolicy' | 'sandboxMode' | 'approvalsReviewer'>
 
 /**
- * The state of the editor. Numbers are stored as text, so that they aren't corrected while the user types.
+ * The state of the schedule editor. Numbers are stored as text, so that they aren't corrected while the user
+ * types.
  */
 export type ScheduleDraft = ReturnType<typeof automationToForm> & {
   /** Set only for a stored schedule. */

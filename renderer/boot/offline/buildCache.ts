@@ -6,7 +6,7 @@ import { scope } from './workerScope.ts'
 const CACHE_PREFIX = 'quorvane-pwa-'
 export const CACHE_NAME = CACHE_PREFIX + BUILD_VERSION
 
-/** The folder of this worker, which is also the folder of the page. */
+/** The folder of this service worker, which is also the folder of the page. */
 export const base = new URL('./', scope.location.href)
 export const assetPrefix = `${base.pathname}assets/`
 export const shellPath = (name: string) => new URL(name, base).pathname
@@ -36,7 +36,7 @@ export async function storeBuild(): Promise<void> {
     await caches.delete(CACHE_NAME)
     throw error
   }
-  // The app also starts without its manifest and icon.
+  // Ignore it if the manifest or the icon can't be loaded, because the app also starts without them.
   await Promise.allSettled(['manifest.webmanifest', 'app-icon.svg'].map((name) => cache.add(shellPath(name))))
 }
 

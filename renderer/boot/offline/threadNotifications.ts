@@ -7,8 +7,8 @@ import { scope } from './workerScope.ts'
 
 const WAKING_MS = 300
 /**
- * A shape on a transparent background. Android only uses its opacity and draws it in one colour, so the app's
- * icon would be a plain square.
+ * The small icon of a notification: a shape on a transparent background. Android only uses its opacity and
+ * draws it in one colour, so the app's icon would be a plain square.
  */
 const BADGE = 'icons/badge-96.png'
 
@@ -54,9 +54,9 @@ export async function openNotification({ data }: { data: unknown }): Promise<voi
     return
   }
   const answer = askPage<{ isTaken: boolean }>(page, { type: OPEN_PATH, path: data })
-  // A page that is awake opens the thread before it comes to the front, so that the thread it showed before
-  // isn't marked as seen. A sleeping page only wakes up by coming to the front. Don't wait longer: some
-  // browsers only bring a page to the front within a second after the click.
+  // Give the page a moment to open the thread before it comes to the front, so that the thread it showed
+  // before isn't marked as seen. Don't wait longer: a sleeping page only wakes up by coming to the front, and
+  // some browsers only allow that within a second after the click.
   await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, WAKING_MS))])
   await page.focus().catch(() => undefined)
   // The page has opened the thread itself, so don't reload it, which would lose its state.

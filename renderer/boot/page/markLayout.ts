@@ -14,7 +14,8 @@ export function markLayout() {
     root.toggleAttribute('data-mobile-standalone', isInstalled)
     root.setAttribute('data-client-host', globalThis.quorvaneHost ? 'desktop-shell' : 'browser')
 
-    // An iPad that requests desktop pages identifies as a Mac, but no Mac has a touch screen.
+    // An iPad that requests desktop pages identifies as a Mac. But no Mac has a touch screen, so a "Mac" with
+    // one is an iPad.
     const isIos =
       /iPad|iPhone|iPod/i.test(navigator.userAgent) ||
       (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)

@@ -27,7 +27,10 @@ export const withoutUsersMarkup = (text: string): string =>
     ),
   )
 
-/** The first alternative skips inline code, which is shown with its backticks. */
+/**
+ * Matches bold text and links. The first alternative matches inline code, so that it stays unchanged and is
+ * shown with its backticks.
+ */
 const USERS_MARKUP =
   /`+[^\n`]+`+|(?<!(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}])[\p{L}\p{N}*])\*\*(?=[\p{L}\p{N}"'“‘(])([^\n*]*[^\s*])\*\*(?!(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}])[\p{L}\p{N}*])|\[([^\][\n]+)\]\(https?:[^\s()]*\)/gu
 
@@ -44,7 +47,10 @@ function withProse(markdown: string, read: (prose: string) => string): string {
   return shown + read(markdown.slice(end))
 }
 
-/** Matches the text before the fence, the fence, and the lines up to the next such fence or the end. */
+/**
+ * Matches a code block: the text before its opening fence, the fence, and the lines up to the next such fence
+ * or the end.
+ */
 const CODE_BLOCK =
   /^([ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*)(`{3,}|~{3,})[^`\n]*$([\s\S]*?)(?:\n[ \t>]*\2[`~]*[ \t]*$|(?![\s\S]))/gm
 

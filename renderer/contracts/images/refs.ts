@@ -122,7 +122,10 @@ export function firstInlineImage(call: unknown): Omit<InlineImageCandidate, 'pat
   return first && { value: first.value, classification: first.classification }
 }
 
-/** Whether the call returned an image as text. For references, use `findToolOutputImage`. */
+/**
+ * Whether the tool call returned an image as text. If it may have returned an image's path or URL, use
+ * `findToolOutputImage`.
+ */
 export function toolOutputHasImage(call: unknown, userAttachments?: ReadonlySet<string>): boolean {
   if (isRecord(call) && call.status === 'error') return false
   return !isAttachmentOnlyToolOutput(call, userAttachments) && firstInlineImage(call) !== undefined
@@ -283,7 +286,8 @@ function decodeUriComponentSafely(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
-    // The text wasn't encoded: it is the name of a file that contains a percent sign.
+    // The text can't be decoded because it wasn't encoded: it is the name of a file that contains a percent
+    // sign.
     return text
   }
 }

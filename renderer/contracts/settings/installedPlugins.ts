@@ -4,7 +4,10 @@ import type { ProjectLocation } from '../records/projects/location.ts'
 import type { PluginEntry } from '../records/extensions/plugin.ts'
 import type { OverrideMap } from '../records/threads/threadConfig.ts'
 
-/** The user's choices for a plugin. Its skills and servers are enabled unless they are listed. */
+/**
+ * The user's choices for a plugin. Its skills and servers are enabled unless they are listed here as
+ * disabled.
+ */
 export const InstalledPluginSchema = z.looseObject({
   version: text.default(''),
   enabled: flag.default(true),

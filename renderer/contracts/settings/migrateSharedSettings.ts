@@ -19,7 +19,8 @@ type StoredObject = Readonly<Record<string, unknown>>
 
 /**
  * Converts what older versions stored to the current form. Runs on every read and stores no version, so each
- * step must leave an up-to-date document unchanged. `stored` also has keys that the document no longer knows.
+ * step must leave an up-to-date document unchanged. `stored` also contains keys of settings that no longer
+ * exist.
  */
 export function migrateSharedSettings(settings: SharedSettings, stored: StoredObject): MigratedSettings {
   const current = {

@@ -98,7 +98,10 @@ function renameSelectionOwners(settings: SharedSettings): Partial<SharedSettings
   )
 }
 
-/** Keeps the latest use of each model, at the position of its first entry. */
+/**
+ * Removes repeated models from a list of the user's choices. Keeps the latest use of each, at the position of
+ * its first entry.
+ */
 function latestOfEachPick(picks: readonly ModelPick[]): ModelPick[] {
   const latest = new Map<string, ModelPick>()
   for (const pick of picks) {

@@ -48,7 +48,10 @@ export const UsageSettingsSchema = z.object({
   disabledProviders: z.array(text).default([]),
   providerOrder: z.array(text).default([]),
   collapsedProviders: z.array(text).default([]),
-  /** Maps ids of usage providers to the layout that the user selected for their usage rings. */
+  /**
+   * Maps ids of usage providers to the group of limits that the user selected for the ring-shaped usage
+   * meter.
+   */
   selectedRingGroups: z.record(text, text).default({}),
 })
 export type UsageSettings = z.infer<typeof UsageSettingsSchema>
@@ -82,11 +85,11 @@ export function normalizePrivacy(privacy: PrivacySettings): PrivacySettings {
 
 export const MemorySettingsSchema = z.object({
   enabled: flag.default(false),
-  /** Whether threads may add to memory. */
+  /** Whether the agents may remember new things from their threads. */
   learning: flag.default(true),
   /** Whether hosts that are paired share what their agents remember. */
   syncEnabled: flag.default(true),
-  /** The agent that reorganizes the memory. With "auto", the host chooses one. */
+  /** The agent that reorganizes what agents remember across threads. With "auto", the host chooses one. */
   dreamProvider: text.default('auto'),
   dreamModel: text.default(''),
   dreamEffort: text.default(''),

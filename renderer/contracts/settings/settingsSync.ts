@@ -46,8 +46,8 @@ export class SettingsSync {
   #reading: Promise<void> | undefined
   #writing: { settings: SharedSettings; done: Promise<void> } | undefined
   /**
-   * Incremented when the host's settings may have changed. A document that was requested before that is read
-   * again.
+   * Incremented when the host's settings may have changed. Settings that were requested before that are
+   * requested again.
    */
   #revision = 0
   #retryMs = FIRST_RETRY_MS

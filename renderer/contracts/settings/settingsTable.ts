@@ -121,7 +121,10 @@ export const SETTINGS = {
   disabledAgents: setting(idList, [], { desktop: 'shared' }),
   /** The user's order of agents. Kinds that aren't listed follow in the built-in order. */
   providerOrder: setting(idList, [], { desktop: 'shared' }),
-  /** The address of the list of agents that the host can install. If it is empty, there are none. */
+  /**
+   * The address of the list from which the user can install agents. If the address is empty, no agents are
+   * offered.
+   */
   acpRegistryUrl: setting(text, 'https://cdn.agentclientprotocol.com/registry/v1/latest/registry.json'),
   acpRegistryInstalledAgents: setting(z.record(text, InstalledAcpAgentSchema), {}),
   acpRegistryAutoInstallOptOuts: setting(idList, []),
@@ -153,9 +156,9 @@ export const SETTINGS = {
     anchor: 'threads.defaultThreadRemoval',
   }),
   autoMarkDoneOnPrMerge: setting(flag, true, { anchor: 'threads.markDoneOnPrMerge' }),
-  /** 0 never unloads. */
+  /** 0 means that idle threads are never unloaded. */
   staleThreadUnloadMinutes: setting(count, 60, { anchor: 'threads.unloadIdleThreadsAfter' }),
-  /** 0 never archives. */
+  /** 0 means that done threads are never archived automatically. */
   autoArchiveDoneAfterDays: setting(count, 3, {
     anchor: 'threads.autoArchiveDoneAfter',
     desktop: 'optional',

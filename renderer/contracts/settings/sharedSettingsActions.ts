@@ -20,7 +20,10 @@ type PlainSetters = {
 
 const changes = { ...agentChanges, ...modelChanges, ...extensionChanges, ...windowChanges }
 
-/** Each change as an action. Callers leave out the settings, because the store adds them. */
+/**
+ * The functions in `changes`, as actions of the store. Callers leave out the `settings` argument, because the
+ * store adds it.
+ */
 type ChangeActions = {
   [Name in keyof typeof changes]: (typeof changes)[Name] extends (
     settings: SharedSettings,

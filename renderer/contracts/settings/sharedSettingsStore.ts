@@ -7,7 +7,7 @@ import { createSharedSettingsActions, type SharedSettingsActions } from './share
 
 export type SharedSettingsState = SharedSettings &
   SharedSettingsActions & {
-    /** Whether the host's document has been read. Until then every setting has its default. */
+    /** Whether the settings have been read from the host. Until then every setting has its default. */
     sharedSettingsHydrated: boolean
   }
 

@@ -25,9 +25,9 @@ export type Subscription<Args extends unknown[]> = (listener: (...args: Args) =>
 type SupervisorEventArgs = [event: unknown, sequence?: number, space?: 'ipc' | 'loopback']
 
 /**
- * What a host offers in addition to the catalogue's procedures. Each kind of window only has a part of it, so
- * every member may be missing. The client in a browser implements some of them with values that suit a
- * browser.
+ * What a window gets from its host in addition to the procedures that it can call. Each kind of window only
+ * has a part of this, so every member may be missing. The client in a browser implements some of them with
+ * values that suit a browser.
  */
 export interface NativeHost {
   platform: 'win32' | 'darwin' | 'linux'

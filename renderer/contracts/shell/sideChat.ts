@@ -21,7 +21,10 @@ export type SideChatEntry = SideChatDraft & {
   autoStart: boolean
   /** The side chat's own thread. It exists from the first message on. */
   existingThreadId?: string
-  /** The draft that a new question has replaced. It is moved to the thread's composer. */
+  /**
+   * The text that the user had typed but not sent when a new question was opened here. Once the side chat has
+   * a thread, the text is moved to that thread's composer.
+   */
   unsent?: SideChatDraft
 }
 
@@ -38,9 +41,7 @@ export type WindowPanelStateMessage = {
   panel?: SideChatEntry | null
   panels?: SideChatEntry[]
   detachedIds?: string[]
-  /**
-   * Closed side chats whose threads must be deleted. The shell keeps listing them here after the deletion.
-   */
+  /** Closed side chats whose threads must be deleted. They stay in this list even when that is done. */
   disposing?: SideChatEntry[]
   closedThreadId?: string
 }

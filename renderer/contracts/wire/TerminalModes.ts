@@ -69,8 +69,8 @@ export class TerminalModes {
   }
 
   /**
-   * Removes entries from the top of the stack of keyboard settings. Removing the last one clears all
-   * settings, as it does in the terminal widget.
+   * Removes the latest keyboard settings that programs in the terminal have added. Removing the last of them
+   * clears all keyboard settings, as it does in the terminal widget.
    */
   #takeOffKeyboards(count: number): void {
     const tops = this.#keyboards.flatMap((each, index) => (each.startsWith('\x1b[>') ? index : []))
@@ -91,7 +91,8 @@ export function newestOutput(text: string, limit: number, before: TerminalModes 
   if (!before && text.length <= limit) return text
   const cut = Math.max(0, text.length + MAX_MODES_LENGTH - limit)
   const modes = (before?.copy() ?? new TerminalModes()).read(text.slice(0, cut))
-  // Start at a new line if there is one nearby. Otherwise cut a very long line instead of dropping it.
+  // Cut the text at the beginning of a line if there is one nearby. Otherwise cut within a very long line
+  // instead of dropping it.
   const lineStart = cut === 0 ? 0 : text.slice(cut, cut + limit / 10).indexOf('\n') + 1
   const start = cut + lineStart
   return `${modes.read(text.slice(cut, start))}${text.slice(start)}`

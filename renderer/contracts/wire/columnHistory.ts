@@ -48,7 +48,10 @@ export class TerminalColumnHistory {
     if (this.#spans.length > this.#maxSpans) this.#spans.shift()
   }
 
-  /** Adds the width changes that a host reports for a range. An implausible list is ignored completely. */
+  /**
+   * Adds the width changes that a host reports for a part of the terminal's output. Ignores the whole list if
+   * one of them is implausible.
+   */
   recordChanges(fromCursor: number, toCursor: number, changes: readonly ColumnChange[] = []): void {
     checkRange(fromCursor, toCursor)
     if (toCursor === fromCursor || !changes.every(isPlausibleChange)) return
@@ -68,7 +71,10 @@ export class TerminalColumnHistory {
     recordUpTo(toCursor)
   }
 
-  /** Returns the width changes in a range, starting with the width at its beginning. */
+  /**
+   * Returns how the terminal's width changed in a part of its output, starting with the width at its
+   * beginning.
+   */
   snapshot(fromCursor: number, toCursor: number): ColumnChange[] {
     checkRange(fromCursor, toCursor)
     if (toCursor === fromCursor) return []

@@ -9,7 +9,7 @@ export type DesktopFrame =
       seq?: number
       omittedRuntimeThreadIds?: string[]
     }
-  /** Not validated here, because the code that handles terminal output does that. */
+  /** The frame isn't validated here, because the code that handles terminal output does that. */
   | { kind: 'terminal'; frame: { type: string; [member: string]: unknown } }
   | { kind: 'agent-vision'; frame: AgentVisionFrame }
   | { kind: 'pong'; id?: string }

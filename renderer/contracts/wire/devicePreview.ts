@@ -10,7 +10,7 @@ import { flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
 export const PREVIEW_TAGS = {
   /** JSON as in `PreviewScreenSchema`. Sent first, and whenever the device is rotated. */
   screen: 1,
-  /** The H.264 decoder configuration record ("avcC") for the frames that follow. */
+  /** A decoder configuration record for H.264 ("avcC"), with which the client decodes the frames after it. */
   format: 2,
   /** A frame in AVCC form that can be decoded by itself. */
   keyFrame: 3,
@@ -30,7 +30,10 @@ export const MAX_PREVIEW_INPUT_FRAME_BYTES = 64 * 1024
  */
 export const DEVICE_PREVIEW_CREDIT_BYTES = MAX_UNREAD_PREVIEW_BYTES
 
-/** From client to host: how much the client has read. The host may then send the same amount again. */
+/**
+ * Sent by the client: how much of the device's video it has read. The host may then send the same amount
+ * again.
+ */
 export const PreviewCreditSchema = lazy(() =>
   z.object({
     type: z.literal('device-preview-credit'),
@@ -79,7 +82,10 @@ export const PreviewInputSchema = lazy(() => {
     z.object({ type: z.literal('reset-video'), ack: flag.optional() }),
     /** All fingers that are on the screen now. Empty once the last one is lifted. */
     z.object({ type: z.literal('touch'), points: z.array(point).max(10) }),
-    /** Discards the touches so far, because they weren't a gesture. */
+    /**
+     * Cancels the current touches without a tap or a swipe, for example because the window has lost the
+     * focus.
+     */
     z.object({ type: z.literal('cancel') }),
     /** Scrolls by a distance in pixels of the viewer's screen. */
     z.object({ type: z.literal('scroll'), at: point, x: z.number(), y: z.number() }),

@@ -9,7 +9,7 @@ const outputFrame = (data: string, toCursor: number) => ({
   cursorSync: { watchId: 'w', generation: 1, fromCursor: 4, toCursor },
 })
 
-/* Parses the same frames strictly, as from paired hosts, and quickly, as on the desktop's own socket. */
+/* Frames from paired hosts are parsed strictly, and those from the desktop's own socket with fewer checks. */
 it.each<[name: string, frame: unknown, strict: boolean, kind: DesktopFrame['kind']]>([
   ['an event', { type: 'event', seq: 1, event: { type: 'x' } }, true, 'event'],
   ['an event number 0', { type: 'event', seq: 0, event: { type: 'x' } }, false, 'invalid'],

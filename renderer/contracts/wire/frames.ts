@@ -67,7 +67,10 @@ export const BrowserMirrorStatusSchema = lazy(() =>
 )
 export type BrowserMirrorStatus = z.infer<typeof BrowserMirrorStatusSchema>
 
-/** A question of a page to the user who is viewing it. The page is blocked until it gets an answer. */
+/**
+ * A dialog with which a web page asks the user who is viewing it. The page is blocked until it gets an
+ * answer.
+ */
 export const PageQuestionSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({ kind: z.enum(['alert', 'confirm', 'leave']), message: text, site: text.optional() }),
@@ -106,7 +109,7 @@ export const HostSocketFrameSchema = lazy(() =>
       receivedAt: z.number(),
     }),
     z.object({ type: z.literal('browser-state'), state: BrowserMirrorStateSchema }),
-    /** `data` is a JPEG image in base64. */
+    /** An image of the page in the embedded browser. `data` is a JPEG in base64. */
     z.object({
       type: z.literal('browser-frame'),
       tabId: nonEmpty,
@@ -173,7 +176,7 @@ export const BrowserInputSchema = lazy(() =>
         'arrow-down',
         'arrow-left',
         'arrow-right',
-        // Older hosts ignore the keys from here on.
+        // Older hosts ignore this key and those that are listed below it.
         'delete',
         'home',
         'end',
@@ -227,8 +230,8 @@ export const HostSocketClientMessageSchema = lazy(() =>
     z.object({ type: z.literal('agent-vision-unwatch'), watchId }),
     z.object({ type: z.literal('ping'), id: nonEmpty.optional(), sentAt: z.number().optional() }),
     /**
-     * Requests images of the embedded browser's page. Sent again for each new size. Without `answers`, the
-     * host rejects every question of the page.
+     * Requests images of the page in the embedded browser. Sent again for each new size. Without `answers`,
+     * nobody can answer the page's dialogs, so the host cancels them.
      */
     z.object({
       type: z.literal('browser-watch'),

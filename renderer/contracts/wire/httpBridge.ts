@@ -8,7 +8,9 @@ import { bytes, lazy, nonEmpty, text } from '../kit.ts'
  */
 
 export const HTTP_BRIDGE_VERSION = 3
-/** Maximum number of body bytes that one side may send ahead of the other. */
+/**
+ * Maximum number of body bytes that one side may send before the other side has confirmed that it read any.
+ */
 export const HTTP_BRIDGE_WINDOW_BYTES = 4 * 1024 * 1024
 export const HTTP_BRIDGE_CHUNK_BYTES = 256 * 1024
 /** Maximum size of all names and values of the headers together. */

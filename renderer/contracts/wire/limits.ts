@@ -9,7 +9,10 @@ export const CHAT_TRANSCRIPT_MAX_CHARS = 200_000
 /** Maximum length of a background task's output in a host's answer. Longer output is cut at the beginning. */
 export const TASK_OUTPUT_MAX_CHARS = 200_000
 
-/** Milliseconds after which a workflow without progress counts as dead, even if its manifest was read. */
+/**
+ * Milliseconds after its start when a workflow counts as dead, if its manifest (the file that describes its
+ * run) could be read before but shows no activity now.
+ */
 export const WORKFLOW_SEEN_MANIFEST_EXPIRY = 60 * 60_000
 
 /**

@@ -55,7 +55,10 @@ export type McpToolFilterConfig = {
   isolateConnectionFailures?: boolean
   omitInvalidSchemaPatterns?: boolean
   maxSchemaDepth?: number
-  /** Only changes the schemas of tools and passes all other messages unchanged. */
+  /**
+   * If set, the filter between the agent and the server only changes the schemas of tools, and passes all
+   * other messages unchanged.
+   */
   schemaOnly?: boolean
 }
 

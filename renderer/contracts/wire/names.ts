@@ -11,7 +11,10 @@ export const SOCKET_PATH = '/ws'
 export const RESERVED_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/', '/mcp-apps/'] as const
 
 export const HEADERS = {
-  /** Marks a request of this client. A link or form on another site can't send this header. */
+  /**
+   * Marks a request of this client. A link or form on another site can't send this header, so the host
+   * rejects forged requests.
+   */
   client: 'x-quorvane-client',
   /** Idempotency key: a retry with the same id gets the first result instead of acting twice. */
   commandId: 'x-quorvane-command-id',
@@ -29,11 +32,14 @@ export const HEADERS = {
    */
   parentAuthorization: 'x-quorvane-parent-authorization',
   /**
-   * Set by a parent host on requests that it forwards to another host. The client can then use the API of
-   * that host, but not the ports that it forwards.
+   * Set by a parent host on requests that it forwards to another host. These requests may use the API of the
+   * other host, but not its forwarded ports.
    */
   throughParent: 'x-quorvane-through-parent',
-  /** Sent with `throughParent`: the client's scopes on the parent host. On this host, it has no others. */
+  /**
+   * Sent with `throughParent`: the client's scopes on the parent host, which are also its scopes on the host
+   * that gets the request.
+   */
   parentScopes: 'x-quorvane-parent-scopes',
   /**
    * On a 401 response to a forwarded request: `parent` if the forwarding host refused its own token, and not
@@ -108,8 +114,8 @@ export const DEFAULT_TERMINAL_SIZE = { cols: 120, rows: 30 } as const
  */
 export const HOST_NOTE_START = '\x1b[0m\x1b[0m\r\n\r\n'
 /**
- * Put before a note of the host if a program has drawn on the whole screen. The note then scrolls the top
- * lines away instead of covering any.
+ * Moves the cursor to the bottom if a program has drawn on the whole screen. A line that the host then adds
+ * scrolls the top lines away instead of covering any.
  */
 export const BELOW_ALL = '\x1b[999B'
 

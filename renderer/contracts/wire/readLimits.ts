@@ -9,14 +9,14 @@ export const NEGOTIATED_READ_LIMITS = { maxBytes: 8 * 1024 * 1024, maxDecodeByte
 /** Limits the size in memory of an answer that can't be split into pages. */
 export const WHOLE_READ_MAX_DECODE_BYTES = 256 * 1024 * 1024
 
-/** Enough to find out whether a thread exists and what its state is. */
+/** Limits for an answer that only has to show whether a thread exists and what its state is. */
 export const HISTORY_PROBE_LIMITS = { maxBytes: 1024 * 1024, maxDecodeBytes: 4 * 1024 * 1024 }
 
 export type PageLimit = { readonly standard: number; readonly max: number }
 
-/** Threads or projects in one page of a list. */
+/** Number of threads or projects in one page of a list. */
 export const LIST_PAGE_LIMIT: PageLimit = { standard: 100, max: 500 }
-/** Items or completed turns in one page of a thread's history. */
+/** Number of items or completed turns in one page of a thread's history. */
 export const HISTORY_PAGE_LIMIT: PageLimit = { standard: 200, max: 500 }
 export const TIMELINE_ENTRY_LIMIT: PageLimit = { standard: 30, max: 100 }
 

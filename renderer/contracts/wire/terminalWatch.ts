@@ -17,7 +17,7 @@ export type TerminalSize = z.infer<typeof TerminalSizeSchema>
 export const TerminalProcessStateSchema = lazy(() => z.enum(['running', 'exited']))
 export type TerminalProcessState = z.infer<typeof TerminalProcessStateSchema>
 
-/** The width of the terminal from this cursor on. Null if it is unknown. */
+/** The terminal's width for its output after the position `fromCursor`. Null if the width is unknown. */
 export const ColumnChangeSchema = lazy(() =>
   z.object({ fromCursor: z.number(), columns: z.number().nullable() }),
 )
@@ -80,7 +80,7 @@ export const BaselineChunkSchema = lazy(() =>
     data: text,
     chunkIndex: count,
     chunkCount: z.int().positive(),
-    /** Whether the chunks continue the cached output from which the client offered to resume. */
+    /** Whether the chunks only contain the output that follows the client's cached output. */
     resumeServed: flag,
     terminalColumns: z.number().optional(),
     processState: TerminalProcessStateSchema,

@@ -5,8 +5,8 @@ export const REMOTE_CONNECTION_TIMINGS = {
   reconnectBaseMs: 1000,
   reconnectMaxMs: 20_000,
   /**
-   * Delay after a host has refused access for another reason than an expired session, and after many failed
-   * attempts.
+   * Delay before reconnecting to a host that has refused access for another reason than an expired session,
+   * or after many failed attempts.
    */
   unauthorizedReconnectMs: 60_000,
   healthPingIntervalMs: 25_000,
@@ -75,7 +75,7 @@ export class ReconnectBackoff {
     return jitteredBackoffDelay(this.#attempt++, this.#baseMs, this.#maxMs)
   }
 
-  /** Starts again with the shortest delay. Call this when the connection has opened. */
+  /** Makes the next attempt to reconnect use the shortest delay. Call this when the connection has opened. */
   reset(): void {
     this.#attempt = 0
   }

@@ -61,8 +61,8 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
 
   const { isBusy } = submission
   const focusedBefore = useRef<Element>(null)
-  // The form is hidden during the operation and loses the focus. Restore it, because even Escape wouldn't
-  // reach the dialog without it.
+  // While the project is created, the form is hidden and loses the focus. Restore the focus afterwards,
+  // because without it even Escape wouldn't reach the dialog.
   useEffect(() => {
     if (!isBusy && focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus()
   }, [isBusy])
@@ -138,9 +138,8 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
             value={address}
             onEnter={clone}
             onChange={(typed) => {
-              // By default, the dialog lists repositories if the selected machine has forge accounts. Stay
-              // with the text field now, even if the user selects such a machine, so that the typed address
-              // isn't replaced.
+              // By default, the dialog lists repositories if the selected machine has forge accounts. Once
+              // the user has typed an address, keep showing this text field, even for such a machine.
               setChosenMode('url')
               setAddress(typed)
               propose(projectNameFromCloneSource(typed))

@@ -17,7 +17,7 @@ type Props = {
    * shown.
    */
   preview?: string | undefined
-  /** The name as typed. An empty one doesn't show an error. */
+  /** The project's name as the user typed it. An empty name isn't shown as an error. */
   name: string
   submitError: string | undefined
   /** The field for the name. */

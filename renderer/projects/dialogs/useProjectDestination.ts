@@ -33,8 +33,8 @@ export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => 
     choice,
     distros: useListedWslDistros(),
     /**
-     * Returns the home folder on the selected machine or WSL distribution. Requests contain this location,
-     * from which the host sees which of them is meant.
+     * Returns the location of the home folder on the selected machine or WSL distribution. Requests contain
+     * it, so that the host sees which machine or distribution is meant.
      */
     readHome,
     folder,
@@ -51,7 +51,7 @@ export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => 
   }
 }
 
-/** Returns a function that loads the home folder once. Only a failure is retried. */
+/** Returns a function that loads the home folder on its first call, and again only if that failed. */
 function homeReader(runtimeKey: RuntimeKey) {
   const machineKey = connectionKeyOfRuntimeKey(runtimeKey)
   let reading: ReturnType<typeof runtimeHomeLocation> | undefined

@@ -15,7 +15,7 @@ import { useProjectGroup } from './useProjectGroups.ts'
 
 export type ProjectEnvironmentMenuProps = MoveDraftOptions & {
   currentProjectId: string
-  /** If set, it is called with the selected project, and the draft isn't moved. */
+  /** If set, selecting a project calls this and doesn't move the draft there. */
   onSelect?: (projectId: string) => void
   filterProject?: (projectId: string) => boolean
 }

@@ -47,7 +47,7 @@ export function buildProjectGroups(
   }
   /**
    * Returns the manual group with this id. A group has at most one project per machine or WSL distribution,
-   * so if it already has a project on this one's machine, returns a separate group.
+   * so if it already has another project from this project's machine, returns a separate group.
    */
   const closedGroup = (id: string, project: Project) => {
     const known = closedGroups.get(id)

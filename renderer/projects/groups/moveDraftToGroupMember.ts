@@ -68,8 +68,8 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
   const isAlone = isEmptyDraft(held ?? emptyDraft)
   const isPlanned = ({ id }: Project) => drafts?.selection('project', id)?.mode === 'plan'
   const asksForPlan = isPlanned(source) || (!isAlone && isPlanned(target))
-  // If the other project's draft is empty, drop its earlier selections, because they don't belong to this
-  // text.
+  // If the other project's draft is empty, forget what was selected for it earlier, because those choices
+  // don't belong to the moved text.
   if (isAlone) forgetDraftChoices(target.id)
   drafts?.transferIdentity('project', source.id, target.id)
   app.saveDraftContent(target.id, held ? mergeDraftContent(moved, held) : moved)

@@ -8,8 +8,8 @@ import { useProjectGroups } from './useProjectGroups.ts'
 export type ProjectSwitchGroup = ProjectGroupBucket & { environments: Project[] }
 
 /**
- * Returns the projects to which the user can switch, each only once: Home first, then those on this machine,
- * then those on paired ones.
+ * Returns the projects to which the user can switch, each only once: first the home project (work outside any
+ * folder), then those on this machine, then those on paired ones.
  */
 export function useProjectSwitchGroups(): ProjectSwitchGroup[] {
   const projects = useAppStore((state) => state.projects)

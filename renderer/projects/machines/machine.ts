@@ -20,7 +20,7 @@ export type ProjectRemoteInfo = {
 export type MachineStatus = 'online' | 'connecting' | 'offline'
 
 export type Machine = {
-  /** The result of `projectEnvironmentKey`. */
+  /** The machine's key, as returned by `projectEnvironmentKey`. */
   id: string
   ref: MachineRef
   kind: 'local' | 'local-wsl' | 'remote' | 'remote-wsl'

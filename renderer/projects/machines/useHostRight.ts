@@ -26,8 +26,8 @@ export const useThreadRight = (threadId: string, scope: Scope): boolean =>
   useHostRight(useThread(threadId)?.remoteServerId, scope)
 
 /**
- * Returns the reason why this device can't change anything on the host. Undefined if it can. The affected
- * controls are hidden or disabled then.
+ * Returns why this device can't change anything on the host, or undefined if it can. If there is a reason,
+ * the affected controls are hidden or disabled.
  */
 export function useReadOnlyReason(connectionKey: string | null | undefined): string | undefined {
   return useHostRight(connectionKey, 'session:operate') ? undefined : t('This device may only watch.')

@@ -24,8 +24,8 @@ export function selectGitBadge(git: GitState, projectId: string, worktreePath?: 
   const status = folderStatus(git, projectId, worktreePath)
   const summary = git.prData[targetPrKey(projectId, worktreePath)]
   const isActive = pullRequestIsActive(summary?.state)
-  // A worktree is only used for its pull request, so always show that. The project's own folder is used for
-  // other work once its pull request is merged or closed, so hide that then.
+  // A worktree only exists for its pull request, so always show the pull request there. The project's own
+  // folder is used for other work once its pull request is merged or closed, so hide the pull request then.
   const shown = worktreePath || isActive ? summary : undefined
   const checks = shown ? checksOfHead(shown, git.prDetails[prDetailsKey(projectId, shown.number)]) : undefined
   const kind = !status

@@ -26,8 +26,8 @@ export function useMainBranchPullRequest(projectId: string | undefined): boolean
   const isKnown = confirmed === key
 
   useEffect(() => {
-    // Look up each branch only once. The project's list brings later changes, and a phone that reconnects
-    // every minute must not ask again for every project.
+    // Look up each branch only once. Later changes arrive with the project's list of pull requests, and a
+    // phone that reconnects every minute must not ask again for every project.
     if (!projectId || !branch || isBlocked || isAway || isKnown) return undefined
     let isWanted = true
     const lookup = runKeyedAction(key, () => lookUp(projectId, branch))

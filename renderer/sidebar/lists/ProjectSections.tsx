@@ -11,7 +11,10 @@ import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 import { AnimatedSidebarRows } from './AnimatedSidebarRows.tsx'
 import { ListRows, ListScroller, useListSections } from './ListRows.tsx'
 
-/** The grouped layout: each project with its threads below, and the home projects first. */
+/**
+ * The grouped layout: each project with its threads below. The home projects, which hold the threads outside
+ * any folder, come first.
+ */
 export function ProjectSections({ projects }: { projects: readonly Project[] }) {
   const epoch = useSortEpoch()
   return (

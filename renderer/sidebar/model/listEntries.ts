@@ -70,7 +70,7 @@ export type SidebarListInput = {
   sortMode: ThreadSortMode
   collapsedWorktrees: Readonly<Record<string, boolean>>
   visibleLimit: number
-  /** If missing, live and done rows share `visibleLimit`. */
+  /** The limit for rows of done threads. If it is missing, `visibleLimit` applies to all rows together. */
   doneVisibleLimit?: number
   openThreadIds?: ReadonlySet<string>
   liveBackgroundThreadIds?: ReadonlySet<string>

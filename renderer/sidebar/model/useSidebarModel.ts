@@ -109,8 +109,8 @@ export function useDefaultDraftProjectId(model: SidebarModel): string | undefine
   )
   if (lastId && ids.includes(lastId)) return lastId
   if (unsentId) return unsentId
-  // Prefer the thread that the user viewed last on this device. `updatedAt` is only used between equal ones,
-  // because schedules and other devices change it, too.
+  // Prefer the project with the thread that the user viewed last on this device. `updatedAt` only decides if
+  // both were viewed at the same time or never, because schedules and other devices change it, too.
   const compareUse = (one: Thread, other: Thread) =>
     (viewedAt[one.id] ?? 0) - (viewedAt[other.id] ?? 0) || (one.updatedAt > other.updatedAt ? 1 : -1)
   let latest: Thread | undefined

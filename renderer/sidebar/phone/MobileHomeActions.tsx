@@ -58,7 +58,7 @@ export function MobileHomeActions() {
     ...shortcuts.map(({ id, label, icon, onPress }) => ({
       ...page(id, label, icon),
       ...(!SHORTCUTS_WITH_PAGE.has(id) && { run: onPress }),
-      // Settings can be opened without a host.
+      // The settings can be opened even if no host is connected.
       ...(id.startsWith('settings:') && { isDisabled: false }),
     })),
     { id: 'settings', label: t('Settings'), icon: <Settings />, run: () => openSettings() },

@@ -24,13 +24,17 @@ type Props = {
   handleRef?: Ref<HTMLDivElement> | undefined
 }
 
-/** The row of a home project has only a terminal button and no menu, because nothing else applies to it. */
+/**
+ * The row of a home project, which holds threads outside any folder, has only a terminal button and no menu,
+ * because no other action applies to it.
+ */
 export function ProjectHeaderRow({ project, isCollapsed, isUnreachable, handleRef }: Props) {
   const { id, name } = project
   const remote = useProjectRemoteInfo(project)
   const isRemoving = usePendingActionsStore(({ pending }) => projectRemovalKey(id) in pending)
   const isHome = isHomeProject(project)
-  // A home project is stored as disabled, to keep it out of lists of projects.
+  // The home project, which holds threads outside any folder, is stored as disabled to keep it out of lists
+  // of projects.
   const isDisabled = project.disabled === true && !isHome
   const isInert = isDisabled || isUnreachable || isRemoving
   const menu = useRowMenu()

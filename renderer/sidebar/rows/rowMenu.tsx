@@ -31,8 +31,8 @@ export type MenuSurface = {
 const SHEET_EXIT_MS = 320
 
 /**
- * Returns the `handlers` with which a row opens its menu, and a `surface` while the menu is open. Render the
- * menu next to the row then, not inside it.
+ * Returns the `handlers` with which a row opens its menu. While the menu is open, also returns a `surface`:
+ * render the menu next to the row, not inside it.
  */
 export function useRowMenu() {
   const [opening, setOpening] = useState<{ position: MenuPosition; target: HTMLElement | null }>()
@@ -57,7 +57,7 @@ type Props = {
   surface: MenuSurface
   label: string
   lines: readonly MenuLine[]
-  /** The host whose rows the actions change. */
+  /** The host that stores the row's thread or project, which the actions change. */
   hostKey?: string | undefined
   onAction?: (() => void) | undefined
 }

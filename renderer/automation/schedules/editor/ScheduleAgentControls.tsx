@@ -49,7 +49,7 @@ export function ScheduleAgentControls({
       presentationMode: 'gui',
       includeFastToggle: true,
       onProviderModelChange: pick,
-      // Within a family of models, changing the effort or speed can select another model.
+      // Changing the effort or speed can also select another model of the same family, so store all three.
       onConfigPatch: ({ model = draft.model, effort = draft.effort, fast = draft.fast }) =>
         onChange({ model, effort, fast }),
     }).filter(({ kind }) => agent || kind === 'provider-model')

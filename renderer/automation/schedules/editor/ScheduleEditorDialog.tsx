@@ -62,7 +62,8 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
   const [chosenEnabled, setEnabled] = useState(typed?.enabled)
   const enabled = chosenEnabled ?? stored?.enabled ?? draft.enabled
   const [isBusy, setBusy] = useState(false)
-  // All attempts use the same id, so that a retry after a lost answer doesn't create a second schedule.
+  // All attempts to save use the same id, so that a retry after a lost answer doesn't create a second
+  // schedule.
   const [creation, setCreation] = useState<Creation>(
     () => typed?.creation ?? { commandId: crypto.randomUUID(), wasTried: false },
   )
@@ -95,8 +96,8 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
   }
 
   /**
-   * Throws if the prompt was changed elsewhere. Other fields are easily restored, but writing a prompt may
-   * have taken an hour.
+   * Throws if the prompt was changed elsewhere, so that saving doesn't overwrite it. Other fields aren't
+   * checked, because they are easily restored, while writing a prompt may have taken an hour.
    */
   function requireSeenPrompt({ prompt }: Schedule): void {
     if (changes.prompt === undefined || [formerPrompt, changes.prompt.trim()].includes(prompt)) return

@@ -113,7 +113,8 @@ export function NumberFieldWithSuffix({ label, suffix, value, onChange, ...input
         type="number"
         aria-label={label}
         className="w-0 flex-1 tabular-nums"
-        // An empty value keeps the invalid text in the field, so that the user can correct it.
+        // This input returns an empty text if the user has typed something invalid. React must then set an
+        // empty value, because any other would replace what the user typed.
         value={value === UNREADABLE ? '' : value}
         // `onChange` isn't called when an empty field changes to an invalid text.
         onInput={read}

@@ -50,7 +50,7 @@ export type LockedComputerUseStatus = {
 export type LockedComputerUseOutcome = {
   ok: boolean
   status: LockedComputerUseStatus
-  /** Such as `cancelled` or `unsigned_build`. */
+  /** Why the call failed, such as `cancelled` or `unsigned_build`. */
   error?: string
 }
 

@@ -155,7 +155,7 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
   forgeSetPrReaction: {
     payload: () =>
       onPr().extend({
-        /** Id of a comment. Absent for the pull request itself. */
+        /** Id of the comment to which the user reacts. Absent for a reaction to the pull request itself. */
         subjectId: nonEmpty.optional(),
         content: nonEmpty,
         reacted: flag,

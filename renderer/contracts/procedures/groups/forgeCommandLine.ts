@@ -108,7 +108,7 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
     result: () =>
       z.object({
         workflows: z.array(ActionsWorkflowSchema),
-        /** The account with which the list was read. */
+        /** The account with which the workflows were read. */
         account: ForgeAccountSchema.optional(),
       }),
     remote: reads('projectLocation'),

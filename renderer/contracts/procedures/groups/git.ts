@@ -120,7 +120,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: reads('projectLocation'),
   },
   getGitDiffBatch: {
-    /** Untracked files are returned as added ones. */
+    /** The returned diffs show these untracked files as added ones. */
     payload: () => inProject.extend({ untrackedPaths: z.array(nonEmpty) }),
     result: () => z.object({ staged: z.record(text, text), unstaged: z.record(text, text) }),
     // The payload lists every untracked file. These can be very many, for example if git doesn't ignore a
@@ -311,7 +311,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         branch: text.optional(),
         /** False if the uncommitted changes couldn't be transferred. */
         changesTransferred: flag.optional(),
-        /** Submodules whose changes weren't transferred. */
+        /** Submodules whose changes couldn't be transferred to the new worktree. */
         submodulesLeft: z.array(nonEmpty).optional(),
       }),
     remote: operates('projectLocation', { timeout: 'long', mutation: true }),

@@ -209,7 +209,7 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
     payload: () =>
       inScope().extend({
         flowId: nonEmpty,
-        /** The URL to which the browser was redirected, if the user completes the flow by hand. */
+        /** The URL to which the browser was redirected after the sign-in, if the user copies it by hand. */
         callback: z.object({ url: textUnits(1, 8192), serverUrl: nonEmpty }).optional(),
       }),
     result: () =>

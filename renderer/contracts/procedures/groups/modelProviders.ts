@@ -34,7 +34,7 @@ export const modelProviderProcedures = defineProcedureGroup('supervisor', {
           catalog: z.array(z.object({ id: nonEmpty, name: text, baseURL: text.optional() })),
           revision: nonEmpty,
         }),
-        /** `conflict`, `credential`, or another reason. */
+        /** Why the call failed: `conflict`, `credential`, or another reason. */
         z.object({ ok: z.literal(false), reason: text }),
       ]),
     remote: operates('desktop', { mutation: true }),

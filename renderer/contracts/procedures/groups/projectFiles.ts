@@ -30,7 +30,7 @@ const write = () => ({
 })
 const written = () => z.object({ modifiedAtMs: z.number() })
 
-/** An empty path means the project's folder. */
+/** In these procedures, an empty path means the project's folder. */
 export const projectFileProcedures = defineProcedureGroup('supervisor', {
   searchProjectFiles: {
     payload: search,

@@ -22,7 +22,10 @@ import { defineProcedureGroup, unchecked } from '../define.ts'
 
 export const settingsProcedures = defineProcedureGroup('main-local', {
   getSharedSettings: { result: unchecked<unknown>() },
-  /** Not validated here: the host validates the stored document key by key when reading it. */
+  /**
+   * The change isn't validated here, because the host validates the stored document key by key when reading
+   * it.
+   */
   setSharedSettings: { payload: () => z.custom<SettingsWrite>() },
   settingsTransactionMutate: {
     payload: SettingsMutationSchema,

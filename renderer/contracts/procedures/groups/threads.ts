@@ -112,7 +112,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
       z.object({
         /** False if the uncommitted changes couldn't be transferred, although the client asked for it. */
         changesTransferred: flag.optional(),
-        /** Submodules whose changes weren't transferred. */
+        /** Submodules whose changes couldn't be transferred to the new worktree. */
         submodulesLeft: z.array(nonEmpty).optional(),
       }),
     remote: operates('thread', { timeout: 'long' }),
@@ -204,7 +204,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     remote: operates('thread', { family: 'follow-up-queue' }),
   },
   reorderQueuedThreadFollowUp: {
-    /** Null moves the message to the end. */
+    /** Null moves the message to the end of the queue. */
     payload: () => onQueued.extend({ beforeId: nonEmpty.nullable() }),
     result: VOID_RESULT,
     remote: operates('thread', { family: 'follow-up-queue' }),
@@ -417,7 +417,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         transcriptDir: nonEmpty.optional(),
         includeAgentChats: z.literal(true).optional(),
       }),
-    /** Null if the workflow hasn't recorded its run in the manifest yet. */
+    /** Null if the workflow hasn't written its manifest, the file that describes its run, yet. */
     result: () => z.object({ run: WorkflowRunSchema.nullable() }),
     remote: reads('location'),
   },

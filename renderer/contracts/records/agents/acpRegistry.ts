@@ -55,7 +55,7 @@ export const InstalledAcpAgentSchema = lazy(() =>
     installations: z
       .object({
         native: AcpInstallationSchema.optional(),
-        /** Keyed by distribution. */
+        /** The installations in WSL, keyed by the name of the distribution. */
         wsl: z.record(nonEmpty, AcpInstallationSchema).optional(),
       })
       .optional(),

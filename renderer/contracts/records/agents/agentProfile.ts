@@ -27,7 +27,10 @@ export const AgentProfileSchema = lazy(() =>
     /** The kind of agent that runs with this profile. */
     driver: nonEmpty,
     displayName: text.optional(),
-    /** Validated later with the driver's own schema, so that an unknown driver's configuration isn't lost. */
+    /**
+     * Any object is valid here. The schema for the kind of agent validates it later, so that the
+     * configuration of an unknown kind isn't lost.
+     */
     config: z.record(text, z.unknown()).default({}),
     /** Absent means enabled. */
     enabled: flag.optional(),

@@ -62,7 +62,7 @@ export function parseGeminiProfileConfig(config: unknown): GeminiProfileConfig {
 
 const OpencodeProfileConfigSchema = lazy(() =>
   z.discriminatedUnion('connection', [
-    /** Uses the agent's own sign-ins. */
+    /** The profile uses the models for which the agent itself is signed in. */
     z.looseObject({ connection: z.literal('agent') }),
     z.looseObject({ connection: z.literal('local'), ...localRoute() }),
   ]),

@@ -6,7 +6,7 @@
 export const CODEX_SUBAGENT_MODEL_KEY = 'subagentModel'
 export const CODEX_SUBAGENT_EFFORT_KEY = 'subagentEffort'
 export const CODEX_MAX_SUBAGENTS_KEY = 'maxSubagents'
-/** The reasoning effort in plan mode. */
+/** The key under which the reasoning effort for plan mode is stored. */
 export const CODEX_FURTHER_EFFORT_KEY = 'planEffort'
 export const CODEX_AGENT_DEFAULT_KEYS = [
   CODEX_SUBAGENT_MODEL_KEY,

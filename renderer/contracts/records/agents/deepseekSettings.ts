@@ -23,7 +23,8 @@ export type DeepseekSettingKey = keyof typeof DEEPSEEK_DEFAULTS
 export const DEEPSEEK_SETTING_KEYS = Object.keys(DEEPSEEK_DEFAULTS) as DeepseekSettingKey[]
 
 /**
- * The key of the agent's model providers. A host that doesn't manage them lists this key in `unusedSettings`.
+ * The settings key for the services from which the agent gets its models. A host that doesn't manage these
+ * services lists this key in `unusedSettings`.
  */
 export const MODEL_PROVIDERS_KEY = 'modelProviders'
 

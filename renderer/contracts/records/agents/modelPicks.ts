@@ -34,7 +34,10 @@ export type SelectionUsage = z.infer<typeof SelectionUsageSchema>
 
 export const TaskTagSchema = lazy(() => textUnits(1, 32))
 
-/** The tags of the task for which the user chose a model, and which parts of the choice were explicit. */
+/**
+ * What the app remembers about a task for which the user chose a model: the task's tags, and which parts of
+ * the choice the user made explicitly.
+ */
 const learnedFrom = () => ({
   tags: z.array(TaskTagSchema).max(5).optional(),
   explicitFields: z.object({ provider: flag, model: flag, effort: flag, fast: flag }).optional(),
@@ -69,7 +72,7 @@ export const RoutingOverrideSchema = lazy(() =>
     tags: z.array(TaskTagSchema).min(1).max(5),
     ...routingTarget(),
     fallbacks: z.array(RoutingTargetSchema).max(3).optional(),
-    /** When to use a fallback: only if the agent fails to start, or after any failure. */
+    /** When to use a fallback model: only if the agent fails to start, or after any failure. */
     retryMode: z.enum(['startup', 'any-failure']).optional(),
     updatedAt: count,
   }),

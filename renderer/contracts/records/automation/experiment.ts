@@ -35,7 +35,10 @@ export const ExperimentCrownSchema = lazy(() =>
     assessments: z.array(ExperimentAssessmentSchema).optional(),
     comparisonMode: z.enum(['changes', 'responses']).optional(),
     modelLabel: text.optional(),
-    /** Hash of the judged changes. The host refuses to merge if they have changed since. */
+    /**
+     * Hash of the changes that the comparing agent has judged. The host refuses to merge if they have changed
+     * since.
+     */
     snapshotHash: text.optional(),
   }),
 )

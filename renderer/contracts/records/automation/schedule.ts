@@ -114,7 +114,7 @@ const task = () => ({
   name: nonEmpty,
   prompt: nonEmpty,
   agentKind: nonEmpty,
-  /** Null means the host's home project. */
+  /** Null means the host's home project, for work outside any folder. */
   projectId: nonEmpty.nullable(),
   config: agentConfig(),
   recurrence: ScheduleRecurrenceSchema,

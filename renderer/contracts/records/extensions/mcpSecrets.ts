@@ -76,7 +76,7 @@ export function mapMcpSecrets(transport: McpServerTransport, change: Change): Mc
 export const maskMcpServerUrl = (url: string): string =>
   mapSecretParameters(url, (value) => value && MCP_SECRET_MASK)
 
-/** Many services expect their key in the URL: `?apiKey=…` */
+/** Changes the secrets in a URL's query. Many services expect their key there, as in `?apiKey=…`. */
 function mapSecretParameters(url: string, change: Change): string {
   const countOf = countNames()
   return url.replace(/([?&]([^?&#=]+)=)([^&#]*)/g, (parameter, before: string, name: string, value: string) =>

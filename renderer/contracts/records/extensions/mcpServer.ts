@@ -5,7 +5,7 @@ import { BUILT_IN_MCP_SERVER_NAMES } from './builtInMcp.ts'
 
 export const MCP_SERVER_NAME_PATTERN = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/
 
-/** Converts a name from another program, such as "My Notes", to one that is valid here. */
+/** Converts a name from another program, such as "My Notes", to a valid name for an MCP server. */
 export const toMcpServerName = (name: string) =>
   name.replace(/[^A-Za-z0-9_.-]+/g, '-').replace(/^[^A-Za-z0-9]+|-+$/g, '')
 

@@ -5,7 +5,7 @@ import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
 const noteMembers = () => ({
   scope: z.enum(['global', 'project']),
-  /** The project's id on the host that owns the memory. This client may not have the project. */
+  /** The project's id on the host that stores the note. This client may not have the project. */
   projectId: nonEmpty.nullish(),
   category: text,
   summary: text,
@@ -35,7 +35,10 @@ export const SkillSuggestionSchema = lazy(() =>
 )
 export type SkillSuggestion = z.infer<typeof SkillSuggestionSchema>
 
-/** The state of a host's memory, and the mode of one thread. Older hosts leave out some members. */
+/**
+ * The state of what agents on a host remember across threads, and whether one thread uses it. Older hosts
+ * leave out some members.
+ */
 export const MemoryStatusSchema = lazy(() =>
   z
     .object({
@@ -57,7 +60,7 @@ export const MemoryStatusSchema = lazy(() =>
 )
 export type MemoryStatus = z.infer<typeof MemoryStatusSchema>
 
-/** All of a host's memory. Opaque to clients. */
+/** Everything that a host's agents remember across threads. Clients don't interpret it. */
 const MemoryStateSchema = lazy(() => z.unknown())
 
 export const MemoryCommandSchema = lazy(() => {

@@ -17,7 +17,7 @@ export const PluginEntrySchema = lazy(() =>
       description: text.optional(),
       keywords: z.array(text).optional(),
     }),
-    /** The section of the manifest for this app. */
+    /** The section of the plugin's manifest for this app. */
     quorvane: z
       .looseObject({
         title: text.optional(),

@@ -120,7 +120,7 @@ export const BranchListSchema = lazy(() =>
 )
 export type BranchList = z.infer<typeof BranchListSchema>
 
-/** The git state of a thread's folder, without its files. */
+/** The git state of a thread's folder, without the list of changed files. */
 export const GitSummarySchema = lazy(() =>
   z.object({
     isRepo: flag,

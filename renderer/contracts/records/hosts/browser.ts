@@ -166,7 +166,7 @@ export const BrowserImportSourceSchema = lazy(() =>
     profileLabel: text,
     supportsPasswords: flag,
     supportsCookies: flag,
-    /** Whether some of the browser's data can only be read by that browser itself. */
+    /** Whether the browser has encrypted some of its data so that this app can't import it. */
     hasAppBoundData: flag,
   }),
 )

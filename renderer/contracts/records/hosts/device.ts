@@ -65,7 +65,7 @@ export const DeviceAttachRequestSchema = lazy(() =>
     generation: z.number(),
     deviceId: nonEmpty,
     access: DeviceAccessSchema,
-    /** What the thread's agent may do with the same device. */
+    /** What the thread's agent may do with the device that the user is opening. */
     agentAccess: z.enum(['none', 'view', 'control']),
   }),
 )

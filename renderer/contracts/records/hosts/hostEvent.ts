@@ -187,7 +187,10 @@ export const ThreadNoticeSchema = lazy(() =>
     title: text,
     outcome: z.enum(NOTIFIED_OUTCOMES),
     isTerminal: z.boolean(),
-    /** How much other devices may show, according to the host's settings. Absent means everything. */
+    /**
+     * How much of this notification other devices may show, according to the host's settings. Absent means
+     * all of it.
+     */
     onPairedDevices: z.enum(['nothing', 'outcome']).optional(),
   }),
 )

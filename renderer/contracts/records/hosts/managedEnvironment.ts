@@ -4,7 +4,9 @@ import { SshConnectionSchema, SshMachineSchema } from './sshConnection.ts'
 
 /* Machines to which a host connects by SSH, and on which it installs and runs another host. */
 
-/** Identifies a state of the record. Opaque to clients, which send it back with every change. */
+/**
+ * Identifies a version of the record below. Clients don't interpret it, and send it back with every change.
+ */
 const revision = lazy(() => z.union([text, z.number()]))
 
 export const ManagedEnvironmentSchema = lazy(() =>
@@ -15,7 +17,7 @@ export const ManagedEnvironmentSchema = lazy(() =>
     target: text,
     port: z.number().nullish(),
     credentialRef: text.nullish(),
-    /** The state that the user wants. The host works towards it. */
+    /** Whether the user wants this machine to be connected. `state` shows whether it is. */
     desired: z.enum(['enabled', 'disabled']),
     /** `connected`, or the reason why it isn't. */
     state: text,

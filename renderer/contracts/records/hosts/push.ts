@@ -20,7 +20,7 @@ export const PushWishesSchema = lazy(() =>
   z.object({
     outcomes: z.array(z.enum(NOTIFIED_OUTCOMES)),
     silent: flag,
-    /** The texts in the browser's language. Hosts only have English ones. */
+    /** The texts of the notifications in the browser's language, because hosts only have English ones. */
     words: z.partialRecord(z.enum(NOTIFIED_OUTCOMES), textUnits(1, 200)).optional(),
   }),
 )

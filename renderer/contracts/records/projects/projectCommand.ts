@@ -5,7 +5,7 @@ import { CloneSourceSchema } from '../../procedures/groups/forgeCommandLine.ts'
 import { ProjectSchema, ProjectScriptsSchema } from './project.ts'
 import { DraftSelectionSchema } from '../threads/threadConfig.ts'
 
-/** A change to a host's project list. Contains the ids and paths that the host itself uses. */
+/** A change to a host's project list. Its ids and paths are those of the host that executes the command. */
 export const ProjectCommandSchema = lazy(() => {
   const project = { projectId: nonEmpty }
   return z.discriminatedUnion('kind', [

@@ -12,7 +12,9 @@ const READ_HISTORY =
   "The attached file is the chat history of this conversation so far. Read it in full before answering, treat it as the prior turns of this conversation, and continue the user's task from where it left off."
 const USE_CONTEXT = 'Use the attached context file as prior conversation context.'
 
-/** Returns the message as the user wrote it, without the handoff introduction. */
+/**
+ * Returns the message as the user wrote it, without the introduction for an agent that takes over the thread.
+ */
 export function withoutHandoffIntro(text: string): string {
   const end = text.startsWith(OPENING) && [READ_HISTORY, USE_CONTEXT].find((intro) => text.includes(intro))
   return end ? text.slice(text.indexOf(end) + end.length).trimStart() : text

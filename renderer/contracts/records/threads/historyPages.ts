@@ -38,7 +38,10 @@ export type RuntimeGapReport = z.infer<typeof RuntimeGapReportSchema>
 
 export const RuntimeGapAcknowledgementSchema = lazy(() =>
   z.looseObject({
-    /** `stale`: more events are missing by now, and `current` is the gap as it is now. */
+    /**
+     * `stale`: the client reported an older gap in the history. More events are missing by now, and `current`
+     * is the gap as it is now.
+     */
     outcome: z.enum(['applied', 'already', 'stale']),
     notice: runtimeNotice,
     current: RuntimeGapSchema.nullish(),
@@ -106,7 +109,7 @@ export const HistoryResumeSchema = lazy(() =>
           events: z.array(z.looseObject({ threadId: nonEmpty, type: nonEmpty })),
         }),
       ),
-      /** The latest completed turns. The events don't say when a turn started and ended. */
+      /** The latest completed turns, because the events don't contain when a turn started and ended. */
       completedTurns: z.array(HostCompletedTurnSchema).optional(),
       runtimeResumeCursor: nonEmpty.optional(),
       runtimeNotice,

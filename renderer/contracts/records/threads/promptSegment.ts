@@ -9,8 +9,8 @@ export const DiffCommentSegmentSchema = lazy(() =>
     side: z.enum(['old', 'new']),
     staged: flag,
     /**
-     * The text of the line that the user commented on. By the time the agent reads the comment, the number
-     * may belong to another line.
+     * The text of the line that the user commented on. By the time the agent reads the comment, the line
+     * number may belong to another line.
      */
     lineText: text.optional(),
     body: text,

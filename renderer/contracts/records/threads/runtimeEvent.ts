@@ -156,7 +156,7 @@ export type RuntimeEventBatch = { threadId: string; events: RuntimeEvent[] }
 export const runtimeRequestPayloadSchema = lazy(() =>
   z.looseObject({
     summary: text.optional(),
-    /** Who asks, if not the thread's own agent. */
+    /** The name of the sub-agent that asks. Absent if the thread's own agent asks. */
     asker: text.optional(),
     details: z.unknown().optional(),
     options: z

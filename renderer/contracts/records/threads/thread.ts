@@ -47,7 +47,7 @@ export const InterruptedTurnSchema = lazy(() =>
   z.looseObject({
     startedAt: text.optional(),
     reason: text.optional(),
-    /** Whether the turn was waiting for the user. */
+    /** Whether the turn was waiting for the user when it was cut off. */
     wasWaiting: flag.optional(),
   }),
 )
@@ -125,9 +125,9 @@ export function isTurnActiveStatus(status: ThreadStatus): boolean {
 }
 
 /**
- * Whether the agent is only restarting, to be ready for the user's next message. A new thread isn't: it is
- * also `launching`, but its first message is waiting for the worktree. `canResumeWithConfig` is set for older
- * threads whose session was lost in a revert.
+ * Whether the agent is only restarting, to be ready for the user's next message. The agent of a new thread is
+ * also `launching`, but it already has a message, which waits for the worktree. `canResumeWithConfig` is set
+ * for older threads whose session was lost in a revert.
  */
 function isThreadWaking({ status, attention, sessionRef, canResumeWithConfig }: Standing): boolean {
   const hasWorked = sessionRef !== undefined || canResumeWithConfig

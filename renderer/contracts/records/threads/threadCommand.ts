@@ -24,12 +24,17 @@ export const FirstMessageSchema = lazy(() =>
 )
 export type FirstMessage = z.infer<typeof FirstMessageSchema>
 
-/** A change to a thread. Contains the ids that the host itself uses. */
+/**
+ * A change to a thread. Its ids are those of the host that executes the command, not those of this client.
+ */
 export const ThreadCommandSchema = lazy(() => {
   const thread = { threadId: nonEmpty }
   const putAway = {
     ...thread,
-    /** Makes the host refuse if an agent is working. Sent when the user saw none at work and wasn't asked. */
+    /**
+     * Makes the host refuse the command if an agent is working. Sent when no agent seemed to be working, so
+     * the user wasn't asked whether to stop it.
+     */
     unlessAtWork: z.literal(true).optional(),
     /**
      * Replaces `unlessAtWork` if the user knows that some agents are working. Lists their threads: the host
@@ -78,7 +83,7 @@ export const ThreadCommandSchema = lazy(() => {
       initialSize: TerminalSizeSchema.optional(),
       clientContext: ClientContextSchema.optional(),
       providerSwitch: ProviderSwitchSchema.optional(),
-      /* Only set in commands that a host forwards to its own window. */
+      /* `focus` and `launchRuntime` are only set in commands that a host forwards to its own window. */
       focus: flag.optional(),
       launchRuntime: flag.optional(),
     }),
@@ -100,7 +105,9 @@ export const ThreadCommandSchema = lazy(() => {
       providerSessionId: nonEmpty,
     }),
     z.object({ kind: z.literal('rename'), ...thread, title: text }),
-    /** Only for hosts that declare `threadPermissions`. */
+    /**
+     * Changes what the thread's agent may do without asking. Only for hosts that declare `threadPermissions`.
+     */
     z.object({
       kind: z.literal('set-permissions'),
       ...thread,

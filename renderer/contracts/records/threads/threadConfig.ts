@@ -19,8 +19,8 @@ const agentSelection = () => ({
 })
 
 /**
- * The agent and model for a role in a crew (a team of agents). Rejects unknown members. The crew's leader
- * uses the open variant below, because newer clients may add members there.
+ * The agent and model for a role in a crew (a team of agents). Rejects unknown members. The selection of the
+ * crew's leader has a separate schema that accepts them, because newer clients may add members there.
  */
 export const AgentSelectionSchema = lazy(() => z.strictObject(agentSelection()))
 export const OpenAgentSelectionSchema = lazy(() => z.object(agentSelection()))

@@ -62,8 +62,9 @@ export const SteerInputSchema = lazy(() =>
     segments: z.array(PromptSegmentSchema).optional(),
     config: ThreadConfigSchema,
     /**
-     * Set if the user chose no other permissions for this message. The host then uses those that it has for
-     * the thread: this window's may be outdated, because the user has restricted the agent on another device.
+     * Set if the user chose no other permissions for this message. The host then keeps the thread's
+     * permissions that it has stored. Those in this window may be outdated, because the user may have
+     * restricted the agent on another device.
      */
     keepsPermissions: z.literal(true).optional(),
     clientContext: ClientContextSchema.optional(),
@@ -73,9 +74,9 @@ export const SteerInputSchema = lazy(() =>
      */
     userMessageItemId: nonEmpty.optional(),
     /**
-     * The answer to an open request that this message implies. The host answers the request after storing the
-     * message, so that the agent is never refused without learning why. If the request was answered earlier,
-     * the agent still gets the message. Only for hosts that declare `answeringMessages`.
+     * Set if the message also answers an open request of the agent. The host stores the message before it
+     * answers the request, so that the agent is never refused without learning why. If the request was
+     * answered earlier, the agent still gets the message. Only for hosts that declare `answeringMessages`.
      */
     answers: MessageAnswerSchema.optional(),
   }),
@@ -95,7 +96,7 @@ export const ThreadInputSchema = lazy(() =>
 )
 export type ThreadInput = z.infer<typeof ThreadInputSchema>
 
-/** How the new agent gets the conversation so far. */
+/** How an agent gets the conversation so far when it takes over a thread from another agent. */
 export const HandoffStrategySchema = lazy(() => z.enum(['thread-transcript', 'context-file']))
 export type HandoffStrategy = z.infer<typeof HandoffStrategySchema>
 
@@ -135,7 +136,7 @@ export const ExtractedContextSchema = lazy(() =>
     sourceSessionId: text,
     worktreePath: text.optional(),
     extractedAt: text,
-    /** What the summary consists of: `transcript` if the client built it from the conversation. */
+    /** What `summary` consists of: `transcript` if the client built it from the conversation. */
     contentKind: nonEmpty,
   }),
 )

@@ -32,7 +32,10 @@ export const ThreadSnapshotSchema = lazy(() =>
     contextUsage: ContextUsageSchema.nullable(),
     backgroundTasks: z.array(BackgroundTaskSchema).optional(),
     followUpQueue: FollowUpQueueSchema.nullable().optional(),
-    /** The message that the agent gets at its next opportunity. Not every host sends it. */
+    /**
+     * The user's message to a working agent, which gets it at its next opportunity. Not every host sends
+     * this.
+     */
     pendingSteer: FollowUpSchema.nullable().optional(),
     snapshotSeq: count,
     updatedAt: text.optional(),

@@ -62,7 +62,7 @@ export const ThreadTransferAnswerSchema = lazy(() =>
       sha256: nonEmpty,
       summary: z.looseObject({}).optional(),
     }),
-    /** `data` is the chunk in base64. */
+    /** `data` is a chunk of the exported thread in base64. */
     z.looseObject({ kind: z.literal('read'), offset: count, data: text }),
     z.looseObject({
       kind: z.literal('commit'),

@@ -60,7 +60,7 @@ export const CommandHeaderSchema = lazy(() =>
     kind: z.enum(['check', 'command', 'git', 'install', 'list', 'package', 'search', 'view']),
     title: CommandTitleSchema,
     path: z.object({ path: long, filePath: flag.optional() }).optional(),
-    /** Number of further actions in the command. */
+    /** Number of actions in the command that the title doesn't mention. */
     additionalActions: positive.optional(),
   }),
 )
@@ -111,7 +111,10 @@ export const ToolDisplayBodySchema = lazy(() =>
 )
 export type ToolDisplayBody = z.infer<typeof ToolDisplayBodySchema>
 
-/** The answer to a request of the same version: for each item its header or body, or why there is none. */
+/**
+ * Returned by the host for a request of the same version. Contains the header or body of each requested item,
+ * or why there is none.
+ */
 export const ToolHeaderResultSchema = lazy(() => {
   const unavailable = z.object({
     status: z.literal('unavailable'),

@@ -27,7 +27,7 @@ export const ProjectionSourceSchema = lazy(() =>
 )
 export type ProjectionSource = z.infer<typeof ProjectionSourceSchema>
 
-/** One source, or a list of which the first with a non-empty text is used. */
+/** Where to find a text to show: one source, or a list of which the first with a non-empty text is used. */
 export const ProjectionSourceChoiceSchema = lazy(() =>
   z.union([
     ProjectionSourceSchema,

@@ -2,9 +2,9 @@ import type { UsageRingGroup } from './usage.ts'
 import type { UsageWindow } from './usageSnapshot.ts'
 
 /*
- * Antigravity has separate usage limits for each family of models, and the families change. The layouts of
- * the usage rings are therefore made from the limits that an account reports. Their ids are
- * `antigravity:<family>:<period>`. Older versions report a single limit for a whole family.
+ * Antigravity has separate usage limits for each family of models, and the families change. So the user's
+ * choices of which limits the ring-shaped usage meter shows are made from the limits that an account reports.
+ * Their ids are `antigravity:<family>:<period>`. Older versions report a single limit for a whole family.
  */
 
 type MutableGroup = { key: string; label: string; outer: string[]; inner: string[] }
@@ -15,7 +15,10 @@ const defaultGroups = (): MutableGroup[] => [
 ]
 const defaultKeys = new Set(defaultGroups().map((group) => group.key))
 
-/** The limits for short periods, which the outer usage ring shows. The inner ring shows the longer ones. */
+/**
+ * The limits for short periods. The usage meter shows them as its outer ring, and those for longer periods as
+ * the inner one.
+ */
 const outerWindows: ReadonlySet<string> = new Set(['session-5h', 'daily'])
 
 export function groupAntigravityUsageWindows(windows: readonly UsageWindow[]): readonly UsageRingGroup[] {
@@ -45,7 +48,9 @@ export function groupAntigravityUsageWindows(windows: readonly UsageWindow[]): r
   return [...groups.values()].map(fillBothRings)
 }
 
-/** If the same usage ring would show all limits of a group, distributes them over both rings. */
+/**
+ * If all limits of a group would be in the same ring of the usage meter, distributes them over both rings.
+ */
 function fillBothRings(group: MutableGroup): UsageRingGroup {
   if (defaultKeys.has(group.key)) return group
   const [first, ...rest] = [...group.outer, ...group.inner]

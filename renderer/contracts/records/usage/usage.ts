@@ -2,13 +2,15 @@ import { groupAntigravityUsageWindows } from './antigravityUsage.ts'
 import type { UsageWindow } from './usageSnapshot.ts'
 
 /**
- * Ids of the usage limits that each of the two rings can show, in order of preference. The first available
- * one is shown.
+ * The usage meter shows two limits as rings. Contains the ids of the limits that each ring can show, in order
+ * of preference. The first available one is shown.
  */
 export type UsageRings = { outer: readonly string[]; inner: readonly string[] }
 export type UsageRingGroup = UsageRings & { key: string; label: string }
 
-/** How the usage of one provider's plans is read, and which of its limits the usage ring shows. */
+/**
+ * How the usage of one provider's plans is read, and which of its limits the ring-shaped usage meter shows.
+ */
 export type UsageProviderDescriptor = {
   id: string
   label: string
@@ -18,7 +20,7 @@ export type UsageProviderDescriptor = {
   /** Ids of the provider's usage limits, in display order. */
   windowIds: readonly string[]
   rings?: UsageRings
-  /** The ring layouts from which the user can choose. */
+  /** The ways in which the usage rings can group the provider's limits. The user chooses one. */
   ringGroups?: readonly UsageRingGroup[] | ((windows: readonly UsageWindow[]) => readonly UsageRingGroup[])
   browserSessionForDetails?: boolean
   /** Whether an API key can be used if the cookies aren't available. */

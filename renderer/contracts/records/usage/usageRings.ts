@@ -3,7 +3,10 @@ import type { UsageWindow } from './usageSnapshot.ts'
 
 export type PickedUsageRings = { outer?: UsageWindow; inner?: UsageWindow }
 
-/** The ring layouts from which the user can choose. Empty for most providers. */
+/**
+ * Returns the ways in which the rings of the usage display can group a provider's limits. The user chooses
+ * one. Most providers have none.
+ */
 export function ringGroupsFor(
   providerId: string,
   windows: readonly UsageWindow[],
@@ -13,8 +16,8 @@ export function ringGroupsFor(
 }
 
 /**
- * Returns the two limits that a provider's usage ring shows. If none of the ring's layouts fits, returns only
- * the limit with the highest usage.
+ * Returns the two limits that a provider's usage meter shows as rings. If the account reports none of the
+ * limits that the rings can show, returns only the limit with the highest usage.
  */
 export function pickUsageRings(
   providerId: string,

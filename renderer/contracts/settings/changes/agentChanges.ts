@@ -29,7 +29,10 @@ export const agentChanges = {
     agentInstances: { ...settings.agentInstances, [profile.id]: profile },
   }),
 
-  /** Also removes everything that was set for the profile's agent kind. */
+  /**
+   * Also removes all settings that were stored for the profile. Each profile has its own agent kind, so no
+   * other profile uses them.
+   */
   removeAgentInstance(settings: SharedSettings, id: string): Change {
     const profile = settings.agentInstances[id]
     if (!profile) return {}
