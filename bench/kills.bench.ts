@@ -145,7 +145,7 @@ await withApp(
       for (const word of words) {
         let fate = await fateOf(app, word)
         if (fate === 'no thread' && !(await isKeptInWindow(app, word, project))) {
-          // Check again: on a busy machine, the message may still have been on its way.
+          // Check again: on a busy machine, the host may not have stored the message before the first check.
           fate = await fateOf(app, word)
           if (fate === 'no thread') fate = 'wrong: nowhere'
         }

@@ -26,7 +26,7 @@ globalThis.measureRuntime = async () => {
   const texts = Array.from({ length: FRAMES }, (_, index) => frameText(index + 1))
   for (const { place, engine } of engines) {
     const decode = () => decodeAll(engine, texts)
-    // The first run also loads the worker and builds the schemas.
+    // Don't measure the first run, which also loads the worker and builds the schemas.
     await decode()
     measurements.push({ name: `decode ${EVENTS} events`, place, frames: FRAMES, ...(await measure(decode)) })
   }

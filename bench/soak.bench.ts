@@ -86,9 +86,9 @@ await withApp(
       }
       await ledger.settle()
       await leaveScreens(app)
-      // End both halves of the run in the same state, so that they can be compared: with all conversations
-      // opened in the same order, because they stay in the window, and with two visible ones that haven't
-      // changed.
+      // Both halves of the run must end in the same state, so that their memory can be compared. Open all
+      // conversations in the same order, because they stay in the window, and end with two visible ones that
+      // haven't changed.
       const { long, rough } = world.threads
       for (const thread of [...threads, long, rough]) await app.openThread(thread)
       for (const { id } of threads) await world.client.post(`/api/threads/${id}/close`)

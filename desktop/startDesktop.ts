@@ -33,9 +33,9 @@ export type DesktopOptions = Pick<Shell, 'host' | 'dataDir' | 'attachInfo' | 're
   runner: CommandRunner
   /** Whether the shortcut of the quick composer works in every program. */
   hasGlobalKeys?: boolean
-  /** The user has closed the main window, and the browser has quit. */
+  /** Called when the user has closed the main window, and the browser that shows the windows has quit. */
   onWindowsClosed(): void
-  /** The browser has crashed repeatedly, or can't be started again. */
+  /** Called when the browser that shows the windows has crashed repeatedly, or can't be started again. */
   onWindowsLost(): void
 }
 

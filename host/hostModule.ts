@@ -12,7 +12,7 @@ import type { Session } from './http/session.ts'
  * merges their tables and checks them against the client's contracts.
  */
 export type HostModule = {
-  /** Forwards certain paths to another host. */
+  /** Forwards requests that are meant for another host. */
   passThrough?: PassThrough
   routes?: readonly Route[]
   procedures?: readonly Procedure[]

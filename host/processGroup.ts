@@ -40,9 +40,9 @@ function forgetGroup(child: ChildProcess): void {
 }
 
 /**
- * A shell that ends the groups if the host is killed and can't do so itself. It reads the current list of
- * groups from its input, which closes however the host ends. Agents get a second to save their sessions, as
- * they do when their own input closes.
+ * A shell script that ends all programs of the host if the host itself is killed. It reads the ids of their
+ * process groups from its input, which closes however the host ends. Agents get a second to save their
+ * sessions, as they do when their own input closes.
  */
 const WATCHDOG = `
 while read -r line; do groups=$line; done
@@ -69,7 +69,8 @@ function tellWatchdog(): void {
 function startWatchdog(): Socket | undefined {
   const shell = startSurvivingShell(WATCHDOG)
   const input = (shell.stdin ?? undefined) as Socket | undefined
-  // The watchdog has ended. The next change of the groups starts a new one.
+  // Called when the watchdog has ended. When the host next starts or ends a program, it starts a new
+  // watchdog.
   const forget = () => {
     if (watchdog === input) watchdog = undefined
   }

@@ -53,7 +53,7 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
         // Do nothing if the user has pressed the shortcut again, because the window is then being hidden.
         if (press === presses) window?.link?.send('onQuickComposerShown')
       } else if (window.link?.hears('onQuickComposerDismissRequested')) {
-        // Let the page decide, because it may be sending a message.
+        // Let the page decide when to close, because it may be sending a message.
         window.link.send('onQuickComposerDismissRequested')
       } else await hide()
     },

@@ -19,8 +19,8 @@ export type SideChatTable = {
 export const NO_SIDE_CHATS: SideChatTable = { entries: [], detachedIds: [], disposing: [] }
 
 /**
- * How many closed side chats are kept in `disposing`. The main window may be reloading, and doesn't report
- * that it has deleted a thread, so the newest ones always stay in the list.
+ * The maximum length of `disposing`. The main window doesn't report that it has deleted a side chat's thread,
+ * and may miss the request while it reloads, so the newest ones always stay in the list.
  */
 const MAX_DISPOSING = 50
 

@@ -26,7 +26,7 @@ const QUIT_MS = 1000
 
 export type SideChats = ReturnType<typeof createSideChats>
 
-/** Manages the side chats, and updates their windows and the file with each change. */
+/** Manages the side chats. Each change updates their windows, and is saved to `file`. */
 export function createSideChats(windows: () => Windows, file: string) {
   let table = readSideChats(file)
   const entryOf = ({ kind, key }: ShellWindow) =>
@@ -79,7 +79,7 @@ export function createSideChats(windows: () => Windows, file: string) {
     },
     /**
      * Closing a window only hides its side chat. If the window never appeared, the side chat moves to the
-     * panel.
+     * panel in the main window.
      */
     windowClosed(window: ShellWindow) {
       const end = () => {

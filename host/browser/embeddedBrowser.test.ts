@@ -134,7 +134,7 @@ it('has whoever mirrors a page sign in to its site, and copy from it', async () 
   await socket.next((frame) => frame.type === 'browser-question' && frame.question?.kind === 'sign-in')
   input({ kind: 'answer', isAccepted: true, user: 'ada', password: 'right' })
   await expect.poll(() => titles(host)).toEqual(['Staff'])
-  // The title is set before the text has loaded, so retry.
+  // The page's title is set before its text has loaded, so copy again until there is some text.
   const copying = setInterval(() => {
     input({ kind: 'edit', action: 'select-all' })
     input({ kind: 'edit', action: 'copy' })
@@ -397,7 +397,7 @@ it('opens a page while the browser of the last one is still ending', async () =>
   await expect.poll(() => titles(host)).toEqual(['Cart'])
   await host.callAsWindow('browserCloseTab', first)
   await expect.poll(() => titles(host)).toEqual([])
-  // No server answers there. The tab keeps the requested address.
+  // No server answers at this address. The tab shows it nevertheless.
   const dead = 'http://127.0.0.1:9/dead'
   const { tabId } = await open(dead)
   await expect

@@ -31,7 +31,7 @@ import { keepPickedPicture } from './pickedPictures.ts'
 import { createSharedTabs, emptyTab } from './sharedTabs.ts'
 import { insertAgentTab, insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
 
-/** Who opens an address. Only this machine's own user may open its files. */
+/** Who opens an address. `mirror` is a remote client. Only this machine's own user may open its files. */
 type Opener = 'user' | 'mirror' | 'agent'
 
 type OpenOptions = {
@@ -188,8 +188,8 @@ export function createEmbeddedBrowser({
         // these.
         const isMirrored =
           tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
-        // A dialog that nobody can see would block the page forever, so answer it. Confirm only what grants
-        // the page nothing.
+        // A dialog that nobody can see would block the page forever, so answer it. Only accept messages and
+        // the question whether to leave the page, because these grant the page nothing.
         const isShown = views.viewersOf(tabId).length > 0 || isMirrored || closing
         if (question && !isShown && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
@@ -360,7 +360,7 @@ export function createEmbeddedBrowser({
   async function asksToStay(tabId: string, page: LivePage): Promise<boolean> {
     const question = page.question()
     if (question) return question.kind === 'leave'
-    // Two windows may close the same tab, but the page asks only once.
+    // Two windows may close the same tab. The page asks only once, so both wait for the same answer.
     const known = leaving.get(tabId)
     if (known) return known.isAsking
     let settle = (_isAsking: boolean): void => undefined
@@ -534,7 +534,10 @@ export function createEmbeddedBrowser({
     cancelPick: () => picker.cancel(),
 
     setExtracted: tabs.setExtracted,
-    /** Adds cookies for the user's own pages. Returns how many the browser accepted. */
+    /**
+     * Adds cookies for pages that the user opens. Agents' pages have separate cookies. Returns how many the
+     * browser accepted.
+     */
     async addCookies(cookies: Cookie[]): Promise<number> {
       const started = await browser.start()
       const adding = cookies.map((cookie) => started.send('Storage.setCookies', { cookies: [cookie] }))
@@ -564,8 +567,8 @@ export function createEmbeddedBrowser({
 
     /**
      * Registers a remote client that shows the tab, and returns a function that unregisters it. The client's
-     * size applies only while no window on this machine shows the page: it must not shrink in front of the
-     * user.
+     * size applies only while no window on this machine shows the page: the page must not shrink in front of
+     * the user.
      */
     mirror(tabId: string, size?: PageSize, tellMirror?: TellMirror): () => void {
       const mirror = { tabId, tell: tellMirror }

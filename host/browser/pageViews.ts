@@ -20,7 +20,9 @@ export function createPageViews(pages: {
   opened(tabId: string): Promise<LivePage> | undefined
 }) {
   const views = new Map<number, ShownView>()
-  /** The tab of each view. A view may get its tab before it is shown. */
+  /**
+   * The tab of each view, which is an area in a desktop window. A view may get its tab before it is shown.
+   */
   const attachments = new Map<number, string>()
 
   const viewsOf = (tabId: string) => [...views.values()].filter((view) => view.tabId === tabId)

@@ -66,8 +66,8 @@ export function pickElement(
   })
 
   /**
-   * Gets the position from the browser. Scripts in a frame only know positions within that frame, and the
-   * page could make them report anything.
+   * Gets the element's position from the browser. Scripts in a frame only know positions within that frame,
+   * and the page could make them report anything.
    */
   async function measure(backendNodeId: number) {
     const { model } = await target.send<{ model: { border: number[] } }>('DOM.getBoxModel', { backendNodeId })

@@ -73,8 +73,8 @@ export class CrossagentRun {
   #status: RunStatus = 'running'
   #answer = { itemId: '', text: '' }
   /**
-   * The items that show what the agent has said and done. Some agents first send a failure as
-   * their answer, which is removed again.
+   * The items that show what the agent has said and done. If there are none, a failed run can be repeated.
+   * Some agents first send a failure as their answer, which is then removed from this set.
    */
   readonly #told = new Set<string>()
   /** Whether the agent's last request for a permission was refused. */
@@ -231,7 +231,7 @@ export class CrossagentRun {
         blocks = this.#messages.splice(0).map(text)
       }
       this.#hasAnswered = true
-      // Sub-agents that are still working end with the agent.
+      // Show sub-agents that are still working as cancelled, because they end with the agent.
       this.#show(this.#mapper.endTurn({ kind: 'cancelled' }))
     } catch (error) {
       if (!isSignInMissing(error)) throw await session.explain(error)
@@ -266,7 +266,7 @@ export class CrossagentRun {
   #show(events: RuntimeEvent[]): void {
     if (!this.isRunning) return
     const shown = events.flatMap((event): RuntimeEvent | [] => {
-      // The thread only shows the context and cost of its own agent.
+      // Leave out the helper's context and cost, because the thread only shows those of its own agent.
       if (event.type === 'context.updated' || event.type === 'usage.spent') return []
       // An agent withdraws an answer by replacing it with an empty one, so it no longer counts as work. A
       // command with empty output does count, because it has been run.

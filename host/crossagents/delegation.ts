@@ -161,8 +161,8 @@ export class Delegation {
   }
 
   /**
-   * Ends the lead agent's waits, because it only reads the user's message once its tool call has returned.
-   * This includes the next wait for each task, since the agent may already have called the tool.
+   * Ends the lead agent's calls that wait for tasks, because it only reads the user's message once its tool
+   * call has returned. Also ends the next such call for each task, since the agent may already have sent it.
    */
   endWaits(): void {
     this.#waiting.abort()

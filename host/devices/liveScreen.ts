@@ -20,7 +20,7 @@ export type LiveDevice = {
 const RECORD = 'screenrecord --output-format=h264 --bit-rate 6000000 -'
 /** Viewers needn't rotate the picture, because the recording already shows a rotated device upright. */
 const UPRIGHT = Buffer.from('{"orientation":"portrait"}')
-/** After a pause of this length, a picture is complete: its parts arrive faster. */
+/** A picture arrives in several parts. After a pause of this length, it is complete. */
 const QUIET_MS = 30
 const SIZE_EVERY_MS = 2000
 /**
@@ -53,8 +53,8 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
   }
 
   function record(): void {
-    // Called when the viewer can take more data, and when the screen's size is known. Whichever comes last
-    // starts the recording.
+    // This function is called when the viewer can take more data, and when the screen's size is known.
+    // Whichever comes last starts the recording.
     if (socket.readyState !== socket.OPEN || !size || credit.packets < 1) return
     send(previewRecord(PREVIEW_TAGS.screen, UPRIGHT))
     const last = recording

@@ -69,8 +69,8 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     // Browsers send the same cookies to all ports of a machine. These belong to this host's forwarded ports
     // and to other programs of the user, so don't forward them.
     delete request.headers.cookie
-    // The remote host would refuse these headers: it knows neither the page's origin nor this host's names,
-    // and its remote access may be disabled.
+    // Remove headers that would make the remote host refuse the request: it knows neither the page's origin
+    // nor this host's names, and it accepts no forwarded requests while its own remote access is disabled.
     delete request.headers.origin
     for (const header of PROXY_HEADERS) delete request.headers[header]
     request.headers[HEADERS.throughParent] = '1'

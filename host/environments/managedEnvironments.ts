@@ -352,7 +352,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       const { tunnel } = liveOf(id)
       return tunnel?.isOpen ? tunnel.localPort : undefined
     },
-    /** Reconnects what was connected when the host stopped. */
+    /** Reconnects to the machines that were connected when the host stopped. */
     resume(): void {
       for (const { environmentId: id, desired } of readAll()) {
         if (desired !== 'enabled' || !existsSync(knownHosts(id))) continue

@@ -91,7 +91,7 @@ let build: Promise<Build> | undefined
  */
 function ownBuild(): Promise<Build> {
   return (build ??= readBuild().catch((error: unknown) => {
-    // Try again next time: the build may be created while this host runs.
+    // Look for the build again on the next call, because it may be created while this host runs.
     build = undefined
     throw error
   }))
@@ -118,7 +118,7 @@ async function installBuild(to: SshTarget, folder: string, signal?: AbortSignal)
   const send = async (cwd: string, into: string) =>
     // Remove a partial copy, which may be what fills the disk.
     runSsh(to, `sh -c 'mkdir -p "$0" && tar -xzf - -C "$0" || { rm -rf "$0"; exit 1; }' ${quote(into)}`, {
-      // The library's stream type is older than Node's.
+      // The cast is needed because the library's stream type is older than Node's.
       input: tar.create({ cwd, gzip: true, portable: true }, await readdir(cwd)) as never,
       signal,
     })

@@ -21,8 +21,8 @@ const FIND_NODE = [
 ]
 
 /**
- * The user's shell parses this first, whichever that is. It is one line, because csh allows no line break in
- * quotes.
+ * The command that SSH runs on the remote machine. The user's login shell parses it first, so it must work in
+ * every shell. It is a single line, because csh allows no line break in quotes.
  */
 export const RUN_NODE = `sh -c '${FIND_NODE.join(' ')}'`
 
@@ -43,7 +43,7 @@ export type RemoteAnswer =
    * build.
    */
   | { kind: 'running'; link: string; otherVersion?: string }
-  /** The build first has to be sent into this folder. */
+  /** The requested build isn't installed yet, and has to be sent into this folder. */
   | { kind: 'missing'; folder: string }
   | { kind: 'done' }
   | { kind: 'failed'; reason: string }

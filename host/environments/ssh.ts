@@ -160,8 +160,8 @@ export function explainSshFailure({ target, acceptsNewKey }: SshTarget, errors: 
     return refuseKey(acceptsNewKey ? news + forgetOldKey(errors) : news)
   }
   if (said(/Host key verification failed/i)) {
-    // The keys of jump hosts are checked by the user's own settings, so the user has to trust them in a
-    // terminal.
+    // Whether the refused key is that of a jump host. These keys are checked with the user's own settings, so
+    // the user has to trust them in a terminal.
     const isOnTheWay = said(/^kex_exchange_identification:|UNKNOWN port/m)
     return refuseKey(
       isOnTheWay

@@ -58,8 +58,8 @@ type Machine = {
 export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'dataDir' | 'appVersion'>) {
   const machines = new Map<string, Machine>()
   /**
-   * The failures of each machine. Also contains machines that were never reached, because their windows keep
-   * trying.
+   * The failures of each machine, by its id. Also contains machines that were never reached, because their
+   * windows keep trying.
    */
   const refusals = new Map<string, Refusal>()
   /** Aborts installations when this host stops, because they can take minutes. */
@@ -156,7 +156,8 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   ): Promise<Opened> {
     const refusal = refusals.get(machine.id)
     if (refusal && isAutomatic && !isDue(refusal)) throw refusal.error
-    // The user is there to unlock the key, so forget earlier refusals.
+    // The user has started this attempt and can unlock the SSH key, so forget earlier refusals by the
+    // machine.
     if (!isAutomatic) refusals.delete(machine.id)
     return replacesHost ? replaceHost(machine) : open(machine)
   }

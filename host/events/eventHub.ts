@@ -18,7 +18,10 @@ export type EventHub = {
   subscribe(listener: (event: SentEvent) => void): () => void
 }
 
-/** Covers a client that was disconnected for a few minutes. After that, the client reads a new snapshot. */
+/**
+ * How many events are kept: enough for a client that was disconnected for a few minutes. After that, the
+ * client reads a new snapshot.
+ */
 const MAX_KEPT_EVENTS = 20_000
 const MAX_KEPT_LENGTH = 16_000_000
 

@@ -27,13 +27,16 @@ type Options = {
  */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024
 const MAX_MESSAGE_BYTES = 1024 * 1024
-/** The maximum per session. Each window of a client opens one. */
+/** The maximum number of sockets per session. Each window of a client opens one. */
 const MAX_SOCKETS = 64
 const MAX_TIMER_MS = 2 ** 31 - 1
 const ASK_EVERY_MS = 30_000
 const MAX_UNANSWERED = 3
 const ANSWERS_WITHIN_MS = 5000
-/** Pages send a ping every 25 seconds, but browsers run the timers of hidden pages only once a minute. */
+/**
+ * After this time without a ping, a page counts as suspended. Pages send one every 25 seconds, but browsers
+ * run the timers of hidden pages only once a minute.
+ */
 const PAGE_SILENT_MS = 90_000
 /** A slow client must first receive all buffered data before it sees a ping, so it gets more time. */
 const MAX_UNANSWERED_WHILE_SLOW = 10

@@ -70,7 +70,7 @@ function ownersOf(store: Store, threads: readonly Thread[]): Experiment[] {
 
 /**
  * Removes a project's experiments, in which several agents do the same task. Throws while one of them has
- * worktrees, which nothing else refers to.
+ * worktrees, because nothing else refers to these, and they would be left behind.
  */
 export function removeProjectExperiments(store: Store, projectId: string): void {
   const own = Object.values(readExperiments(store).experiments).filter((one) => one.projectId === projectId)

@@ -126,7 +126,8 @@ function safeName(name: string): string {
     .at(-1)!
     .replace(/[\0-\x1f<>:"|?*]/g, '_')
   if (/^\.{0,2}$/.test(last)) return 'attachment'
-  // Limits the bytes, as file systems do, and drops a character that was cut in half.
+  // File systems limit the bytes of a name, not its letters. Keep the end, which contains the extension, and
+  // drop a character that was cut in half.
   return Buffer.from(last)
     .subarray(-MAX_NAME_BYTES)
     .toString('utf8')

@@ -58,7 +58,6 @@ export function requireFullPath(typed: string): string {
   )
 }
 
-/** Checks a path sent by a client. */
 export function requireAbsolute(path: string): string {
   if (isAbsolute(path)) return path
   throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)

@@ -20,7 +20,7 @@ import { isForeignNetworkPath, refusePrivateFiles, requireKnownFolder } from './
 import { mediaType } from './mediaTypes.ts'
 import { resolveProjectPath } from './projectPath.ts'
 
-/** Clients renew the ticket while the player is open. */
+/** How long a ticket for a file is valid. Clients renew it while the player is open. */
 const LIFETIME_MS = 10 * 60_000
 const MAX_SOURCES = 10_000
 

@@ -12,7 +12,10 @@ export type ForgeCall = {
 
 type RestOptions = { method?: 'GET' | 'POST' | 'PUT' | 'DELETE'; accept?: string; body?: object }
 
-/** Codes and messages of errors. Clients translate a message that equals one of their own texts. */
+/**
+ * The code and the message of each error. Clients translate messages that they find in their own list of
+ * texts, so keep the wording the same there.
+ */
 const REFUSALS = {
   signedOut: ['forge_signed_out', 'The code forge refused the sign-in. Run gh auth login, then try again.'],
   limited: [

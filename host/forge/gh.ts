@@ -118,7 +118,8 @@ export const forgetLogins = (): void => keptLogins.clear()
 const TOKEN_VARIABLES = ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_ENTERPRISE_TOKEN', 'GITHUB_ENTERPRISE_TOKEN']
 
 async function readActiveLogin(program: string, host: string): Promise<string | undefined> {
-  // If the environment contains a token, `gh` acts as that token's account, whatever its settings say.
+  // If the environment contains a token, don't read the account from `gh`'s settings: `gh` then acts as the
+  // token's account, whatever its settings say.
   const environment = userEnvironment()
   if (!TOKEN_VARIABLES.some((name) => environment[name])) {
     const { succeeded, output } = await runGh(program, ['config', 'get', '--host', host, 'user'])

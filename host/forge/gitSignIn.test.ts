@@ -38,7 +38,7 @@ it.skipIf(!hasGh)(
     expect(await push('one')).toBe('password=own')
     for (const path of [own, kept]) rmSync(path)
     expect(await push('two')).toBe('password=made-up')
-    // Git LFS downloads large files only during the checkout, which needs the sign-in as well.
+    // Git LFS downloads large files during the checkout, so Git must get the password there as well.
     project.write({ '.git/answer': '' })
     await git(project.path, ['switch', 'two'])
     expect(answer()).toBe('password=made-up')

@@ -9,7 +9,7 @@ export async function readPushedNames(folder: string): Promise<ReadonlyMap<strin
     return [ref.slice('refs/heads/'.length), push.startsWith(place) ? push.slice(place.length) : ''] as const
   })
   const own = new Set(refs.map(([name]) => name))
-  // A branch that was created from another one, such as main, may still track main, which isn't its own name
-  // on the remote.
+  // Leave out names that belong to another local branch: a branch that was created from `main` may still
+  // track it, but isn't pushed to it.
   return new Map(refs.filter(([, theirs]) => theirs !== '' && !own.has(theirs)))
 }

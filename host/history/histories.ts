@@ -30,7 +30,7 @@ export function createHistories(store: Store): Histories {
     switch (event.type) {
       case 'item.started':
         // The thread continues with another agent, which has its own context and will report how full that
-        // is.
+        // is. So remove the former agent's value.
         if (event.itemType === 'provider_handoff') states.write(threadId, { contextUsage: undefined })
         return items.start(threadId, {
           id: event.itemId,

@@ -173,7 +173,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       const after = numberOf(query, 'afterSeq')
       const isSameRun = query.get('cursor') === events.epoch
       const missed = isSameRun && after !== undefined ? events.since(after) : undefined
-      // If a conversation was reset to its very beginning, no later event would show that.
+      // After a reset, send a new snapshot. The events below don't include the reset, and if a conversation
+      // was reset to its very beginning, no later event shows it either.
       const isReset = missed?.some(
         ({ event }) => event.type === 'thread-reset' && event.threadId === thread.id,
       )

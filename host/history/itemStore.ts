@@ -92,8 +92,8 @@ export function createItemStore(store: Store): ItemStore {
     WHERE thread_id = ? AND position <= ? AND state = 'completed'`)
 
   /**
-   * The lengths of growing texts. After a restart these count from zero, which at worst keeps a few parts too
-   * many.
+   * The length of each text that an agent is still writing. After a restart, the lengths count from zero,
+   * which at worst stores a few parts more than needed.
    */
   const growing = new Map<string, number>()
 

@@ -4,7 +4,10 @@ import type { Store } from '../store/openStore.ts'
 /** Stores when agents worked, and after which item of the conversation each time is shown. */
 export type TurnStore = {
   add(threadId: string, turn: HostCompletedTurn): void
-  /** Oldest first. `nextCursor` is the end of the next older page, or null at the start. */
+  /**
+   * Returns a page of turns, oldest first. `nextCursor` leads to the page before it, or is null at the start
+   * of the conversation.
+   */
   page(
     threadId: string,
     limit: number,

@@ -16,8 +16,8 @@ export type CommandReceipts = {
 export type Commit = <T>(write: () => T) => T
 
 /**
- * Returned by frequently repeated commands that changed nothing. The host doesn't remember this answer for
- * repeated requests.
+ * Returned by frequent commands that changed nothing, so that the host doesn't store an answer for each of
+ * them.
  */
 export const NOTHING_DONE = Object.freeze({})
 

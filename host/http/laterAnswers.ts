@@ -12,8 +12,8 @@ const PATIENCE_MS = 1000
 /** How long an outcome is kept after the operation has ended. */
 const KEPT_FOR_MS = 30 * 60_000
 /**
- * How long a status request may take to arrive. Its `sentMsAgo` was measured when the client sent it, so the
- * original request may be older by this much.
+ * How long a client's question about a lost request may take to arrive. The client measures the request's age
+ * (`sentMsAgo`) when it sends the question, so the request may be older by this much.
  */
 const LATEST_QUESTION_MS = 60_000
 

@@ -9,7 +9,7 @@ export type HostNames = {
   /** Accepts only programs on this machine again. */
   close(): void
   /**
-   * Whether to answer the request: it must use an accepted name, and come from this machine
+   * Whether to answer the request: it must address the host by an accepted name, and come from this machine
    * unless other devices are allowed.
    */
   admits(request: IncomingMessage): boolean

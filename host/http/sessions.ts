@@ -49,8 +49,8 @@ export type Sessions = {
   /** Invalidates a pairing link that hasn't been used yet. */
   withdrawPairingToken(credential: string): void
   /**
-   * Pairs a client. A client that sends the same secret `proof` again gets its tokens again, because the
-   * first answer may have been lost after the link was used up.
+   * Pairs a client. Each pairing link works only once, but the answer may get lost. So a client that sends
+   * the same secret `proof` again gets its tokens again.
    */
   pair(credential: string, wanted: readonly Scope[], client: PairingClient, proof?: string): TokenGrant
   refresh(refreshToken: string): TokenGrant

@@ -118,9 +118,9 @@ export async function connectServer({
   }
 
   /**
-   * Some servers report diagnostics only when asked, while the editor only listens. Only the answer to the
-   * latest request counts. Servers that do both are not asked, because they answer less than they report:
-   * rust-analyzer leaves out the compiler's messages.
+   * The latest request for each file's diagnostics. Earlier answers are ignored. Some servers report
+   * diagnostics only when asked, which the editor doesn't do. Servers that also report them by themselves are
+   * not asked, because their answers contain less: rust-analyzer leaves out the compiler's messages.
    */
   const questions = new Map<string, Promise<unknown>>()
   function askForDiagnostics(uri: string): void {

@@ -122,7 +122,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
               'language_server_missing',
               `No language server for ${languageId} is installed.`,
             )
-          // Other programs may depend on one that the user hasn't allowed yet. If they fail to start, that's
+          // If the user hasn't allowed some program yet, others that depend on it may fail to start. That is
           // no error then.
           const isRunning =
             programs.length > 0 &&

@@ -91,8 +91,8 @@ function findAbove(root: string): string | undefined {
 }
 
 /**
- * Finds a compiler outside the project. If its package.json were missing, the server would use the project's
- * instead.
+ * Finds a compiler outside the project. Skips those without a package.json, because the language server would
+ * then use the project's own compiler.
  */
 function findOwnCompiler(server: string, path: string): string | undefined {
   const places = [server, findExecutable('tsserver', path), findExecutable('tsc', path)].flatMap((program) =>

@@ -86,7 +86,7 @@ const SOURCES: readonly Source[] = [
     user: '.gemini/settings.json',
     project: '.gemini/settings.json',
     key: 'mcpServers',
-    // In Gemini's settings, `url` alone means the older transport.
+    // In Gemini's settings, a server with only a `url` uses the older SSE transport.
     normalize: (entry) => ({
       ...entry,
       type: entry.type ?? (entry.url && !entry.httpUrl ? 'sse' : undefined),
@@ -144,7 +144,10 @@ function userFile({ user, movable }: Source): string | undefined {
   return folder ? join(folder, relative(movable.folder, user)) : join(homedir(), user)
 }
 
-/** Returns undefined for a missing or invalid file. The file's own agent reports the errors better. */
+/**
+ * Reads an agent's settings file. Returns undefined if it is missing or invalid, because the agent itself
+ * reports such errors better.
+ */
 async function readSettings(path: string): Promise<unknown> {
   const variants = path.endsWith('opencode.json') ? [path, `${path}c`] : [path]
   for (const variant of variants) {
@@ -165,7 +168,10 @@ async function readSettings(path: string): Promise<unknown> {
  */
 const NOT_JSON = /("(?:\\[\s\S]|[^"\\])*"?)|\/\/.*|\/\*[\s\S]*?(?:\*\/|$)|,(?=\s*[}\]])/g
 
-/** Replaces twice, because a comment may separate a trailing comma from its bracket. */
+/**
+ * Removes comments and trailing commas. This takes two passes, because a comment may separate a trailing
+ * comma from its bracket.
+ */
 const parseJsonWithComments = (text: string): unknown =>
   JSON.parse(text.replace(NOT_JSON, '$1').replace(NOT_JSON, '$1'))
 
@@ -204,7 +210,8 @@ function unsupportedReasonOf(entry: Entry): Found['unsupportedReason'] {
   if (SIGN_IN.some(isSet)) return 'authentication'
   const isAll = (list: unknown) => Array.isArray(list) && (list.length === 0 || list.includes('*'))
   if (TOOL_LISTS.some((key) => isSet(key) && !isAll(entry[key]))) return 'tool-restrictions'
-  // The values of placeholders such as `${TOKEN}` are in a key store or another program's environment.
+  // The host can't look up placeholders such as `${TOKEN}`: their values are in a key store or another
+  // program's environment.
   const isElsewhere = isSet('env_http_headers') || /\$\{[^}]+\}|\{(?:env|file):/.test(JSON.stringify(entry))
   return isElsewhere ? 'sensitive-values' : undefined
 }

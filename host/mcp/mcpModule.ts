@@ -67,8 +67,8 @@ export function createMcpModule(host: HostContext): HostModule {
 
   return {
     routes: [
-      // A server's arguments are commands and may contain secrets, so only clients that may change them see
-      // them.
+      // A server's arguments are commands and may contain secrets, so only clients that may change the
+      // servers can see them.
       get('/api/settings/mcp-servers', 'session:operate', visible),
       post(
         '/api/settings/mcp-servers/command',

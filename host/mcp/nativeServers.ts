@@ -72,7 +72,10 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
   },
 }
 
-/** A server with disabled tools isn't copied, because the agent would get all of its tools. */
+/**
+ * Returns undefined for a server with disabled tools: in its own configuration, the agent would get all of
+ * them.
+ */
 const additionOf = (native: NativeAgent, server: McpServerConfig) =>
   server.disabledTools?.length ? undefined : native.add(server)
 

@@ -68,8 +68,8 @@ export function runMcpServersCommand(host: HostContext, command: McpServersComma
 }
 
 /**
- * Restores the secrets that a client has sent back masked, because clients never get them. If they can't be
- * read at the moment, the masks may stay, as long as the server returns to the same list.
+ * Restores the secrets of a server that a client has sent back masked, because clients never get them. If the
+ * secrets can't be read at the moment, a server that returns to its own list may keep the masks.
  */
 export function unmaskedServer(
   host: HostContext,

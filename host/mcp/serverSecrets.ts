@@ -41,7 +41,8 @@ export function withSecrets<T extends Server>(
 }
 
 /**
- * Stores the secrets of a whole list that is about to be saved. A mask keeps the value that it stands for.
+ * Stores the secrets of a whole list of servers that is about to be saved. Clients only see masks instead of
+ * secrets, so a mask in the list keeps the stored value.
  */
 export function keepSecrets(
   { secrets, store }: HostContext,

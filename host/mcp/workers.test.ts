@@ -10,7 +10,10 @@ import { afterEach, expect, it } from 'vitest'
 import { McpServerConfigSchema } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { toEntry } from './offerServers.ts'
 
-/* Tests the workers between an agent and a server, with the protocol's own reference server. */
+/*
+ * Tests the programs that we run between an agent and an MCP server, with the protocol's own reference
+ * server.
+ */
 
 const EVERYTHING = createRequire(import.meta.url).resolve(
   '@modelcontextprotocol/server-everything/dist/index.js',

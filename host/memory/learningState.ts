@@ -29,7 +29,10 @@ export function noteThreadLearning(store: Store, threadId: string, changes: Thre
   writeLearning(store, { ...learning, threads: { ...learning.threads, [threadId]: thread } })
 }
 
-/** A copied conversation contains the same messages, so it also copies what was read or excluded. */
+/**
+ * Copies which messages of a thread agents have already learned from, or must not learn from. Call when a
+ * conversation was copied, because the copy contains the same messages.
+ */
 export function copyLearning(store: Store, fromThreadId: string, toThreadId: string): void {
   const learning = readLearning(store)
   const thread = learning?.threads[fromThreadId]

@@ -104,7 +104,7 @@ export function createMemories(store: Store) {
       return store.transaction(() => {
         const news = memories.filter((memory) => {
           const own = find(memory.id)
-          // The other host may still list old deletions that this one has already forgotten. Ignore them.
+          // Ignore old deletions that the other host still lists, but this one has already forgotten.
           if (!own && !memory.note && memory.updatedAt < oldestDeletion()) return false
           const shared = own && (toShared(own, repoKeys) ?? own)
           return !shared || isNewer(memory, shared)
@@ -140,8 +140,8 @@ export function createMemories(store: Store) {
 }
 
 /**
- * Clients use such ids for projects of other hosts. Earlier versions of the client stored notes under them
- * here.
+ * Whether the id stands for a project of another host. Earlier versions of the client stored notes under such
+ * ids here.
  */
 const isOfAnotherHost = (projectId: string) => projectId.startsWith('remote:')
 

@@ -7,8 +7,9 @@ import type { HostContext } from '../hostContext.ts'
 export type MemoryKeeper = { kind: string; model: string; mayRead: (thread: Thread) => boolean }
 
 /**
- * An agent that the user has chosen may read all threads. With `auto`, a company's model must not read
- * threads whose own model runs on the user's machine.
+ * Chooses the agent that reads conversations and keeps notes about them. If the user has chosen one, it may
+ * read all threads. With `auto`, a company's model must not read threads whose own model runs on the user's
+ * machine.
  */
 export function chooseMemoryKeeper(
   { settings, catalog }: Pick<HostContext, 'settings' | 'catalog'>,
@@ -27,7 +28,8 @@ export function chooseMemoryKeeper(
   )
   if (!keeper) return undefined
   const { kind } = keeper
-  // If an agent offers models of several providers, use the provider that the user works with.
+  // An agent may offer models of several providers. Use the provider of its newest thread, because the user
+  // already works with that one.
   const [latest] = catalog
     .threads()
     .filter((thread) => thread.agentKind === kind && thread.lastTurnEndedAt)

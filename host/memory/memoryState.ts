@@ -66,7 +66,10 @@ export function toShared(memory: StoredMemory, repoKeys: ProjectRepoKeys): Share
   return repoKey ? { ...shared, repoKey } : undefined
 }
 
-/** All hosts must choose the same version, even if both were changed at the same moment. */
+/**
+ * Decides which version of a note to keep. All hosts must choose the same one, even if both were changed at
+ * the same moment.
+ */
 export function isNewer(a: SharedMemory, b: SharedMemory): boolean {
   const [at, before] = [Date.parse(a.updatedAt), Date.parse(b.updatedAt)]
   return at === before ? canonicalJson(a) > canonicalJson(b) : at > before

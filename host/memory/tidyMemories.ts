@@ -153,8 +153,8 @@ function noteRun({ store }: HostContext, { before, added, learned, merged, remov
 export function undoTidying({ store }: Pick<HostContext, 'store'>, memories: Memories): void {
   const last = lastTidying({ store })
   if (!last) throw new HostError(409, 'nothing_to_undo', 'There is nothing to undo.')
-  // Only notes that the user hadn't written were merged. If the user has edited one since, that text is kept
-  // as a separate note.
+  // Only notes that the user hadn't written were merged. If the user has edited one since the merge, that
+  // text is kept as a separate note.
   const edited = memories.copyOf(last.before.map(({ id }) => id)).filter(({ note }) => note?.lockedByUser)
   store.transaction(() => {
     memories.restore([...edited.map((copy) => ({ ...copy, id: randomUUID() })), ...last.before])

@@ -74,8 +74,8 @@ export class PluginCatalogs {
   }
 
   async run(action: Exclude<PluginCatalogAction, { action: 'artwork' }>): Promise<PluginCatalogResult> {
-    // Actions run one after another, because each uses the lists that the last one left. Listing doesn't wait
-    // for downloads.
+    // Changes to the catalogs run one after another, because each needs the result of the last. A request for
+    // the list doesn't wait for them, since they may download files.
     const inspection =
       action.action === 'list' ? undefined : await this.#queue('catalogs', () => this.#perform(action))
     return {
@@ -305,7 +305,10 @@ export class PluginCatalogs {
     throw notFound('This source is no longer in the list.')
   }
 
-  /** Only pass ids from our own list: any other could lead to any folder. */
+  /**
+   * Returns the folder of a catalog's clone. Only pass ids from our own list: any other could lead to any
+   * folder.
+   */
   #cloneOf(catalogId: string): string {
     return join(this.#host.dataDir, 'plugin-catalogs', catalogId)
   }
@@ -321,7 +324,10 @@ export class PluginCatalogs {
     writeHostValue(this.#host.store, 'plugin-installations', installations)
 }
 
-/** Clients send everything that isn't an https address as a path. */
+/**
+ * Throws unless the source is the full path of a folder. Clients send everything that isn't an https address
+ * as a path.
+ */
 function requireSourceFolder(typed: string): string {
   if (isFullPath(typed)) return requireFolder(typed)
   throw new HostError(

@@ -38,13 +38,13 @@ const PATIENCE_MS = 2_000
 const PLAIN_TEXT = { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' }
 
 export async function openForwardServer({ targetPort, passes, tls }: Options): Promise<ForwardServer> {
-  // To the program that listens there, requests look like those of a browser on this machine.
+  // The program behind the port gets requests that look like those of a browser on this machine.
   const proxy = createProxyServer({
     changeOrigin: true,
     autoRewrite: true,
     xfwd: true,
     protocolRewrite: tls ? 'https' : 'http',
-    // Development servers use self-signed certificates.
+    // Accept self-signed certificates, because development servers use them.
     secure: false,
   })
   const plain = { target: `http://localhost:${targetPort}`, agent: new Agent(TO_LOOPBACK) }

@@ -45,7 +45,10 @@ const SOURCES: Partial<Record<NodeJS.Platform, Source>> = {
   win32: { program: 'netstat', args: ['-ano', '-p', 'TCP'], parse: parseNetstat },
 }
 
-/** `LISTEN 0 511 127.0.0.1:3000 0.0.0.0:* users:(("node",pid=7,fd=20),("node",pid=9,fd=20))` */
+/**
+ * Parses the output of `ss`, with lines such as
+ * `LISTEN 0 511 127.0.0.1:3000 0.0.0.0:* users:(("node",pid=7,fd=20),("node",pid=9,fd=20))`.
+ */
 export function parseSs(output: string): Socket[] {
   return output.split('\n').flatMap((line) => {
     const place = parsePlace(line.trim().split(/\s+/)[3])
@@ -57,7 +60,8 @@ export function parseSs(output: string): Socket[] {
 }
 
 /**
- * The first letter of each line says what it contains: a process, then its command, then each of its sockets.
+ * Parses the output of `lsof`. The first letter of each line says what it contains: a process, then its
+ * command, then each of its sockets.
  */
 export function parseLsof(output: string): Socket[] {
   let pid: number | undefined
@@ -72,7 +76,8 @@ export function parseLsof(output: string): Socket[] {
 }
 
 /**
- * `TCP  127.0.0.1:3000  0.0.0.0:0  LISTENING  1234`. The state is translated, so listening sockets are
+ * Parses the output of `netstat` on Windows, with lines such as
+ * `TCP  127.0.0.1:3000  0.0.0.0:0  LISTENING  1234`. Windows translates the state, so listening sockets are
  * recognized by their empty peer.
  */
 export function parseNetstat(output: string): Socket[] {

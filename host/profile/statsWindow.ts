@@ -30,7 +30,7 @@ export const recentDays = (today: number) => ({
   prev30d: { from: today - 59, to: today - 29 },
 })
 
-/** Days without activity have cells, too. */
+/** Returns a cell for every day, even for days without activity. */
 export function toHeatmap(
   metric: StatsHeatmap['metric'],
   { from, to }: Days,

@@ -9,7 +9,7 @@ export async function followProxy(env: Environment = process.env): Promise<void>
   // Decode the name and the password here: a SOCKS proxy would get them as they are encoded in the address.
   const { username, password } = new URL(httpsProxy)
   const account = { username: decodeURIComponent(username), password: decodeURIComponent(password) }
-  // As in curl, a name includes all its subdomains.
+  // As in curl, a name in the list of hosts without a proxy includes all its subdomains.
   const noProxy = directHosts(env).flatMap((host) => (/^[*.[\d]|:/.test(host) ? host : [host, `.${host}`]))
   setGlobalDispatcher(new EnvHttpProxyAgent({ ...account, httpProxy, httpsProxy, noProxy: noProxy.join() }))
 }

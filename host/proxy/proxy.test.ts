@@ -27,7 +27,7 @@ async function startProxy() {
   onTestFinished(() => {
     for (const server of [site, proxy]) server.close().closeAllConnections()
   })
-  // Many users omit "http://".
+  // Many users omit "http://" in the address of their proxy.
   const address = `me:pass%20word@127.0.0.1:${(proxy.address() as AddressInfo).port}`
   for (const name of ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy']) vi.stubEnv(name, '')
   vi.stubEnv('HTTP_PROXY', address)

@@ -60,8 +60,8 @@ export function createPushModule(
    */
   const latest = new Map<string, ThreadNotice>()
   /**
-   * Threads whose failure the user has seen. Their status doesn't change by that. Questions aren't included,
-   * because they still need an answer.
+   * Threads whose failure the user has seen, so that no push message is sent about it. The status of these
+   * threads is still "error". Questions aren't included, because they still need an answer.
    */
   const readFailures = new Set<string>()
   /**

@@ -16,10 +16,10 @@ export type DuePlan = {
 }
 
 /**
- * Decides what happens with a due schedule. It may have been due long ago, and many times since. `skip`
- * only runs what is on time. `run-latest` runs the latest one, however late. `coalesce` runs once for
- * all of them, so that none counts as skipped. While the previous run is still going, the last two wait
- * for its end, and there is no plan yet.
+ * Decides what happens with a due schedule. It may have been due long ago, and many times since. `skip` only
+ * runs what is on time. `run-latest` runs the latest one, however late. `coalesce` runs once for all of them,
+ * so that none counts as skipped. While the previous run is still going, the last two wait for its end, and
+ * this returns undefined.
  */
 export function planDueRun(
   { recurrence, automation: { misfirePolicy } }: Pick<ScheduleTask, 'recurrence' | 'automation'>,
@@ -50,9 +50,9 @@ export function retryDelayMs(policy: ScheduleAutomation['retryPolicy'], attempt:
 }
 
 /**
- * Returns how long to wait if there is no network or sign-in, or if the account's plan is used up. First a
- * moment, then an hour each time, for as long as the shortest limits of plans last. After that undefined, and
- * the schedule waits for its next run.
+ * Returns how long to wait before the next attempt if there is no network or sign-in, or if the account's
+ * plan is used up. The pauses grow to an hour, and cover the shortest limits of plans. After the last one,
+ * returns undefined, and the schedule waits for its next run.
  */
 export function unavailableDelayMs(attempt: number): number | undefined {
   const minutes = [1, 5, 15, 60, 60, 60, 60, 60][attempt - 1]

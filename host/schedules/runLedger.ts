@@ -157,8 +157,8 @@ export function createRunLedger(
     cancelRetry: (run: StoredRun) => cancelRetry(run),
 
     /**
-     * Cancels the retry, because the user starts the task by hand. The
-     * thread of the new run shows the result.
+     * Cancels the retry, because the user starts the task by hand. If the agent was unavailable, also
+     * archives the failed run, since the new run's thread shows the result.
      */
     replaceRetry(run: StoredRun): void {
       if (run.phase?.kind !== 'retry' || run.phase.stopReason !== 'agent-unavailable') return cancelRetry(run)

@@ -21,7 +21,7 @@ export type StoredRun = ScheduleRun & {
   phase?:
     /** `replaces`: the previous attempt, if its agent did nothing with the message. */
     | { kind: 'starting'; replaces?: string }
-    /** From here on the agent may have acted, so the run is never started again. */
+    /** The prompt was sent. The agent may have acted on it, so the run is never started again. */
     | { kind: 'prompted' }
     | { kind: 'retry'; at: number; stopReason?: string }
 }

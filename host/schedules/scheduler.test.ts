@@ -393,7 +393,8 @@ it('waits for an agent that is away, and pauses only for a fault of the task', a
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
   await until(12)
   expect(runs()).toEqual(['10 failed agent-unavailable', '11 failed retry-pending'])
-  // The first attempt's thread stays in the list until the work is done, and shows the failure.
+  // Only the second attempt's thread is hidden. The first one's stays in the list until the work is done, and
+  // shows the failure.
   expect([...agent.putAway]).toEqual([2])
   agent.answer = DONE
   await until(17)

@@ -80,7 +80,8 @@ export function createScheduler(
   }
 
   /**
-   * Whether the clock was set back since it showed this time. Runs that were planned then may be years away.
+   * Whether this time was stored while the clock was ahead, before it was set back. Runs that were planned
+   * then may be years away.
    */
   const wasClockAhead = (time: number) => time - clock.now() > CLOCK_LEEWAY_MS
 

@@ -204,8 +204,8 @@ it('takes a result for read with its thread, and the thread with its result', as
   await host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload })
   expect(await statusOf(run!.threadId)).toBe('idle')
 
-  // A heartbeat is a schedule that runs in an existing thread. It has many results there, and the last may
-  // hide an earlier failure.
+  // A heartbeat is a schedule that runs in an existing thread. Its last result there may hide an earlier
+  // failure, so reading the thread only marks successful results as read.
   const refused = script({ stop: 'refusal' })
   const automation = heartbeat(threadId!)
   const [fine, failing] = [await create({ automation }), await create({ automation, prompt: refused })]

@@ -56,7 +56,10 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     return records.inbox(parseRequest(ScheduleRunQuerySchema, asked)).map(toldRun)
   }
 
-  /** Validates a task now, while the user is there to read the error. Pausing always works. */
+  /**
+   * Validates a task when the user saves it, so that the user sees the error. A task can always be paused,
+   * even if its project was removed.
+   */
   function checked(task: ScheduleTask): ScheduleTask {
     parseRequest(ThreadConfigSchema, task.config)
     if (!task.enabled || task.projectId === null || host.catalog.project(task.projectId)) return task

@@ -42,7 +42,8 @@ export function watchTurn(
         const question = questionOf(event.status)
         if (question) resolve(question)
         else if (hasBegun && event.status === 'inactive') resolve(EXITED)
-        // Only needed until the agent gets the prompt. After that, `onTurnEnded` reports the end.
+        // Only report an error here if it has stopped the thread before the agent got the prompt. After that,
+        // `onTurnEnded` reports the end.
         else if (hasBegun && !isPrompted && event.status === 'error') resolve(failed(event.errorMessage))
       }
     })

@@ -73,7 +73,10 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     writeHostValue(host.store, USUAL_CONFIGS, others)
   }
 
-  /** Shows in the thread why the run was stopped. The user wasn't there, and the prompt may be unanswered. */
+  /**
+   * Shows in the thread why the run was stopped. The user wasn't there, and the run's prompt may have no
+   * answer.
+   */
   function sayWhyStopped(threadId: string, { status, error }: RunEnd): void {
     const message = status === 'cancelled' ? 'The scheduled run was stopped.' : error
     if (message) warn(threadId, message)
@@ -114,8 +117,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     if (signal.aborted) return { status: 'cancelled' }
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
-    // In an existing thread, the user has already decided what the agent may
-    // do. Nobody can be asked during a run.
+    // In an existing thread, the agent keeps the permissions that the user has chosen there, because nobody
+    // can be asked during a run.
     const config = runConfig(
       target ? { ...schedule, config: { ...schedule.config, ...permissionsOf(target.config) } } : schedule,
       agents,

@@ -42,7 +42,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   let last: { found: Promise<Found>; staleAt: number } | undefined
 
   function look({ fresh = false }: { fresh?: boolean | undefined } = {}): Promise<Found> {
-    // A search that is still running is recent enough.
+    // Reuse the last search if it is recent. One that is still running is recent enough for every caller.
     if (last && Date.now() < last.staleAt && (!fresh || last.staleAt === Infinity)) return last.found
     const next = (last = { found: askAll(), staleAt: Infinity })
     return next.found.finally(() => (next.staleAt = Date.now() + FRESH_FOR_MS))

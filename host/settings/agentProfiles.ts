@@ -94,7 +94,7 @@ function storeWithEnvironment(
   const environment: ProfileEnvironment = {}
   const secrets: Record<string, string> = {}
   for (const [name, { value, sensitive, storedAs = name }] of Object.entries(given)) {
-    // Don't quote the name: the user may have pasted a key into the wrong field.
+    // Don't repeat the name in the error: the user may have pasted a key into the wrong field.
     if (!VARIABLE_NAME.test(name))
       throw invalid(
         "A variable's name consists of letters, digits and underscores, and begins with no digit.",

@@ -2,7 +2,7 @@ import type { HostResourceAdmission } from '../../renderer/contracts/settings/se
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 
-/** Whole sentences, because clients translate them. */
+/** The error for each limit. Write whole sentences, because clients translate them. */
 const REFUSALS: Record<keyof HostResourceAdmission, (limit: number) => string> = {
   maxActiveAgentSessions: (limit) =>
     `This machine runs as many agents as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,

@@ -50,7 +50,8 @@ export async function scanSkills({
       valid && enabled && (origin !== 'external' || providerId === driver),
   )
   const effective = offered.filter((skill) => offered.find(({ name }) => name === skill.name) === skill)
-  // Every agent can use a skill if the prompt names it with a link to its file.
+  // Skills are invoked by the prompt, because every agent can use a skill that the prompt names with a link
+  // to its file.
   return {
     invocation: 'prompt',
     skills,
@@ -65,7 +66,8 @@ type SkillsFolder = { root: SkillRoot; path: string; owners: string }
 
 /**
  * Merges folders that are the same. Many users link an agent's folder to the shared one, or to another
- * agent's. Its skills aren't copies: deleting the second entry of one would delete it for every agent.
+ * agent's. If both were listed, their skills would look like copies, and deleting one "copy" would delete the
+ * skill for every agent.
  */
 async function eachPlaceOnce(
   folders: readonly Omit<SkillsFolder, 'owners'>[],

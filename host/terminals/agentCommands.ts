@@ -48,7 +48,7 @@ export class AgentCommands {
     const options = {
       cwd: cwd ?? this.#options.cwd,
       env: { ...userEnvironment(), ...given },
-      // Some agents send the whole command line as `command`, without arguments.
+      // Some agents send the whole command line as `command`, without arguments. Let a shell split it.
       shell: args.length === 0,
       ...OWN_GROUP,
     }

@@ -24,8 +24,8 @@ export function cutBaseline(
 ): BaselineChunk[] {
   const { watchId, resume } = request
   const { processState, terminalSize, columnChanges = [] } = snapshot
-  // A truncated snapshot starts with the terminal's modes instead of the original text, so no window
-  // can resume within that part.
+  // A window can only resume within the original output. A truncated snapshot starts with the terminal's
+  // modes instead, so skip these.
   const oldest = snapshot.fromCursor === 0 ? 0 : snapshot.fromCursor + MAX_MODES_LENGTH
   const resumeServed =
     resume?.generation === generation && resume.cursor >= oldest && resume.cursor <= snapshot.toCursor

@@ -9,7 +9,10 @@ export class OutputTail {
   #chunks: string[] = []
   #length = 0
   #end = 0
-  /** The terminal modes set by the dropped text. Undefined until something is dropped. */
+  /**
+   * The terminal modes that were set in old output, which is no longer kept. Undefined until output is
+   * dropped.
+   */
   #modes: TerminalModes | undefined
 
   constructor(limit: number) {

@@ -182,8 +182,8 @@ function keepToHost(pty: IPty): () => void {
 }
 
 /**
- * On Windows, node-pty reads the output in a worker thread, which it only stops for
- * programs that it kills itself.
+ * Ends the worker thread in which node-pty reads the output on Windows. node-pty itself only does so for
+ * programs that it kills.
  */
 function endReader(pty: IPty): void {
   const { _agent: agent } = pty as IPty & { _agent?: { _conoutSocketWorker?: { dispose(): void } } }

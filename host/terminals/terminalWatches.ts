@@ -30,7 +30,10 @@ const GATHER_MS = 8
 /** Pauses sending to a window that has this much unread data. */
 const MAX_WAITING_BYTES = 256 * 1024
 const RETRY_MS = 40
-/** Clients start watching before they start the shell, and wait 10 seconds for an answer. */
+/**
+ * How long a window's request to watch a shell waits for the shell to start. Clients send it before they
+ * start the shell, and wait 10 seconds for an answer.
+ */
 const AWAIT_START_MS = 9_000
 /** Limits memory, since a watch may wait for its terminal as long as the window is open. */
 const MAX_ID_LENGTH = 1_000

@@ -17,7 +17,10 @@ export type TerminalRun = {
   onExit(exitCode: number): void
 }
 
-/** Tabs of ended commands stay open, and users may only read the next morning why an agent has ended. */
+/**
+ * How long the output of an ended program is kept. Its tab stays open, and users may only read the next
+ * morning why an agent has ended.
+ */
 const KEPT_AFTER_EXIT_MS = 24 * 60 * 60_000
 
 /** The host's terminals, by the ids that clients chose. */

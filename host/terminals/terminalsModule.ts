@@ -52,7 +52,10 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
     watches.started(run.id, terminal)
   })
 
-  /** Checks the scope here, because the procedure table has none for terminals. */
+  /**
+   * Finds a terminal. Also checks whether the client may read terminals, because the procedures that call
+   * this declare no permission.
+   */
   function findFor(session: Session, id: string) {
     requireScope(session, 'terminal:read')
     return terminals.find(id)

@@ -132,8 +132,8 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       host.catalog.saveThread(thread)
       history.insert(host.store, threadId)
       histories.states.touch(threadId)
-      // Only learn from messages that are sent here after the move. The source host keeps the thread, and
-      // learns from the earlier ones.
+      // The agents' memory may only learn from messages that are sent here after the move. The source host
+      // keeps the thread, and learns from the earlier ones.
       noteThreadLearning(host.store, threadId, {
         isLeftOut: manifest.thread.isLeftOutOfMemory,
         readUntil: histories.turns.page(threadId, 1).turns[0]?.endedAt,

@@ -25,7 +25,9 @@ import { packNestedRepositories } from './nestedRepositories.ts'
 import { BUNDLE, HISTORY, packFolder, sha256Of } from './transferPackage.ts'
 import { describeWork, packWork } from './workBundle.ts'
 
-/** How long packages are kept for a client, which may never return. */
+/**
+ * How long the host keeps a thread that was packed for a move. The client that fetches it may never return.
+ */
 export const KEPT_FOR_MS = 60 * 60_000
 const MAX_READ_BYTES = 8 * 1024 * 1024
 
@@ -83,7 +85,10 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
   }
 
   return {
-    /** Removes the packages of the last run, which no client can use any more. */
+    /**
+     * Removes the packed threads that the last run of the host has left, because no client can fetch them any
+     * more.
+     */
     recover: () => rm(root, { recursive: true, force: true }),
 
     async describe(threadId: string) {

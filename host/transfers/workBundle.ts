@@ -97,7 +97,7 @@ async function knownCommits(folder: string, haves: readonly string[]): Promise<s
 /** A worktree that a transfer creates, with the data that is needed to remove it. */
 export type NewCheckout = ProcedurePayload<'removeExperimentWorktrees'>['candidates'][number]
 
-/** Returns a branch name that isn't used here yet. */
+/** Returns a branch name that doesn't exist in this repository yet. */
 export async function unusedBranchName(folder: string, wanted: string): Promise<string> {
   if (!(await gitSucceeds(folder, ['check-ref-format', '--branch', wanted]))) {
     throw new HostError(422, 'thread_transfer_branch_invalid', `"${wanted}" can't be the name of a branch.`)

@@ -15,7 +15,7 @@ export async function readLocalFile(url: string): Promise<Uint8Array> {
   return readPlainFile(await findFile(url))
 }
 
-/** Reads an image. Other files are refused, because agents' text may contain such addresses. */
+/** Reads an image. Other files are refused, because the address may come from an agent's text. */
 export async function readLocalImage(url: string): Promise<Uint8Array> {
   const path = await findFile(url)
   if (mediaType(path)?.startsWith('image/')) return readPlainFile(path)

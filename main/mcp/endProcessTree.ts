@@ -18,7 +18,6 @@ export function endProcessTree(pid: number | null | undefined, signal: NodeJS.Si
 }
 
 export type ProcessGuard = {
-  /** Environment variables for the program. */
   env: NodeJS.ProcessEnv
   watch(pid: number): void
   dismiss(): void

@@ -16,7 +16,10 @@ type Options = {
   onEnd: () => unknown
 }
 
-/** Messages that are passed on at once. All others must not overtake `notifications/initialized`. */
+/**
+ * Messages that are passed on at once. All others wait until the server has received
+ * `notifications/initialized`.
+ */
 const UNGATED = ['initialize', 'notifications/initialized', 'notifications/cancelled']
 
 type Message = { id?: string | number; method?: string; params?: unknown; result?: unknown }

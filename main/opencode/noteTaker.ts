@@ -35,7 +35,10 @@ export function createNoteTaker(write: (note: InterfaceNote) => void) {
   let written = ''
   let hasFailed = false
   return {
-    /** Call when the user opens a session. The previous one may still be working. */
+    /**
+     * Call when the user opens a session, to follow that one from now on. The previous one may still be
+     * working.
+     */
     enter(sessionID: string): void {
       if (!ofSubAgents.has(sessionID)) session = sessionID
     },

@@ -77,7 +77,8 @@ const define = <Shape extends z.ZodRawShape>(
 const reading = (tool: BrowserTool): BrowserTool => ({ ...tool, isReading: true })
 
 /**
- * Defines a tool that works on one page. It also returns when the page opens a dialog, which blocks the page.
+ * Defines a tool that works on one page. If the page opens a dialog, which blocks the page, the tool returns
+ * at once.
  */
 const onPage = <Shape extends z.ZodRawShape>(
   about: string,

@@ -63,7 +63,7 @@ export function outlinePage({ nodes, inner }: OutlinedFrame, rootElement?: numbe
     }
     const deeper = isBare ? depth : depth + 1
     for (const line of frame ? outlinePage(frame) : []) lines.push({ ...line, depth: line.depth + deeper })
-    // The value of a date field already includes those of its parts.
+    // Leave out the parts of a date field, such as the day, because the field's value already contains them.
     if (role === 'Date') return
     for (const id of node.childIds ?? []) {
       const child = byId.get(id)

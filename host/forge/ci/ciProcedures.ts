@@ -88,7 +88,9 @@ export function createCiProcedures(host: HostContext): Procedure[] {
 
 /** The forge's maximum page size. */
 const PAGE_SIZE = 100
-/** One matrix can have 256 jobs, and a run can have several matrices. */
+/**
+ * Enough pages for large workflow runs: one matrix can have 256 jobs, and a run can have several matrices.
+ */
 const MAX_PAGES = 10
 
 function restOf({ repository, rest }: ForgeReach) {

@@ -45,7 +45,10 @@ export function readDefinition(source: string): Read {
   }
 }
 
-/** `on` may hold a single event, a list, or an object with the settings of each event. */
+/**
+ * Reads a workflow's `on` section, which may contain a single event, a list, or an object with the settings
+ * of each event.
+ */
 function readEvents(source: string): Record<string, unknown> {
   const read = readYamlEntries(source, ['on'], MAX_EVENTS_LENGTH)
   const on = read?.hasFault ? undefined : read?.fields.on

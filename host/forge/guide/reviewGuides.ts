@@ -75,7 +75,7 @@ export function createReviewGuideProcedures(
       const name = nameOf(forge, request.prNumber)
       const { pr } = await readDetails(forge, request.prNumber)
       if (!writing.has(name)) {
-        // Check this before starting in the background, so that the user sees the error.
+        // Check that the agent exists before starting in the background, so that the user sees the error.
         agents.require(request.agentKind)
         requireRoomFor(host, 'maxActiveGenerationHelpers', writing.size)
         writing.add(name)

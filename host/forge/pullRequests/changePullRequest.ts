@@ -96,7 +96,10 @@ export async function mergePullRequest(
 const refuseOldHead = () =>
   refuse('forge_head_changed', 'The pull request has new commits. Reload it before you merge.')
 
-/** Clients offer to merge as an administrator if the message contains "base branch policy". */
+/**
+ * The message for each state in which the forge refuses a merge. Clients offer to merge as an administrator
+ * if it contains "base branch policy".
+ */
 export const OBSTACLES: Record<string, string> = {
   BLOCKED: 'The base branch policy prohibits the merge: a review or a check is missing.',
   BEHIND: 'The base branch policy prohibits the merge: the branch is not up to date with its base.',

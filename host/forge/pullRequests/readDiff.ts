@@ -15,7 +15,6 @@ const DIFF = [
   '--find-renames',
 ]
 
-/** Returns the full diff of a pull request. */
 export async function readDiff(forge: ForgeReach, number: number): Promise<string> {
   const path = `repos/${forge.repository}/pulls/${number}`
   try {

@@ -63,7 +63,7 @@ const LEFT_QUEUE =
 
 /**
  * Whether to pass a comment to the agent, which commits and pushes unattended. Anyone can comment on a public
- * pull request, so only people with that permission themselves count.
+ * pull request, so only comments by people who may push themselves count.
  */
 const isHeard = (viewer: string) => (said: Pick<PrComment, 'author' | 'isByMember'>) =>
   said.isByMember === true || said.author.login === viewer
@@ -116,8 +116,8 @@ export const listOld = (
 })
 
 /**
- * Returns why an agent didn't deal with a comment. Only needed for comments whose state the forge doesn't
- * know, unlike that of checks and other threads.
+ * Returns why an agent couldn't deal with a comment on the whole pull request or on outdated lines. Unlike
+ * for checks and other review threads, the forge doesn't show whether such a comment was dealt with.
  */
 export function remarkFailure(
   { failures = {} }: Pick<StoredWatch, 'failures'>,

@@ -234,8 +234,8 @@ export function createPrWatcher(
     const [threadId, runId] = [randomUUID(), randomUUID()]
     const stop = new AbortController()
     const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
-    // Records the reasons for starting this agent as handled. If the branch has newer commits by now, their
-    // checks aren't.
+    // Marks the reasons for which this agent was started as handled. Checks of newer commits still count as
+    // unhandled.
     const noteCause = () =>
       note(({ head, failures }) => {
         const handled = head?.sha === headSha ? plan.causes : plan.causes.filter(outlastsHead)
@@ -261,7 +261,8 @@ export function createPrWatcher(
       const { isSetupFailed, ...place } = await world.checkout(project, watch, stop.signal)
       // The host is shutting down, and a new agent would delay that. The fix starts again after the restart.
       if (stop.signal.aborted) return {}
-      // The setup takes minutes, in which the user may have disabled the watch or merged the pull request.
+      // Setting up the worktree takes minutes, in which the user may have disabled the watch or merged the
+      // pull request.
       if (!records.find(projectId, prNumber)) return {}
       const end = await world.work({
         threadId,

@@ -47,8 +47,8 @@ export type StoredWatch = {
    */
   rest?: { until: number; tries: number; isShown?: boolean } | undefined
   /**
-   * Why agents didn't finish, keyed by the cause for which they were started. The forge may not know that the
-   * work is still open.
+   * Why agents didn't finish their work, keyed by the comment or check for which they were started. Stored
+   * here, because the forge may not show that the work is still open.
    */
   failures?: Readonly<Record<string, string>>
 }

@@ -52,8 +52,8 @@ export function createServerConnections(
         client.onclose = () => void (connections.get(key) === connection && end(key))
         return await work(client)
       } catch (error) {
-        // Errors with a numeric code come from a server that works. Keep the connection, because the server
-        // may hold state of its apps.
+        // Errors with a numeric code are answers of a server that works. Keep the connection then, because
+        // the server may store the state of its apps in it.
         const isWell = signal?.aborted || typeof (error as { code?: unknown }).code === 'number'
         // After an error that doesn't come from a working server, end the connection. The next call connects
         // again.
@@ -61,7 +61,7 @@ export function createServerConnections(
         throw error
       } finally {
         connection.users -= 1
-        // A failed connection may have been replaced by one that is in use.
+        // Only end this connection. After a failure, another one may already be in use for the same server.
         const expire = () => void (connections.get(key) === connection && end(key))
         if (connection.users === 0) connection.expiry = setTimeout(expire, IDLE_MS).unref()
       }
@@ -95,7 +95,7 @@ async function connect(
   ])
   const client = new Client(
     { name: 'quorvane', version: appVersion },
-    // Servers offer their apps only to clients that can show them.
+    // Declare that we can show apps, because servers offer them only to such clients.
     {
       capabilities: {
         extensions: { 'io.modelcontextprotocol/ui': { mimeTypes: ['text/html;profile=mcp-app'] } },

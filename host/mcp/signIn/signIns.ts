@@ -127,8 +127,8 @@ export function createSignIns({
       const iss = answer.get('iss') ?? undefined
       await authorize(flow.provider, flow.target, { authorizationCode, iss }).then(
         () => {
-          // The user may have closed the page and started again. The first attempt would otherwise report a
-          // failure later.
+          // Also end earlier attempts of the same login. The user may have closed the page and started again,
+          // and the first attempt would report a failure later.
           for (const other of flows.values())
             if (signInKey(other.target) === signInKey(flow.target)) other.end({ status: 'authorized' })
         },

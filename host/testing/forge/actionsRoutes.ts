@@ -46,7 +46,7 @@ const rerun = (action: string, isStarted: (job: ForgeRun['jobs'][number]) => boo
       const message = 'The workflow run containing this job is already running'
       return { status: 403, body: { message } }
     }
-    // The real forge also reports the old outcome for a moment.
+    // Start the run a moment later, because the real forge also reports the old outcome for a while.
     setTimeout(() => start(run, isStarted), 1000).unref()
     return { status: 201, body: {} }
   })
@@ -57,7 +57,7 @@ function paged<One>(all: readonly One[], query: URLSearchParams): One[] {
   return all.slice(start, start + size)
 }
 
-/** Newest first, and without their jobs. */
+/** Returns workflow runs as the forge lists them: newest first, and without their jobs. */
 const listed = (runs: readonly ForgeRun[], query: URLSearchParams) => ({
   total_count: runs.length,
   workflow_runs: paged(runs.toReversed(), query).map(({ jobs: _jobs, ...run }) => run),
