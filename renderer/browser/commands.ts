@@ -67,7 +67,8 @@ export function openStartPage(): Promise<BrowserTab> {
 export function openNewBrowserTab(): void {
   ignoreFailure(
     openStartPage().then(({ tabId }) => {
-      // Don't take the focus from another part of the app. On a phone, the keyboard would cover the page.
+      // Don't take the focus from another part of the app. Don't focus the address bar on a phone either,
+      // because the keyboard would cover the page.
       const { activeElement } = document
       const isElsewhere =
         activeElement !== document.body && !activeElement?.closest('[data-quorvane-browser]')

@@ -167,7 +167,7 @@ function CredentialList({ isLoading, onEdit }: ListProps) {
           ))}
         </ul>
       ) : isLoading && !hasAny ? (
-        // This can take long, because the system asks the user to unlock a locked key store.
+        // Loading the passwords can take long, because the system asks the user to unlock a locked key store.
         <CenteredLoader />
       ) : (
         <EmptyState

@@ -88,7 +88,8 @@ function PageArea({ isShown, preview }: { isShown: boolean; preview: string | nu
   const activeTabId = useBrowserTabsStore((state) => state.activeTabId)
   const active = useBrowserTabsStore(({ tabs }) => tabs.find(({ tabId }) => tabId === activeTabId))
   const area = useRef<HTMLDivElement>(null)
-  // If the last page had the focus, move it to this one, so that the user can continue to type.
+  // If the previous tab's page had the focus, move it to this tab's page, so that the user can continue to
+  // type.
   useLayoutEffect(() => {
     if (area.current?.contains(document.activeElement)) focusPage(area.current, activeTabId)
   }, [activeTabId])

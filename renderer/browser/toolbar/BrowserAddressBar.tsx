@@ -113,7 +113,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   const takeFocus = useEffectEvent(() => {
     const field = input.current
     if (!field) return
-    // If the field already had the focus, it still contains the last tab's address.
+    // If the field already had the focus, it still contains the previous tab's address, so replace that.
     field.value = activeUrl
     setTyped(activeUrl)
     clearRows()

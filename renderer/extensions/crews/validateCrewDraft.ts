@@ -13,5 +13,7 @@ export function validateCrewDraft(draft: Crew): Crew | undefined {
 
 const COPIED_NAME_LENGTH = 35
 
-/** Returns the name for a copy, shortened to leave space for the suffix. */
+/**
+ * Returns the name for a copy of a crew (a team of agents). A long name is cut to leave space for the suffix.
+ */
 export const copiedCrewName = (name: string) => `${name.slice(0, COPIED_NAME_LENGTH).trimEnd()} copy`

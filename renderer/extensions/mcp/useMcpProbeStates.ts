@@ -45,7 +45,8 @@ export function useMcpProbeStates(
         show({
           status: 'unavailable',
           errorCode: 'probe-unavailable',
-          // The check itself has failed, for example because the server's secrets are locked.
+          // The check itself has failed, for example because the server's secrets are locked. So it is
+          // unknown whether the server responds.
           message: translateErrorMessage(error),
         }),
     )

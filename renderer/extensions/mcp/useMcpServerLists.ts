@@ -19,7 +19,9 @@ import { readServers } from './useMcpSources.ts'
 export type McpServerLists = { user: readonly McpServerConfig[]; project: readonly McpServerConfig[] }
 
 const NONE: McpServerLists = { user: [], project: [] }
-/** `read` is the number of the request, because a later one may be answered first. */
+/**
+ * The lists by project. `read` is the number of the request, so that a late answer can't replace a newer one.
+ */
 const useHostLists = create<Readonly<Record<string, { lists: McpServerLists; read: number } | undefined>>>(
   () => ({}),
 )

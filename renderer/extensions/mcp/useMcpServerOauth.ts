@@ -96,7 +96,7 @@ async function signIn(
   let outcome = await callHost('beginMcpServerOauth', { ...scope, server })
   if (outcome.status === 'redirect') {
     await openAwaitedUrl(acceptSignInAddress(outcome.authorizationUrl, server.name))
-    // No event reports that the user has closed the page, so let them open it again.
+    // No event reports that the user has closed the sign-in page, so let them open it again.
     onPageOpened()
     outcome = await callHost('waitMcpServerOauth', { ...scope, flowId: outcome.flowId })
   }

@@ -9,7 +9,8 @@ import { usePluginsStore } from '../plugins/usePluginsStore.ts'
 export type SkillScanRequest = ProcedurePayload<'scanSkills'>
 
 /**
- * Shared by all views, so that the composer behind the settings also reloads when skills were changed there.
+ * The cached skills. All views share them, so that the composer behind the settings also reloads when skills
+ * were changed there.
  */
 const shared = createSharedAnswers<SkillScan>({ most: 20 })
 

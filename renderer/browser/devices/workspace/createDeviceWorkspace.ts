@@ -20,7 +20,7 @@ import type { DeviceStreamStatus } from '../kit/createDeviceStream.ts'
 import { canDecodePictures } from '../kit/createPictureDecoder.ts'
 import { SESSION_GONE } from '../sessionGone.ts'
 
-/** The state that is reset together with the session. */
+/** The state that belongs to one device session, and is reset when that session ends. */
 type SessionState = {
   session: DeviceSession | undefined
   frame: DeviceFrame | undefined
@@ -110,7 +110,7 @@ export function createDeviceWorkspace(threadId: string) {
     if (isOver) return
     const isGone = error instanceof RemoteRequestError && SESSION_GONE.includes(error.status)
     setState({ error: translateErrorMessage(error), ...(isGone && NO_SESSION) })
-    // The device may have been disconnected, too, so reload the list of devices.
+    // The session may have ended because the device was disconnected, so reload the list of devices.
     if (isGone) ignoreFailure(readInventory())
   }
 
@@ -254,7 +254,7 @@ export function createDeviceWorkspace(threadId: string) {
       try {
         const session = await withThreadDeviceClient(threadId, (client, id) => client.adoptDeviceSession(id))
         if (!session) return
-        // The user has started to open another session, which has priority.
+        // If the user has opened another session in the meantime, that one has priority, so release this one.
         if (isOver || getState().isBusy || getState().session) await detach(session)
         else setState({ session, usesSnapshots: false })
       } catch {

@@ -115,7 +115,7 @@ export function McpServerEditorDialog({ formPlace, opened, server, neighbours, o
     const isJson = mode === 'json' || json.isEdited
     const edited = isJson ? readJson() : valid ? mcpServerFormToConfig(form, base) : undefined
     if (!edited) {
-      // An invalid JSON text isn't in the form. Show it, so that the user can correct it.
+      // If the JSON text is invalid, show it instead of the form, so that the user can correct it.
       if (isJson) setMode('json')
       else setShowsErrors(true)
       return

@@ -56,7 +56,8 @@ export function McpServerRow({ server, scopeLabel, signIn, probeState, onProbe, 
         </div>
       </div>
       <div className="flex items-center gap-1">
-        {/* Show this even if the server is listed as signed in, because the sign-in may have ended since. */}
+        {/* Offer the sign-in even if the server is listed as signed in, because the server may have ended the
+            session. */}
         {isRemote && probeState.status === 'auth-required' && (
           <Button
             size="sm"

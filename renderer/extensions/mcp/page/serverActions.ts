@@ -94,8 +94,8 @@ function keepOtherChanges(
 ): McpServerConfig {
   if (!edited) return server
   const stored = known.find(({ id }) => id === edited.id) ?? edited
-  // If the command or address changes, the host refuses masked secrets, so that they can't be sent to another
-  // recipient. Use the values that the editor has shown to the user.
+  // If the user changes the command or address, the host refuses masked secrets, because they would go to
+  // another recipient. So replace the masks with the values that the editor has shown.
   const isMoved = recipientOf(server.transport) !== recipientOf(stored.transport)
   const latest = (isMoved && unmaskMcpSecrets(stored, [edited])) || stored
   // The editor doesn't change the disabled tools, so keep them.

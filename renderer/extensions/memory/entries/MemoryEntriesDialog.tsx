@@ -107,7 +107,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       await readAgain()
     } catch (reason) {
       setError(translateErrorMessage(reason))
-      // The command may have failed because another window has changed the list.
+      // Another window may have changed the list, which makes the command fail, so read the list again.
       ignoreFailure(readAgain())
     }
   }

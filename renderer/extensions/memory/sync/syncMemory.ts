@@ -99,7 +99,7 @@ async function runMemorySyncPass(): Promise<MemorySyncResult> {
     // ones yet.
     for (const [index, { key, label }] of synced.entries()) {
       setSyncProgress({ phase: 'propagating', current: index + 1, total: synced.length, hostLabel: label })
-      // After a failure, the next sync includes this host again.
+      // Ignore a failure, because the next sync includes this host again.
       await withClient(key, (client) => client.memorySync(state)).catch(() => undefined)
     }
     return result

@@ -208,7 +208,7 @@ function CatalogPackageSection({ name, onRemove, ...shown }: CatalogPackage & { 
 async function tryPlugin({ plugin }: LocalizedPlugin, hostPlatform: string): Promise<void> {
   const core = pluginCoreSkill(plugin)
   const project = await resolveComposerSeedProject()
-  // Read the settings now, because they may have changed while waiting.
+  // Read the settings only now, because they may have changed while the project was being looked up.
   const { installedPlugins, disabledBuiltInMcpServers } = useSharedSettingsStore.getState()
   const state = resolvePluginState(plugin, installedPlugins)
   if (!core || !isPluginReadyToTry(plugin, hostPlatform, state, disabledBuiltInMcpServers)) return

@@ -95,7 +95,8 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
       entryCategory: category ? pluginCategoryLabel(category) : listed?.category,
       onReview() {
         open({ entry: { catalogId, entryName } })
-        // Reload the catalog, because it may contain a newer version of this package by now.
+        // Reload the catalog, because a newer version of this package may have been published since it was
+        // last loaded.
         if (listed) void catalog.run({ action: 'refresh', catalogId })
       },
       onRemove: () =>

@@ -82,7 +82,8 @@ export function SkillFileViewer(props: Props) {
       const isChanged = isRecord(error) && error.code === 'file_changed'
       const newest = isChanged ? await read().catch(() => 'unreadable' as const) : 'unreadable'
       if (newest === 'unreadable') setSaveError(translateErrorMessage(error))
-      // An earlier attempt has already saved this text, but its answer was lost.
+      // An earlier attempt has already saved this text, but its answer was lost. So there is nothing left to
+      // save.
       else if (newest.content === written) finish(newest)
       else {
         // Another window has changed the file. Keep the user's text in the editor, and let them decide: if
@@ -100,8 +101,7 @@ export function SkillFileViewer(props: Props) {
   const isEdited = isEditing && isLoaded && draft !== asTyped(file.content)
   typedSkillFile.useKept(
     formPlace,
-    // Keep the stored input until the file is loaded, because it can't be compared with the file's text
-    // before.
+    // Keep the stored input until the file is loaded. Only then can it be compared with the file's text.
     isEdited
       ? { skill, targetId, draft, modifiedAtMs: writtenAtMs ?? file.modifiedAtMs }
       : isLoaded
@@ -150,8 +150,8 @@ export function SkillFileViewer(props: Props) {
                   onChange={setView}
                 />
                 {skill.mutable && (
-                  // Take the focus from the removed button, because Escape wouldn't close the dialog without
-                  // it.
+                  // After editing, focus this button. The pressed button was removed, and without the focus
+                  // inside it the dialog wouldn't close on Escape.
                   <Button
                     key="edit"
                     variant="secondary"

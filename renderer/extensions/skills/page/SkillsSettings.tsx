@@ -88,11 +88,14 @@ export function SkillsSettings({
   const [isRefreshing, setRefreshing] = useState(false)
   const plugins = useLocalizedPlugins()
   const root = useRef<HTMLDivElement>(null)
-  /** The skill that was turned on or off. The next scan replaces its row, which loses the focus. */
+  /**
+   * The skill that the user has turned on or off. The next scan replaces its row, so the focus must move to
+   * the new one.
+   */
   const switched = useRef<string>(undefined)
   useEffect(() => {
     const id = switched.current
-    // Restore the focus only after the first scan, because later ones aren't related to this change.
+    // Restore the focus only after the next scan, because later ones aren't related to this change.
     switched.current = undefined
     if (id === undefined || document.activeElement !== document.body) return
     root.current?.querySelector<HTMLElement>(`[data-skill="${CSS.escape(id)}"] input`)?.focus()
