@@ -84,7 +84,9 @@ export function PanelActions({ state: { activeTab, isOpen, filesRoot, subAgent }
   )
 }
 
-/** Returns undefined or null for tabs that show no conversation. */
+/**
+ * Returns a line that describes the tab's conversation with an agent. Undefined or null for all other tabs.
+ */
 export function conversationLineOf({ activeTab, sideChat, subAgent }: AuxiliaryPanelState) {
   if (activeTab === 'sideChat') return sideChat && <SideChatAgentSummary entry={sideChat} />
   if (activeTab !== 'subagent' || !subAgent) return null

@@ -48,7 +48,7 @@ export function effectiveTab(
 export type PanelTarget = { projectId: string; worktreePath?: string | null | undefined }
 export type PanelTargets = Record<'git' | 'files' | 'terminal', PanelTarget | null | undefined>
 
-/** Returns the folder that a tab shows. If it has none yet, returns the folder of another tab. */
+/** Returns the folder that a tab shows. A tab that hasn't shown one yet uses the folder of another tab. */
 export function currentTarget(
   tab: RightPanelTab,
   { git, files, terminal }: PanelTargets,

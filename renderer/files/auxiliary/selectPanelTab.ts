@@ -24,7 +24,8 @@ export function selectPanelTab(tab: RightPanelTab, state: AuxiliaryPanelState): 
 function openTab(tab: RightPanelTab, state: AuxiliaryPanelState): void {
   const { isGlobalTerminal, thread, deviceThread } = state
   const panels = usePanelStore.getState()
-  // If the editor has unsaved changes, keep its folder, because opening another one would end its session.
+  // If the editor has unsaved changes, keep its folder, because the editor wouldn't open another one until
+  // they are saved.
   const staysPut = showsFolder(state) || (tab === 'files' && hasUnsavedFileEditorChanges())
   const followed = panels.rightPanelFollowsThread && !staysPut && folderInView()
   const target = followed || state.target || currentPanelTarget()
@@ -48,8 +49,8 @@ function openTab(tab: RightPanelTab, state: AuxiliaryPanelState): void {
 }
 
 /**
- * Whether the panel already shows a folder. The user may have selected that of another project, and the next
- * tab should show the same.
+ * Whether the panel already shows a folder. The next tab should then show the same folder, even if it belongs
+ * to another project than the focused thread.
  */
 const showsFolder = ({ activeTab, isOpen, isGlobalTerminal }: AuxiliaryPanelState): boolean =>
   isOpen[activeTab] &&

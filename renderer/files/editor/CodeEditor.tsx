@@ -59,7 +59,7 @@ export function CodeEditor({
     setShown((before) => (before?.model === model ? before : { codeEditor, model, path }))
   }, [root, tabs, path, content])
 
-  // After a tab change, the state still contains the previous file for one render.
+  // After a tab change, the state still contains the previous file for one render. Ignore it then.
   const bound = shown && shown.path === path && !shown.model.isDisposed() ? shown : undefined
   const diff = gitDiff?.diff
   useEffect(() => bound && showMergeConflicts(bound.codeEditor, bound.model), [bound])
@@ -137,7 +137,7 @@ function keepCursorInSight(codeEditor: editor.ICodeEditor): IDisposable {
     height = layout.height
     const position = codeEditor.hasTextFocus() ? codeEditor.getPosition() : null
     const top = position && codeEditor.getScrolledVisiblePosition(position)?.top
-    // Don't scroll if the cursor wasn't visible before.
+    // Don't scroll if the cursor was already out of sight before the editor's height changed.
     if (position && typeof top === 'number' && top >= 0 && top < heightBefore)
       codeEditor.revealPosition(position, editor.ScrollType.Immediate)
   })

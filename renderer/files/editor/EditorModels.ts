@@ -76,8 +76,8 @@ export class EditorModels {
   }
 
   /**
-   * For a text without a line break, the editor would use the line endings of the user's device. These could
-   * break scripts on the host.
+   * Uses Unix line endings for a text without a line break, unless the host runs Windows. The editor would
+   * use those of the user's device, which could break scripts on the host.
    */
   #chooseLineEnds(model: editor.ITextModel, text: string): void {
     if (this.#location.kind !== 'windows' && !text.includes('\n')) model.setEOL(editor.EndOfLineSequence.LF)

@@ -32,7 +32,7 @@ export function FileEditorPane({
     guardUnsavedChanges()
     const handleKey = (event: KeyboardEvent) => handleWindowKey(event, pane.current)
     window.addEventListener('keydown', handleKey)
-    // Files may have changed while the window wasn't focused, and not every change is reported.
+    // Reload the open files when the window gets the focus, because not every change of a file is reported.
     const refresh = () => void useFileEditorStore.getState().refreshOpenBuffers()
     refresh()
     window.addEventListener('focus', refresh)
@@ -67,8 +67,8 @@ function handleWindowKey(event: KeyboardEvent, pane: Element | null): void {
   if (letter !== 'w' && letter !== 's') return
   event.preventDefault()
   if (letter === 's') return saveOpenFile()
-  // Don't close a tab that is hidden, such as below the settings. A full-screen editor covers the workspace
-  // itself, so check the pane instead.
+  // Ctrl+W must not close a tab that the user can't see, such as below the settings. A full-screen editor
+  // covers the workspace itself, so check whether something covers the editor's pane.
   const isCovered =
     overlayMode === 'fullscreen' ? Boolean(pane?.closest('[data-covered]')) : isWorkspaceCovered()
   if (!isCovered) void closeEditorTab(activePath)

@@ -19,7 +19,7 @@ const sessions = new LspSessionManager(registerLspProviders)
 // Stop the servers when this window closes, because the host may keep running for days.
 addEventListener('pagehide', () => sessions.stopAll())
 
-/** Connects the current file to its language server, if the user has turned these on. */
+/** Connects the current file to its language server, if the user has turned language servers on. */
 export function useLanguageServer(
   root: FilesRootContext,
   shown: { model: editor.ITextModel; path: string } | undefined,

@@ -80,7 +80,8 @@ function NativeMediaView({ kind: Player, src, sizeBytes, fallback, playbackRef }
       player.setAttribute('src', src)
       return () => {
         if (player.readyState) playbackRef.current = { time: player.currentTime, paused: player.paused }
-        // A removed player would continue to load, although its URL is about to expire.
+        // Stop loading, because a player continues to load even after it was removed from the page, and its
+        // URL is about to expire.
         player.removeAttribute('src')
         player.load()
       }

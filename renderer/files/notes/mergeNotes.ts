@@ -66,7 +66,8 @@ function mergeTodos(
   const merged = new Map<string, ProjectTodo[]>()
   for (const id of new Set([...ours.keys(), ...others.keys()]))
     merged.set(id, mergeTodo(before.get(id), ours.get(id), others.get(id)))
-  // Use the order of the side that has moved a todo. The other side's new todos stay after the same neighbor.
+  // Use the order of the version in which a todo was moved. New todos of the other version stay after the
+  // same neighbor.
   const hasMoved = !isSameData(orderOf(mine, before), orderOf(base, ours))
   const [first, second] = hasMoved ? [mine, theirs] : [theirs, mine]
   const order = first.map(({ id }) => id)

@@ -11,7 +11,7 @@ import { baseOfUnsaved, forgetUnsavedNotes, keepUnsavedNotes, readUnsavedNotes }
 
 const SAVE_DELAY_MS = 600
 const RETRY_DELAY_MS = 500
-/** The delay between attempts while the host is offline. */
+/** The delay between attempts to save while the host is offline. */
 const LATER_TRY_MS = 10_000
 
 export type ProjectNotesEntry = Pick<ProjectNotes, 'doc' | 'todos'> & {
@@ -95,12 +95,12 @@ type SyncState = {
   savesAgain: boolean
   /** The save that the host hasn't answered. */
   sent?: { writer: NotesWriter; notes: ProjectNotesEntry } | undefined
-  /** The notes that the host refused to save. Set after the user has seen the error. */
+  /** The notes that the host refused to save. They aren't sent again until the user changes them. */
   refused?: ProjectNotesEntry
   /** Whether the user has been told that the host is offline. */
   isHostAway?: boolean
 }
-/** Identifies this window in the host's record of saves. */
+/** Identifies this window when it saves notes, so that the host recognizes a save that is sent again. */
 const WRITER_ID = crypto.randomUUID()
 let saves = 0
 
@@ -228,14 +228,17 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
     else await saveProjectNotes(projectId)
   } catch (error) {
     showFailure(error)
-    // The notes couldn't be read, so continue with the last known ones. Without a revision, the host refuses
-    // a save that would overwrite other notes.
+    // The notes couldn't be read, so continue with the last known ones. They have no revision number, so the
+    // host refuses to save them over newer notes.
     state.confirmed ??= unsaved ? { status: 'ready', ...unsaved.base } : NO_NOTES
     put(projectId, before ?? (unsaved ? { status: 'ready', ...unsaved.mine } : NO_NOTES))
   }
 }
 
-/** Doesn't use the status "loading", which would remount the panel and drop what the user is typing. */
+/**
+ * Loads what another client has saved, and merges the user's edits into it. Doesn't use the status "loading",
+ * which would remount the panel and drop what the user is typing.
+ */
 async function catchUpWithHost(projectId: string): Promise<void> {
   const state = syncStateOf(projectId)
   const { revision } = state

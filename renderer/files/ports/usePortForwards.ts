@@ -30,7 +30,7 @@ export function usePortForwards(server: RemoteServer) {
     change,
   } = useLoaded(key, (signal) => listPorts(key, signal), { version: refreshVersion })
   useLoadingMark(isLoading)
-  /** The port or forward on which each kind of action is running. */
+  /** For each kind of action, the port or the id of the forwarded port on which it is running. */
   const [busy, setBusy] = useState<Partial<Record<Work, number | string>>>({})
 
   function during(work: Work, id: number | string, run: () => Promise<void>): void {
@@ -46,8 +46,7 @@ export function usePortForwards(server: RemoteServer) {
   }
 
   /**
-   * Returns the path for opening a forwarded port. If the host doesn't have this forward any more, reloads
-   * the list.
+   * Returns the path for opening a forwarded port. If the host no longer forwards the port, reloads the list.
    */
   async function enter(id: string): Promise<string | undefined> {
     try {

@@ -171,8 +171,8 @@ function useTreeSearch(isVisible: boolean) {
     },
     handleKey(event: KeyboardEvent) {
       if (event.key !== 'Enter' || isComposing(event)) return
-      // The editor may get the focus before the key press has ended, and would insert a line break into the
-      // file.
+      // Enter opens the file. The editor may get the focus before the key press has ended, and would insert a
+      // line break into the file.
       event.preventDefault()
       setOpensFirst(true)
     },

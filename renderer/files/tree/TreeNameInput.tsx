@@ -39,7 +39,8 @@ export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
     last.current = { name, state: 'running' }
     onCommit(name).catch((error: unknown) => {
       last.current = { name, state: 'refused' }
-      // Errors about earlier names disappear after a successful attempt.
+      // Identify the error by its folder only, so that a successful attempt also removes the errors about
+      // other names.
       showFailure(error, { identify: ([payload]) => isRecord(payload) && payload.projectLocation })
     })
   }

@@ -1,8 +1,8 @@
 import { errorText } from '../../frame/text/errorText.ts'
 
 /**
- * Whether a path doesn't exist. This includes paths below a folder that was replaced by a file. Some
- * connections transmit only the error's text.
+ * Whether the error means that a path doesn't exist, such as a path below a folder that was replaced by a
+ * file. Also checks the error's text, because some connections transmit nothing else.
  */
 export function isNotFoundError(error: unknown): boolean {
   const { code } = (error ?? {}) as { code?: unknown }

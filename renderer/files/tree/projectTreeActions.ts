@@ -49,7 +49,8 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   async function toggleDirectory(path: string) {
     const opens = tree().expandedPaths[path] !== true
     tree().setExpanded(path, opens)
-    // Reload known folders, too, because changes in folders ignored by git aren't reported.
+    // Reload the folder even if it was loaded before, because changes in folders ignored by git aren't
+    // reported.
     if (opens && tree().loadingPaths[path] !== true) await reload([path])
   }
 
@@ -89,7 +90,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   }
 
   async function moveEntry(path: string, nextParentPath: string) {
-    // The entry was dropped in its own folder.
+    // Do nothing if the entry was dropped into the folder that already contains it.
     if (nextParentPath === path || nextParentPath === parentPathOf(path)) return
     const moved = childPathOf(nextParentPath, pathBasename(path))
     await moveTo(path, moved)

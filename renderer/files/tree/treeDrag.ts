@@ -23,8 +23,8 @@ export function dragSourceProps({ path, type }: TreeTarget, root: FileRoot) {
       dataTransfer.effectAllowed = type === 'directory' ? 'move' : 'copyMove'
     },
     /**
-     * If the pointer moves only a few pixels, it stays above its own row. Don't treat that as a drop on the
-     * surrounding folder.
+     * Ignores drops on the dragged row itself. Otherwise, a drag of a few pixels would count as a drop on the
+     * folder around it.
      */
     onDragOver(event: DragEvent) {
       if (dragged?.path === path) event.stopPropagation()

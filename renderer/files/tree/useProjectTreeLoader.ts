@@ -13,7 +13,7 @@ let windowLoader: ProjectTreeLoader | undefined
  */
 let loadedFolder = ''
 
-/** Returns undefined while the tree store contains another root folder. */
+/** Returns the loader for this root folder, or undefined while the tree store contains another one. */
 export function treeLoaderOf(root: FilesRootContext): ProjectTreeLoader | undefined {
   return useProjectTreeStore.getState().rootKey === rootKeyOf(root) ? windowLoader : undefined
 }

@@ -65,8 +65,7 @@ export function WorkflowDispatchDialog(props: Props) {
   const form = isSameData(kept.definition, definition) ? kept : start()
   const isEdited = definition && isOpen && !isSameData(form.values, defaultInputValues(definition))
   const stored = typedDispatch.read(props.projectId)
-  // The stored inputs may be for another workflow or branch. Don't overwrite them before the user returns to
-  // that.
+  // The stored inputs may be for another workflow or branch. Keep them until the user selects that one again.
   const isStillToCome = !isOpen || stored?.workflowId !== workflow.id || stored.ref !== definition?.ref
   // Remove the stored inputs once they were sent. Otherwise, the page would offer to run the same workflow
   // again after a reload.

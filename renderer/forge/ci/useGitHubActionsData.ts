@@ -24,7 +24,10 @@ const MOST_RUNS = 1000
 const POLL_MS = 5000
 const START_POLL_MS = 2000
 const MAX_START_WAIT_MS = 30_000
-/** The forge's clock may be behind the local one. */
+/**
+ * How far the forge's clock may be behind the local one. Because of that, a new run can seem older than the
+ * user's request for it.
+ */
 const CLOCK_TOLERANCE_MS = 5000
 
 export type GitHubActionsData = ReturnType<typeof useGitHubActionsData>
@@ -285,8 +288,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     /** Also selects the current workflow, so that the list still shows its runs after this run is closed. */
     selectRun: (id: number | undefined) => choose({ runId: id, workflowId }),
     /**
-     * Also selects the current workflow explicitly. Otherwise, the page could switch to another one, because
-     * the default depends on the pins.
+     * Pins or unpins a workflow. The page shows the first pinned workflow by default, so keep the current one
+     * selected explicitly.
      */
     togglePin(id: number): void {
       if (!project) return

@@ -1,7 +1,8 @@
 import { type Message, msg } from '../../../frame/text/t.ts'
 
 /**
- * Maps the names of tools to labels. Agents choose these names freely, so the first matching rule applies.
+ * Labels for the tools with which agents control a screen. Each agent names its tools differently, so the
+ * first pattern that matches the name decides.
  */
 const ACTIONS: readonly [RegExp, Message][] = [
   [/^perform$/, msg('Doing something')],

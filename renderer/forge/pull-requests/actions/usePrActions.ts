@@ -153,8 +153,8 @@ export function usePrActions(options: Options) {
     const identify: FailureOptions['identify'] = ([payload]) =>
       isRecord(payload) && [payload.projectLocation, payload.prNumber]
     if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') {
-      // Reload, because retries would fail until the new commits are shown. The error asks the user to
-      // reload, so it closes soon.
+      // Reload, because retries would fail until the new commits are shown. The error asks the user to do
+      // this, so it can close soon.
       onRefresh()
       return showFailure(error, { identify, timeout: RELOADED_TIMEOUT_MS })
     }

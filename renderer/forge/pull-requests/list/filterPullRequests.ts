@@ -175,7 +175,7 @@ export function groupPullRequests(entries: readonly PrListEntry[]): PrListGroups
 
 export type PrLabelFacet = PrLabel & { count: number }
 
-/** Sorted by how often they are used. */
+/** Returns the labels of the pull requests, the most used ones first. */
 export function collectPullRequestLabels(entries: readonly PrListEntry[]): PrLabelFacet[] {
   const facets = new Map<string, PrLabelFacet>()
   for (const label of entries.flatMap(({ summary }) => summary.labels ?? [])) {

@@ -164,7 +164,8 @@ function useUpdated(entries: readonly PrListEntry[], state: PrListState): readon
         const later = known[index]
         if (later?.number !== pr.number) return entry
         const isOlder = later.updatedAt < pr.updatedAt
-        // A pull request that was closed here may have been reopened elsewhere. Only a merge is final.
+        // The stored state is older than the one in the list. Only use it if it is a merge, because a closed
+        // pull request may have been reopened elsewhere.
         if (isOlder && later.state !== 'merged') return entry
         const isThere = state === 'all' || (pullRequestIsActive(later.state) ? 'open' : later.state) === state
         if (!isThere) return []

@@ -47,7 +47,10 @@ export function usePrOverlayTabs() {
   return { tabs, active, guideAvailable }
 }
 
-/** Keeps the guide mounted once it was opened, because an agent may be writing it. */
+/**
+ * Shows the selected tab. The review guide stays mounted once it was opened, because an agent may still be
+ * writing it.
+ */
 export function PrOverlayTabPanel({ active, guideAvailable }: { active: PrTab; guideAvailable: boolean }) {
   const [wasGuideOpen, setGuideOpen] = useState(false)
   if (active === 'guide' && !wasGuideOpen) setGuideOpen(true)

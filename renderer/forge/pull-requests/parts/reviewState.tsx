@@ -19,7 +19,9 @@ const LOOKS: Readonly<Record<string, Look>> = {
 }
 const OTHER: Look = { label: msg('Reviewed', 'state of a review'), Icon: Eye, tone: 'text-muted' }
 
-/** Falls back to a neutral look, because forges add new states. */
+/**
+ * Returns how a review's state is displayed. Unknown states get a neutral look, because forges add new ones.
+ */
 export const reviewLook = (state: string): Look => LOOKS[state] ?? OTHER
 
 export function PrReviewStateBadge({ state }: { state: string }) {

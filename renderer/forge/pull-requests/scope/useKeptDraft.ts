@@ -32,7 +32,9 @@ export const useKeptEdit = (key: string) => useKeptRecord(key, EditSchema)
 
 const SentSchema = z.object({
   body: z.string(),
-  /** The ids of the comments that already existed when this one was sent. */
+  /**
+   * The ids of the comments that already existed when this one was sent. A new one may therefore be this one.
+   */
   known: z.array(z.string()),
 })
 

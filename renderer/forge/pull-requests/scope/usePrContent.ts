@@ -43,7 +43,7 @@ export type PrContentState = {
   reload: () => void
 }
 
-/** The result of the last load. */
+/** Which version of the pull request was loaded last, and whether that succeeded. */
 type Loaded = {
   load: string
   request: string

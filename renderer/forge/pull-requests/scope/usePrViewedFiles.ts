@@ -70,11 +70,17 @@ function useDeviceMarks(scopeKey: string): PrViewedFiles {
 
 type Answer = ProcedureResult<'forgeGetPrViewedFiles'>
 
-/** No file counts as viewed until the host has answered. */
+/**
+ * Returns which files the user has viewed, as stored by the forge or the host. Until the host has answered,
+ * no file counts as viewed.
+ */
 function useHostMarks(scopeKey: string, forge: ForgeParameters | undefined): PrViewedFiles {
   const [held, setHeld] = useState<{ scopeKey: string; answer?: Answer; loading: boolean }>()
   const current = held?.scopeKey === scopeKey ? held : undefined
-  /** The writes of one pull request run in order. Only the last request may update what is shown. */
+  /**
+   * The requests to the host. Writes are sent one after another, and only the answer to the last request is
+   * shown.
+   */
   const requests = useRef({ scopeKey, last: 0, writes: Promise.resolve<unknown>(undefined) })
   useEffect(() => {
     const { last } = requests.current

@@ -134,8 +134,8 @@ function Content({
 }
 
 /**
- * Returns the name of the agent that fixes problems of the pull request, or that would if this were turned
- * on.
+ * Returns the name of the agent that fixes problems of the pull request. If the automation is off, returns
+ * the agent that it would use.
  */
 function useFixAgentLabel(projectId: string, watch: PrWatch | null | undefined): string | undefined {
   const project = getProject(projectId)

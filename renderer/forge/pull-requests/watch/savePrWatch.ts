@@ -11,7 +11,10 @@ export type WatchedPr = {
   source?: PrSource | undefined
 }
 
-/** Saves the automation, together with the account that can read the pull request, if it is known. */
+/**
+ * Saves what the host does automatically for a pull request, together with the account that can read the pull
+ * request, if that is known.
+ */
 export function savePrWatch(
   { source, worktreePath, ...pr }: WatchedPr,
   agent: PrFixAgent,

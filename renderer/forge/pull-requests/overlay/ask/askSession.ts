@@ -7,8 +7,8 @@ export type PrAskSession = {
   open: boolean
   setOpen: (isOpen: boolean) => void
   /**
-   * A stable function. Returns whether the question reached an agent. `material` is what the question is
-   * about, such as a diff.
+   * Sends a question. Returns whether it reached an agent. `material` is what the question is about, such as
+   * a diff. This is the same function on every render.
    */
   send: (question: string, material?: string) => Promise<boolean>
   threadId: string | undefined

@@ -66,7 +66,9 @@ export async function launchPrAskThread(launch: Launch): Promise<void> {
   }
 }
 
-/** Reuses the message of the first attempt, so that a retry doesn't show the question twice. */
+/**
+ * Returns the id of the question from an earlier attempt, so that a retry doesn't show the question twice.
+ */
 function shownMessageId(threadId: string): string | undefined {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   const items = runtimeItemsByIdByThread[threadId] ?? {}

@@ -33,7 +33,7 @@ const INDENT_REM = 0.5
 export function ChangedFilesTree({ entries, isLoading, viewedLabel, ...rows }: Props) {
   const { viewStates } = rows
   const isFlow = usePrFlowRoot() !== undefined
-  // Render the rows later, so that hundreds of them don't delay the first diff.
+  // Render the tree's rows after the first diff, because there may be hundreds of them.
   const drawsRows = useDeferredValue(true, false)
   const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(new Set())
   const [isViewedOpen, setViewedOpen] = useState(false)

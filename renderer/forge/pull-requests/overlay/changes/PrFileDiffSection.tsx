@@ -89,7 +89,8 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
     hasDiff && !(isDrawn && isBuilt) ? (keptHeight ?? estimatedHeight(entry)) : undefined
 
   const frame = { ref: section, 'data-diff-path': path, className: 'border-b border-border' }
-  // Rendering hundreds of headers out of sight would take longer than the visible diffs.
+  // Render an empty box for a file that is out of sight. Hundreds of headers would take longer than the
+  // visible diffs.
   if (!isDrawn) {
     const height = isCollapsed ? 0 : (placeholderHeight ?? NOTE_HEIGHT)
     return (

@@ -69,7 +69,7 @@ export function usePrCheckout() {
 
   const showWorktree = (path: string) => {
     const { prReviewContext: context, setPrReviewContext } = usePanelStore.getState()
-    // The user may have opened another pull request during the checkout.
+    // The user may have opened another pull request during the checkout. Don't show the worktree there.
     if (context?.projectId !== projectId || context.prNumber !== prNumber) return
     setPrReviewContext({ ...context, prKey, worktreePath: path })
   }
@@ -159,8 +159,8 @@ export function usePrCheckout() {
           if (held) git().setStatus(projectId, { ...held, ...head })
           isSwitched = true
         }
-        // If the user is just committing in this folder, wait for that, because the commit belongs on the
-        // previous branch.
+        // If a commit is running in this folder, wait for it before switching the branch, because it belongs
+        // on the previous branch.
         const checkout = { storeKey: gitReviewPanelKey(projectId) }
         await withActionPhase(checkout, 'switching-branch', switchBranch, { waits: true })
         if (!isSwitched) return

@@ -69,8 +69,8 @@ async function send({ on, source, decision, body, drafts, headSha }: Review): Pr
 const STATES = { comment: 'COMMENTED', approve: 'APPROVED', 'request-changes': 'CHANGES_REQUESTED' } as const
 
 /**
- * Whether a review from an earlier session has arrived with all its comments on lines. Text and author aren't
- * enough, because forges also report each later reply in a thread as a review without text.
+ * Whether a review that was sent but never confirmed has arrived with all its comments on lines. Text and
+ * author aren't enough, because forges also report each later reply in a thread as a review without text.
  */
 export function hasArrivedWhole(
   sent: SentReview,

@@ -21,7 +21,10 @@ const SentReviewSchema = z.object({
   decision: PrReviewDecisionSchema,
   body: z.string(),
   drafts: z.array(DraftSchema).readonly(),
-  /** The reviews that the pull request already had when this one was sent. */
+  /**
+   * The reviews that the pull request already had when this one was sent. A new one may therefore be this
+   * one.
+   */
   earlier: z.array(z.object({ id: z.string() })).readonly(),
 })
 
@@ -46,7 +49,10 @@ type Stored = {
 }
 
 type DraftCommentState = Stored & {
-  /** Reviews that are being sent. The form may close meanwhile, and must not send the same review again. */
+  /**
+   * Reviews that are being sent. If the user closes and reopens the form in the meantime, it must not send
+   * the same review again.
+   */
   sending: ReadonlySet<string>
   setSending: (draftKey: string, isSending: boolean) => void
   setBody: (draftKey: string, body: string) => void
@@ -54,7 +60,10 @@ type DraftCommentState = Stored & {
   add: (draftKey: string, draft: Omit<PrDraftComment, 'id'>) => void
   update: (draftKey: string, id: string, body: string) => void
   remove: (draftKey: string, id: string) => void
-  /** Removes the comments that were sent, except for those that were changed meanwhile. */
+  /**
+   * Removes the comments that were sent, except for those that the user has changed while the review was
+   * being sent.
+   */
   removeSent: (draftKey: string, sent: readonly PrDraftComment[]) => void
   removeOutdated: (draftKey: string, headSha: string) => void
 }
