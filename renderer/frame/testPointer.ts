@@ -2,7 +2,9 @@ import { expect, onTestFinished, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
 import { refreshViewportAttributes } from '../runtime/values/viewport.ts'
 
-/* For tests that need a real pointer or touch. The browser decides what it scrolls, captures and clicks. */
+/*
+ * Sends real pointer and touch input, for tests that depend on what the browser scrolls, captures and clicks.
+ */
 
 /**
  * Returns the browser's coordinates of an element's middle, or of a point beside it. The test's page is in a

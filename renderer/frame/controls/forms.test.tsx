@@ -15,7 +15,7 @@ import { Tooltip } from './Tooltip.tsx'
 afterEach(async () => {
   vi.unstubAllGlobals()
   await page.viewport(1280, 800)
-  // The phone layout ends with a short delay.
+  // Wait for the desktop layout, which replaces the phone layout after a short delay.
   await expect.poll(() => document.documentElement.dataset.compactLayout).toBeUndefined()
 })
 
@@ -203,7 +203,7 @@ it('asks before a dialog goes with what was typed', async () => {
     </>,
   )
   await userEvent.click(document.body, { position: { x: 9, y: 9 } })
-  // The press removes the focus for a frame, which may take long on a busy machine.
+  // The press removes the focus for a frame, which may take long on a busy machine, so wait until it is back.
   await expect.element(page.getByRole('button', { name: 'Prompt' })).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Cancel' }).click()

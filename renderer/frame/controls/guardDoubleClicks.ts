@@ -10,7 +10,8 @@ export function guardDoubleClicks(): () => void {
   let pressed: Element | null = null
   function follow(event: PointerEvent) {
     const { target, detail, pointerType } = event
-    // Only block the second press. A user who goes on pressing wants to remove one row after another.
+    // The first press has removed its button, so the second half of a double click would hit another one.
+    // Don't block more presses than that, because the user may want to remove one row after another.
     if (detail === 2 && pointerType === 'mouse' && pressed?.isConnected === false) withhold(event)
     pressed = target instanceof Element ? target.closest(CONTROL) : null
   }

@@ -20,7 +20,10 @@ export function keepTypingOutOfDialogs(): () => void {
    */
   const isTypedIn = (dialog: Element) => dialog === typed?.dialog || dialog.contains(typed?.field ?? null)
 
-  /** A new dialog restarts the pause during which it gets no keys, so that the user has time to see it. */
+  /**
+   * A dialog that opens shortly after the user has typed gets no keys at first, so that the user has time to
+   * see it.
+   */
   function enter({ target, timeStamp: at }: FocusEvent) {
     const dialog = target instanceof Element && target.closest(DIALOG)
     if (typed && dialog && !isTypedIn(dialog) && at - typed.at < THINKING_MS) typed.at = at
@@ -36,8 +39,8 @@ export function keepTypingOutOfDialogs(): () => void {
       event.stopImmediatePropagation()
       typed!.at = at
     } else if (!isTyping(event)) {
-      // A key that isn't text ends the typing. If a dialog opens after a shortcut, for example, the user has
-      // opened it on purpose.
+      // A shortcut or another key that isn't text ends the typing. If it opens a dialog, the user has done so
+      // on purpose, so the dialog must receive the next keys.
       typed = undefined
     } else if (isTextField(target)) typed = { at, field: target, dialog }
     // While the focus is moving to a dialog, the page receives the keys, but they are still part of the typed

@@ -4,8 +4,8 @@ import { holdLayout } from '../../runtime/values/viewport.ts'
 import { askToDiscard } from './askToDiscard.ts'
 
 /**
- * Contains a function for each form with unsaved text. It closes the form, in case that would stay open when
- * the user leaves the page.
+ * For each form with unsaved text, a function that closes it. Some forms would otherwise stay open after the
+ * user has left the page.
  */
 const editedForms = new Set<() => void>()
 
@@ -49,7 +49,8 @@ function objectToLeaving(event: BeforeUnloadEvent): void {
 
 async function offerToCloseWindow(): Promise<void> {
   if (!(await askToDiscard())) return
-  // Close the forms first. Otherwise, the next start would restore what the user has discarded.
+  // Close the forms before the window. Otherwise, the next start would restore the text that the user has
+  // discarded.
   for (const close of editedForms) close()
   window.removeEventListener('beforeunload', objectToLeaving)
   window.close()

@@ -130,6 +130,7 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
 it('leaves the page even if it is closed before the keyboard of a phone has let it appear', async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1)
   // The component library waits for an on-screen keyboard if a field had the focus within the last 0.6 s.
+  // Stop the clock, so that this time doesn't pass.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const dialogWithField = (isOpen: boolean) => (

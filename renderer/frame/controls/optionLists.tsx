@@ -49,7 +49,8 @@ function OptionList({ label, options, value, onSelect, takesFocus }: ListProps &
       selectionMode="single"
       escapeKeyBehavior="none"
       selectedKeys={value === undefined ? [] : [value]}
-      // A press on the selected option arrives as an empty selection.
+      // The component library reports a press on the selected option as an empty selection, so use its value
+      // then.
       onSelectionChange={(keys) => {
         const [id = value] = keys === 'all' ? [] : keys
         if (id !== undefined) onSelect(String(id))

@@ -14,8 +14,8 @@ export function useMenuSearchFocus(
     const input = field.current
     const frame = requestAnimationFrame(() => field.current?.focus({ preventScroll: true }))
     const leave = () => cancelAnimationFrame(frame)
-    // The animation frame may come late on a busy machine. If the user has already left the field by Tab,
-    // don't take the focus back.
+    // On a busy machine, the frame that focuses the field may come late. If the user has already left the
+    // field by Tab, don't take the focus back.
     input?.addEventListener('blur', leave)
     return () => {
       leave()

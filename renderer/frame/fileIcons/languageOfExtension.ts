@@ -65,7 +65,7 @@ const languages = new Map(
 )
 
 /**
- * Needed because icon themes have icons for languages, and expect the editor to determine a file's language
- * from its extension.
+ * Returns the language of files with this extension. Icon themes have icons for languages, and expect the
+ * editor to determine the language itself.
  */
 export const languageOfExtension = (extension: string): string | undefined => languages.get(extension)

@@ -6,7 +6,10 @@ const STORAGE_KEY = 'quorvane-feature-signals'
 const MAX_SIGNALS = 256
 const TRACKED_COMMANDS = ['command:browser.toggle', 'command:git.open', 'command:composer.start-dictation']
 
-/** When the user first used each feature, so that hints don't point to it. Never leaves the machine. */
+/**
+ * When the user first used each feature, so that no hint introduces a feature that they already know. Never
+ * leaves the machine.
+ */
 export const useFeatureUsageStore = create<{
   signals: Readonly<Record<string, number>>
   record: (key: string) => void

@@ -26,7 +26,10 @@ function sourceText(message: Messages[string]): string {
   return message.map((part) => (typeof part === 'string' ? part : `{${part[0]}}`)).join('')
 }
 
-/** Patterns for the host's English messages. Loaded only with a translation. */
+/**
+ * Patterns that recognize the host's English messages, so that they can be translated. Not loaded for
+ * English.
+ */
 let hostTexts: typeof HostTexts = []
 
 /** Longer texts are skipped, because matching an agent's whole output would take seconds. */

@@ -15,7 +15,7 @@ import { useActiveLocale } from './useActiveLocale.ts'
  * contains texts.
  */
 
-/** React's `memo`, for components that show texts. */
+/** Like React's `memo`, but also renders again when the language changes. */
 export function memo<Props extends object>(
   Component: FunctionComponent<Props>,
   areEqual?: (before: Readonly<Props>, after: Readonly<Props>) => boolean,
@@ -27,7 +27,7 @@ export function memo<Props extends object>(
   return memoOfReact(Remembered, areEqual)
 }
 
-/** React's `useMemo`, for values that contain texts. */
+/** Like React's `useMemo`, but also creates the value again when the language changes. */
 export function useTextMemo<Value>(create: () => Value, dependencies: DependencyList): Value {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   return useMemo(create, [...dependencies, useActiveLocale()])

@@ -30,7 +30,7 @@ export async function pasteInto(editable: EditableTarget): Promise<void> {
   const before = contentOf()
   restoreSelection(editable)
   if (document.execCommand('paste')) return
-  // A user who denies access to the clipboard expects nothing to happen.
+  // If the user denies access to the clipboard, paste nothing and show no error.
   const text = await navigator.clipboard?.readText().catch(() => '')
   const clipboardData = new DataTransfer()
   if (text) clipboardData.setData('text/plain', text)

@@ -15,7 +15,10 @@ export type FailureOptions = ToastOptions &
     title?: string
   }
 
-/** Newer failures stay open, because the user may have switched to another thread because of them. */
+/**
+ * Failures that appeared within this time stay open when the user switches threads, because they may be the
+ * reason for the switch.
+ */
 const SEEN_AFTER_MS = 3000
 const LEFT_TIMEOUT_MS = 8000
 

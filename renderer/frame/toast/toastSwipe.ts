@@ -79,7 +79,8 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     } else {
       clearMarks()
     }
-    // The click that follows the release must still see that this was a swipe.
+    // Reset this only after the click that follows the release, because the click must not count as a press
+    // on the toast.
     settleTimer = setTimeout(() => (hasMoved = false))
   }
 

@@ -1,6 +1,6 @@
 /**
- * Long enough for every screen reader to notice the text, and too short for the user to find it while reading
- * the page.
+ * How long an announced text stays on the page: long enough for every screen reader to notice it, and too
+ * short for the user to find it while reading the page.
  */
 const KEPT_MS = 1000
 

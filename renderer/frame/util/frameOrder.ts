@@ -27,7 +27,9 @@ export function updateInNextFrame(update: () => void): number {
   return updating
 }
 
-/** Draws in the next frame, after its updates were applied. Returns a function that cancels this. */
+/**
+ * Calls `draw` in the next frame, after the updates for that frame. Returns a function that cancels the call.
+ */
 export function drawInNextFrame(draw: FrameRequestCallback): () => void {
   const waiting = drawings.add(draw)
   frame ??= requestAnimationFrame(drawAll)

@@ -168,7 +168,8 @@ it('shares requests and answers between views', async () => {
   await later.act(() => later.result.current.change('changed'))
   expect((await show({ subject: 'a', shared })).result.current.value).toBe('changed')
 
-  // An action may end after its own screen was closed.
+  // An action may end after its own screen was closed. Other screens with the same data must still reload
+  // then.
   const { reload } = later.result.current
   await later.unmount()
   await second.act(() => void reload())

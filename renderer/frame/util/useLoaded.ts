@@ -109,8 +109,8 @@ export function useLoaded<Value>(
       : (async () => load(signal))()
     answer.then(
       (value) => {
-        // An older answer still counts until a newer one has arrived. While an agent works, every read may be
-        // overtaken by the next.
+        // Use this answer unless a newer one has already arrived. Waiting for the answer to the latest
+        // request could take forever, because an agent's work may always cause another request.
         if (signal.aborted || turn < own.settled) return
         own.settled = turn
         setSettled((last) => {

@@ -60,7 +60,7 @@ function withholdTap(page: Window): void {
   // before it, which must be blocked, too.
   page.addEventListener('click', ({ isTrusted }) => isTrusted && tap.abort(), options)
   // After these events, the tap no longer causes a click, or the next click belongs to something else. So
-  // stop blocking.
+  // stop blocking clicks.
   for (const type of ['pointercancel', 'pointerdown', 'keydown'])
     page.addEventListener(type, () => tap.abort(), options)
 }

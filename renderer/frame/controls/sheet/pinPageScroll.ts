@@ -29,7 +29,8 @@ export function pinPageScroll(): () => void {
     viewport?.removeEventListener('resize', restore)
     viewport?.removeEventListener('scroll', restore)
     for (const delay of LATE_RESTORES_MS) {
-      // Do nothing if another sheet was opened meanwhile, because that one restores its own position.
+      // Don't restore the scroll position if another sheet has opened during the delay, because that sheet
+      // keeps the page in place itself.
       setTimeout(() => pin === latestPin && restore(), delay)
     }
   }
