@@ -11,7 +11,10 @@ export type SettingsRequest = {
    */
   level?: number | null
 }
-/** A new object for each request, so that the same row can be highlighted twice. */
+/**
+ * The settings row to scroll to and highlight. Each request needs a new object, so that the same row can be
+ * highlighted twice.
+ */
 export type PendingAnchor = { id: string }
 type ListScreen = 'root' | 'desktop'
 

@@ -17,7 +17,7 @@ export function PrivacySettings() {
   const choice = (name: keyof typeof ROWS) => ({
     row: ROWS[name],
     value: privacy[name],
-    // A choice made here counts as consent, so the user isn't asked again.
+    // A choice made here also answers the app's question about consent, so the user isn't asked again.
     onChange: (isOn: boolean) =>
       useSharedSettingsStore.getState().decidePrivacyConsent({ ...privacy, [name]: isOn }),
   })

@@ -39,7 +39,8 @@ function createOutputTracker(beginName: string, isPrinted: (text: string) => boo
   return {
     push,
     /**
-     * Replaces the output with the terminal's whole text, in which the begin marker may have scrolled away.
+     * Replaces the output with the terminal's current text. If the output was long, that no longer contains
+     * the marker for the script's beginning.
      */
     replace(snapshot: string) {
       hasBegun = !snapshot.includes(begin) && isPrinted(snapshot)

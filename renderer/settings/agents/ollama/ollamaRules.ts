@@ -35,7 +35,10 @@ export function parseLocalContextLength(text: string, isBadInput = false): Typed
   return isLocalContextLength(tokens) ? { kind: 'valid', tokens } : { kind: 'invalid' }
 }
 
-/** Returns the same name for the same model and length, so that an existing alias is reused. */
+/**
+ * Returns the name for a copy of a model with another context length. The name is always the same, so that an
+ * existing copy is reused.
+ */
 export function contextAliasName(baseModel: string, contextLength: number): string {
   return `${baseModel.includes(':') ? baseModel : `${baseModel}:latest`}-quorvane-ctx${contextLength}`
 }

@@ -20,7 +20,9 @@ const ollama = await startOllamaStandIn({
 })
 afterAll(() => ollama.close())
 
-/** Runs a script with its completion marker, as a terminal would receive it. */
+/**
+ * Runs a script in a shell, with the marker that reports its end, as the app would type it into a terminal.
+ */
 function type(script: string, address = ollama.address) {
   const line = scriptLineWithMarker(script.replaceAll(OLLAMA_ADDRESS, address), false, 'token')
   return new Promise<{ isSuccess: boolean; printed: string }>((resolve) => {

@@ -44,7 +44,7 @@ export function useOllamaPull(host: AgentHostAdapter) {
       onProgress: (next) => setProgress((before) => ({ ...next, percent: next.percent ?? before.percent })),
       onComplete({ status, error }) {
         setRun({ phase: status, tag, error })
-        // The agents list the new model only after a rediscovery, so start one.
+        // The agents list the new model only after the host has detected them again, so request that.
         if (status === 'success')
           host.rediscoverAgents().catch(() => setRun({ phase: status, tag, inventoryRefreshFailed: true }))
       },

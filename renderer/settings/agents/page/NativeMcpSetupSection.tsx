@@ -55,7 +55,7 @@ export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; e
       toast.success(t("The agent's configuration was changed."))
     } catch (error) {
       showFailure(error)
-      // The file may have changed since it was read, so read it again.
+      // The agent's configuration file may have been changed by another program, so read it again.
       readAgain()
     }
     setApplying(false)

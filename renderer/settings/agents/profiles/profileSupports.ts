@@ -30,7 +30,7 @@ export const CLAUDE_PROFILES: ProfileSupport = {
     label: msg('Claude'),
     order: 1,
     local: {
-      // Claude appends "/v1" to the address itself.
+      // Without "/v1" at the end, because Claude appends that itself.
       ollamaEndpoint: OLLAMA_ADDRESS,
       createPayload: (profile, local) => ({
         ...profile,

@@ -103,7 +103,8 @@ export function AcpRegistrySettingsSection({
       <OfflineMachineNotice machine={machine} />
       <SearchField label={t('Search agents')} value={query} onChange={setQuery} />
       {error && (
-        // Sticky, because the card whose action failed may be far down the page.
+        // Keep the errors in sight while the user scrolls, because the card whose action failed may be far
+        // down the page.
         <div className="sticky top-0 z-10 max-h-40 overflow-y-auto rounded-md border border-separator bg-overlay p-2">
           <FormError text={error} />
         </div>

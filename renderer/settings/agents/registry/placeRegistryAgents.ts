@@ -8,7 +8,7 @@ import { AGENT_CATALOG } from '../catalog/agentCatalog.ts'
 
 export type PlacedAgent = {
   agent: AcpRegistryAgent
-  /** The kind of the built-in agent that is this same agent, if there is one. */
+  /** The kind of the built-in version of this agent, if there is one. */
   aliasKind: string | undefined
   hasNativeSupport: boolean
   record: InstalledAcpAgent | undefined
@@ -23,7 +23,7 @@ export type PlacedAgent = {
 }
 
 type Machine = {
-  /** The installed agents of the environment. */
+  /** The agents that are installed in the environment: the machine itself or one of its WSL distributions. */
   statuses: readonly AgentStatus[]
   /**
    * The registry agents that the host has installed. Undefined for a paired host, which doesn't report them.
@@ -84,8 +84,8 @@ function place(agent: AcpRegistryAgent, { statuses, records, environment }: Mach
 }
 
 /**
- * Returns the version of a registry agent that is installed in an environment. Without `installations`, the
- * record describes the installation outside WSL.
+ * Returns the version of a registry agent that is installed in an environment. If the agent's record has no
+ * `installations`, its `version` is the one outside WSL.
  */
 function versionIn(
   { version, installations }: InstalledAcpAgent,

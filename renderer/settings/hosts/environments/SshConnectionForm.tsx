@@ -43,7 +43,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
     typedSshMachine.forget(),
   )
   useEffect(() => {
-    // The suggestions are optional: the user can type any host.
+    // Ignore a failure to load the suggestions, because the user can type any host.
     ignoreFailure(callHost('sshDiscoverHosts').then((hosts) => setAliases(hosts.map(({ alias }) => alias))))
   }, [])
 

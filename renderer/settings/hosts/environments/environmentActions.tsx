@@ -78,7 +78,7 @@ export function useEnvironmentActions(
     const { state: outcome, lastError } = await work
     if (outcome !== 'connected' && lastError) onRefused?.(lastError)
     if (outcome !== 'connected' || !canUse || controller.isPaired(id)) return
-    // Offer to pair, because the environment's projects show only on paired devices.
+    // Offer to pair, because only paired devices show the projects on this machine.
     const notice = toast.success(environmentStateLabel(outcome), {
       description: environment.label,
       timeout: PAIR_OFFER_MS,
@@ -90,7 +90,7 @@ export function useEnvironmentActions(
     const { label } = await controller.pairDevice(id)
     if (offer) toast.close(offer)
     toast.success(t('Paired with {name}', { name: label }))
-    // Pairing has also connected the environment, so load its new state.
+    // Pairing has also connected the host to this machine, so load the machine's new state.
     await controller.refresh()
   }
   async function trust(): Promise<void> {

@@ -50,7 +50,7 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
   useRetryOnceReached(canRead && entry.status === 'error', () =>
     ignoreFailure(store.refreshEnvironments(parent)),
   )
-  // Poll while an environment is connecting: the host doesn't report when it has connected.
+  // Poll while the host is connecting to a machine, because it doesn't report when it has connected.
   const isConnecting =
     entry.status === 'ready' && entry.environments.some(({ state }) => state === 'connecting')
   useEffect(() => {
@@ -78,7 +78,7 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
     adoptLegacy: (id: string, legacyId: string) => store.adoptLegacyEnvironment(parent, id, legacyId),
     pairDevice: (id: string) => store.pairEnvironmentDevice(parent, id),
     /**
-     * Whether this device is paired with the environment. False if only pairing again helps, such as after
+     * Whether this device is paired with the machine. Also false if the user must pair again, such as after
      * the machine was reinstalled.
      */
     isPaired(id: string): boolean {

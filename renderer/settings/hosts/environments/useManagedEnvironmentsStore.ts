@@ -56,7 +56,10 @@ interface ManagedEnvironmentsState {
 
 const NOT_LOADED: ParentEnvironments = { environments: [] }
 
-/** The last known revision of each environment. The host refuses a change that is based on an older one. */
+/**
+ * The last known revision of each environment (a machine that a host reaches over SSH). The host refuses a
+ * change that is based on an older one.
+ */
 const revisions = new Map<string, Revision>()
 const revisionKey = (parent: Parent, id: string) => `${parentKeyOf(parent)}\0${id}`
 
@@ -73,8 +76,8 @@ function once<Result>(name: string, parent: Parent, id: string, run: () => Promi
 }
 
 /**
- * Runs a request on the parent host. `async`, so that an unreachable parent rejects the promise instead of
- * throwing.
+ * Runs a request on the host that manages the environments. The function is `async`, so that it rejects if
+ * the host is unreachable, instead of throwing.
  */
 const ask = async <Result>(parent: Parent, work: (client: RemoteHostClient) => Promise<Result>) =>
   work(parentClient(parent))
@@ -101,8 +104,8 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
   }
 
   /**
-   * Sends a change. If the host refuses it, reloads the environments, because the revision was probably stale
-   * and a retry needs the latest one.
+   * Sends a change of an environment to the host that manages it. If that refuses the change, reloads the
+   * environments, because the revision was probably stale and a retry needs the latest one.
    */
   async function write<Result>(
     parent: Parent,
@@ -158,8 +161,8 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
         const entry = entryOf(parent)
         const environments = entry.environments.filter(({ environmentId }) => environmentId !== id)
         setEntry(parent, { ...entry, environments })
-        // Also remove the machine from the paired hosts. It can't be reached any more, and adding it again
-        // creates a new environment.
+        // Also remove the machine from the paired hosts. It can't be reached any more, and if the user adds
+        // it again, it is a new environment.
         const server = findEnvironmentServer(parent, id)
         if (server) await removeServer(remoteServerConnectionKey(server))
       }),

@@ -84,7 +84,8 @@ export function useRemoteAccess() {
     setToggling(false)
   }
 
-  // Hide a link with other permissions, so that the user doesn't grant more than selected.
+  // Hide a pairing link with other permissions than the selected ones, so that the user doesn't grant more
+  // than they have selected.
   const hasLink = ready?.pairingRole === role
   return { info, ready, obstacle, error, isToggling, isRefreshing, role, hasLink, take, refresh, toggle }
 }

@@ -36,7 +36,8 @@ export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; 
   function save() {
     const { customThemes, upsertCustomTheme } = useSharedSettingsStore.getState()
     const latest = customThemes.find(({ id }) => id === initial.id)
-    // Another device may have changed other colors meanwhile, so merge the changes.
+    // Another device may have changed other colors of the theme while the user was editing it, so merge the
+    // changes.
     const merged = latest ? (rebaseChange(valid, initial, latest) as CustomTheme) : valid
     if (valid && merged && upsertCustomTheme(merged)) onClose()
     else setSaveFailed(true)

@@ -34,7 +34,7 @@ type ArchivedDeletion = {
   owner: HostConnectionAdapter | undefined
 }
 
-/** Rendering thousands of rows with their buttons would take seconds. */
+/** How many rows to add at a time. Rendering thousands of rows with their buttons would take seconds. */
 const ROWS_AT_ONCE = 100
 
 type Props = { machineId: string; onMachineChange: (machineId: string) => void }
@@ -63,7 +63,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
   function confirm({ threads, owner }: ArchivedDeletion): void {
     setPending(undefined)
     if (!canOperate) return
-    // Another window may have restored some of the threads meanwhile, so leave those out.
+    // Another window may have restored some of the threads before the user confirmed, so leave those out.
     const still = archived.filter((thread) => threads.some(({ id }) => id === thread.id))
     if (!remoteSession) {
       deleteThreadsAndWorktreesCommand(still).catch((error: unknown) => reportCommandFailure(error))

@@ -7,8 +7,8 @@ import { shownPanes } from '../../../state/view/viewPanes.ts'
 import { draftProjectBeside } from '../../../threads/actions/navigation/newThreadDrafts.ts'
 
 /**
- * Turns Home on or off, which lists the threads in the user's home folder. New threads that are open there
- * move to another project, because no list would show them after they start.
+ * Turns Home on or off. Home lists the threads in the user's home folder. When it is turned off, drafts of
+ * new threads in that folder move to another project, because no list would show these threads.
  */
 export function switchHomeScope(isOn: boolean): void {
   useSharedSettingsStore.getState().setHomeScopeEnabled(isOn)

@@ -9,7 +9,8 @@ export const APP_GROUP = 'Quorvane'
 const inComposer = { group: msg('Composer'), when: 'composerFocus' }
 
 /**
- * These aren't in the command list, because the composer or the desktop app handles their shortcuts itself.
+ * Commands that aren't in the command list, because the composer or the desktop app handles their shortcuts
+ * itself.
  */
 export const UNLISTED_COMMANDS: readonly ShortcutSource[] = [
   { id: 'composer.toggle-work-plan', title: msg('Switch between work and plan'), ...inComposer },

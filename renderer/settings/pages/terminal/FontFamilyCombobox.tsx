@@ -43,7 +43,7 @@ export function FontFamilyCombobox({ value, options, onChange }: Props) {
         aria-label={t('Terminal font')}
         className="w-full"
         allowsCustomValue
-        // The default opens the menu on every change of the text, including the one that Escape causes.
+        // By default, the menu would open on every change of the text, including the one that Escape causes.
         menuTrigger="manual"
         isInvalid={!isValid}
         items={shown}

@@ -67,8 +67,8 @@ export function runtimeVariantStatus(status: AgentStatus, runtimeId: string): Ag
 }
 
 /**
- * Plans where the page offers to sign in. `installed` are the agent's statuses on the selected machine,
- * `everywhere` those on all machines.
+ * Decides which ways to sign in the agent's page offers. `installed` are the agent's statuses on the selected
+ * machine, `everywhere` those on all machines.
  */
 export function planSignIn(
   installed: readonly AgentStatus[],

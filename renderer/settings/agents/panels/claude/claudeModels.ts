@@ -56,7 +56,8 @@ function servedBy(address: string, { keyName, model, quickModel = model }: Servi
   const otherKey = keyName === 'ANTHROPIC_API_KEY' ? 'ANTHROPIC_AUTH_TOKEN' : 'ANTHROPIC_API_KEY'
   const open = {
     ANTHROPIC_BASE_URL: address,
-    // Clear the other variable for a key. Otherwise, the provider would receive a key from the user's shell.
+    // A key can be in either of two variables. Clear the unused one, or the provider would receive a key that
+    // is set in the user's shell.
     [otherKey]: '',
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,

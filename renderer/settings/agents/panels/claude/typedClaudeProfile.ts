@@ -38,8 +38,8 @@ export const typedClaudeProfile = createTypedForm<ProfileEdits>(
 )
 
 /**
- * Removes secrets from edits that are kept unencrypted. After a restore, a newly typed secret is missing, and
- * a stored one is unchanged.
+ * Removes secrets from edits, because these are stored unencrypted. When the edits are restored, a newly
+ * typed secret is missing, and a stored one is unchanged.
  */
 export const withoutSecrets = ({ variables, ...edits }: ProfileEdits): ProfileEdits => ({
   ...edits,
